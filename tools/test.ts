@@ -1,0 +1,75 @@
+// `npm test`: format and lint, types, floors, translations, all tests. `npm test -- src/base tests/chat.test.ts` checks
+// and tests only what is named, so that several people can work in one tree.
+
+import { spawn } from 'node:child_process';
+import { globSync, statSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { brokenFloors, readSources } from './floors.ts';
+import { missingTranslations } from './texts.ts';
+
+const root = dirname(import.meta.dirname);
+const chosen = process.argv.slice(2).map((path) => path.replace(/^\.\//, '').replace(/\/$/, ''));
+const isChosen = (line: string) => chosen.length === 0 || chosen.some((path) => line.startsWith(path));
+
+interface Outcome {
+  readonly ok: boolean;
+  readonly output: string;
+}
+
+function run(command: string, ...args: string[]): Promise<Outcome> {
+  const { promise, resolve, reject } = Promise.withResolvers<Outcome>();
+  const child = spawn(command, args, { cwd: root, shell: process.platform === 'win32' });
+  let output = '';
+  for (const stream of [child.stdout, child.stderr]) {
+    stream.setEncoding('utf8').on('data', (text: string) => {
+      output += text;
+    });
+  }
+  child.on('error', reject);
+  child.on('close', (code) => resolve({ ok: code === 0, output }));
+  return promise;
+}
+
+/** Type errors stand with their file's name first; those outside the chosen folders are somebody else's. */
+async function types(...command: [string, ...string[]]): Promise<Outcome> {
+  const { ok, output } = await run(...command);
+  const errors = output.split('\n').filter((line) => isChosen(line) && line.trim() !== '');
+  return { ok: ok || (chosen.length > 0 && errors.length === 0), output: errors.join('\n') };
+}
+
+const lines = (found: readonly string[]): Outcome => {
+  const ours = found.filter(isChosen);
+  return { ok: ours.length === 0, output: ours.join('\n') };
+};
+
+const pagesToo = chosen.length === 0 || chosen.some((path) => path.startsWith('pages'));
+const vueTsc = "require('vue-tsc').run(require.resolve('typescript6/lib/tsc'))";
+const checks: Record<string, () => Outcome | Promise<Outcome>> = {
+  'format and lint': () => run('biome', 'check', '--colors=off', '--max-diagnostics=30', ...chosen),
+  types: () => types('tsc', '--noEmit', '--pretty', 'false'),
+  ...(pagesToo && { 'types of pages': () => types('node', '-e', vueTsc, '--', '--noEmit', '-p', 'pages') }),
+  floors: () => lines(brokenFloors(readSources(root))),
+  translations: () => lines(missingTranslations(root).map(({ file, key, locales }) => `${file}: ${key} (${locales})`)),
+};
+
+let failed = false;
+async function check(name: string, outcome: Outcome | Promise<Outcome>): Promise<void> {
+  const { ok, output } = await outcome;
+  if (ok) return;
+  failed = true;
+  console.log(`\n✗ ${name}\n${output.trim()}`);
+}
+await Promise.all(Object.entries(checks).map(([name, start]) => check(name, start())));
+
+const testFiles = (chosen.length > 0 ? chosen : ['src', 'agent', 'cloud', 'pages', 'tools', 'tests']).flatMap((path) =>
+  statSync(join(root, path)).isFile() ? [path] : globSync(`${path}/**/*.test.ts`, { cwd: root }),
+);
+if (testFiles.length > 0) {
+  const tests = spawn('node', ['--test', '--test-reporter=./tools/reporter.ts', ...testFiles], {
+    cwd: root,
+    stdio: 'inherit',
+  });
+  const code = await new Promise((resolve) => tests.on('close', resolve));
+  failed ||= code !== 0;
+} else console.log('no tests here');
+process.exitCode = failed ? 1 : 0;
