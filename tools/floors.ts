@@ -20,7 +20,7 @@ const coreFolders = [
   'repair',
   'telemetry',
 ];
-const agentContractReaders = ['src/core/engines', 'src/core/models', 'agent'];
+const agentContractReaders = ['src/core/models', 'src/core/runtime', 'src/core/engines', 'agent'];
 const browserDriver = { package: 'puppeteer-core', file: 'src/host/browser.ts' };
 
 export interface Source {
@@ -51,7 +51,8 @@ function breach({ from, to }: Import): string | undefined {
   }
   if (isIn(to, 'agent') && !isIn(from, 'agent') && !isTest) {
     if (to !== 'agent/contract.ts') return "only the agent's contract.ts may be imported";
-    if (!agentContractReaders.some((folder) => isIn(from, folder))) return 'only engines and models speak to the agent';
+    if (!agentContractReaders.some((folder) => isIn(from, folder)))
+      return 'only models, runtime and engines speak to the agent';
   }
   if (isIn(to, 'cloud') && !isIn(from, 'cloud') && !isTest) return 'the cloud is a program of its own';
   if ((isIn(from, 'agent') || isIn(from, 'cloud')) && isIn(to, 'src') && !isIn(to, 'src/base')) {

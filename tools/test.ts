@@ -2,8 +2,8 @@
 // and tests only what is named, so that several people can work in one tree.
 
 import { spawn } from 'node:child_process';
-import { globSync, statSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { globSync } from 'node:fs';
+import { dirname } from 'node:path';
 import { brokenFloors, readSources } from './floors.ts';
 import { missingTranslations } from './texts.ts';
 
@@ -62,7 +62,7 @@ async function check(name: string, outcome: Outcome | Promise<Outcome>): Promise
 await Promise.all(Object.entries(checks).map(([name, start]) => check(name, start())));
 
 const testFiles = (chosen.length > 0 ? chosen : ['src', 'agent', 'cloud', 'pages', 'tools', 'tests']).flatMap((path) =>
-  statSync(join(root, path)).isFile() ? [path] : globSync(`${path}/**/*.test.ts`, { cwd: root }),
+  path.endsWith('.test.ts') ? [path] : globSync(`${path}/**/*.test.ts`, { cwd: root }),
 );
 if (testFiles.length > 0) {
   const tests = spawn('node', ['--test', '--test-reporter=./tools/reporter.ts', ...testFiles], {

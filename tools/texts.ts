@@ -1,14 +1,17 @@
-// `npm run texts` lists every Chinese source text in the code that lacks a translation. The dictionaries are plain files,
-// `texts/<locale>.json`, in the folder that owns the texts; here any of them counts.
+// `npm run texts` lists every Chinese source text in the code that lacks a translation, or whose translation has other
+// placeholders. The dictionaries are plain files, `texts/<locale>.json`, in the folder that owns the texts; here any of
+// them counts.
 
 import { globSync, readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { containsHanText } from '../src/base/texts/hanText.ts';
+import { SOLUTION_DICT_LOCALES } from '../src/base/texts/translate.ts';
 import { readSources } from './floors.ts';
 
-const locales = ['en-US', 'ar', 'vi', 'ms'];
-const called =
-  /\b(?:t|i18nKey|i18nMsg|tIn\([^,()]*,|translateIn\([^,()]*,)\s*\(?\s*(?:'((?:[^'\\\n]|\\.)*)'|"((?:[^"\\\n]|\\.)*)")/g;
-const han = /\p{Script=Han}/u;
+/** Functions that take a source text, the last two behind a locale. */
+const call = /\b(?:(?:t|i18nKey|i18nMsg|localeForms|notBuilt)|(tIn|translateIn))\(/g;
+const token =
+  /'((?:[^'\\\n]|\\.)*)'|"((?:[^"\\\n]|\\.)*)"|`((?:[^`\\]|\\[\s\S])*)`|\/\/.*|\/\*[\s\S]*?\*\/|[([{]|[)\]}]|[,+]|[^'"`/()[\]{},+\s]+|\s+|\//gy;
 
 export interface Missing {
   readonly file: string;
@@ -17,34 +20,69 @@ export interface Missing {
 }
 
 export function missingTranslations(root: string): Missing[] {
-  const known = new Map(
-    locales.map((locale) => {
-      const files = globSync(`{src,pages}/**/texts/${locale}.json`, { cwd: root });
-      return [
-        locale,
-        new Set(files.flatMap((file) => Object.keys(JSON.parse(readFileSync(join(root, file), 'utf8'))))),
-      ];
+  const dictionaries = SOLUTION_DICT_LOCALES.map((locale) => {
+    const files = globSync(`{src,pages,agent}/**/texts/${locale}.json`, { cwd: root });
+    const read = (file: string) => Object.entries<string>(JSON.parse(readFileSync(join(root, file), 'utf8')));
+    return { locale, translations: new Map(files.flatMap(read)) };
+  });
+  const sources = readSources(root).filter(({ path }) => /^(src|pages)\//.test(path) && !path.endsWith('.test.ts'));
+  return sources.flatMap(({ path, text }) =>
+    sourceTextsIn(text).flatMap((key) => {
+      const faults = dictionaries.flatMap(({ locale, translations }) => {
+        const translation = translations.get(key);
+        if (translation === undefined) return [locale];
+        return hasPlaceholdersOf(key, translation) ? [] : [`${locale} has other placeholders`];
+      });
+      return faults.length > 0 ? [{ file: path, key, locales: faults.join(', ') }] : [];
     }),
   );
-  const sources = readSources(root).filter(({ path }) => /^(src|pages)\//.test(path) && !path.endsWith('.test.ts'));
-  return sources.flatMap(({ path, text }) => {
-    const keys = new Set([...text.matchAll(called)].map((match) => plainText(match[1] ?? match[2] ?? '')));
-    return [...keys]
-      .filter((key) => han.test(key))
-      .map((key) => ({ file: path, key, locales: locales.filter((locale) => !known.get(locale)?.has(key)).join(' ') }))
-      .filter((missing) => missing.locales !== '');
-  });
+}
+
+/** The Chinese texts that code hands to the translation layer, however the call is written. */
+export function sourceTextsIn(code: string): string[] {
+  const texts = Array.from(code.matchAll(call), (match) =>
+    argumentTexts(code, match.index + match[0].length, match[1] ? 1 : 0),
+  );
+  return [...new Set(texts.flat())].filter(containsHanText);
+}
+
+/** The quoted texts of one argument: both sides of a choice, and pieces joined by "+" as one. */
+function argumentTexts(code: string, start: number, wanted: number): string[] {
+  const texts: string[] = [];
+  let depth = 0;
+  let argument = 0;
+  let joins = false;
+  token.lastIndex = start;
+  for (let match = token.exec(code); match && depth >= 0 && argument <= wanted; match = token.exec(code)) {
+    const [whole, ...quoted] = match;
+    const literal = quoted.find((text) => text !== undefined);
+    if (/^(\s|\/[/*])/.test(whole)) continue;
+    if (literal !== undefined && depth === 0 && argument === wanted) {
+      texts.push((joins ? (texts.pop() ?? '') : '') + plainText(literal));
+    } else if (/^[([{]$/.test(whole)) depth++;
+    else if (/^[)\]}]$/.test(whole)) depth--;
+    else if (whole === ',' && depth === 0) argument++;
+    joins = whole === '+';
+  }
+  return texts;
 }
 
 /** The text behind a quoted literal. */
 function plainText(literal: string): string {
   return literal.replace(
-    /\\(u\{([0-9a-f]+)\}|u([0-9a-f]{4})|.)/gi,
+    /\\(u\{([0-9a-f]+)\}|u([0-9a-f]{4})|[\s\S])/gi,
     (_, char: string, braced?: string, four?: string) => {
       if (braced ?? four) return String.fromCodePoint(Number.parseInt(braced ?? four ?? '', 16));
-      return { n: '\n', t: '\t', r: '\r' }[char] ?? char;
+      return { n: '\n', t: '\t', r: '\r', '\n': '' }[char] ?? char;
     },
   );
+}
+
+/** A plural form may leave the count out. */
+function hasPlaceholdersOf(key: string, translation: string): boolean {
+  const [inKey, inTranslation] = [key, translation].map((text) => new Set(text.match(/\{[\w.]+\}/g)));
+  const isComplete = inKey?.size === inTranslation?.size || translation.replaceAll("{'|'}", '').includes('|');
+  return isComplete && [...(inTranslation ?? [])].every((name) => inKey?.has(name));
 }
 
 if (import.meta.main) {

@@ -4,6 +4,7 @@
 import { CodedError } from './codedError.ts';
 import { t } from './texts/translate.ts';
 
+/** `what` is a source text: the name of the missing feature. */
 export function notBuilt(what: string): never {
-  throw new CodedError('NOT_BUILT', t('“{what}”尚未提供，后续版本会加入', { what }));
+  throw new CodedError('NOT_BUILT', t('“{what}”尚未提供，后续版本会加入', { what: t(what) }));
 }

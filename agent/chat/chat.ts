@@ -1,0 +1,175 @@
+// A session over standard input and output, one JSON frame a line. It says "ready" before it loads what turns need, and
+// ends with its input, so that it never outlives whoever started it.
+
+import {
+  type AgentFrame,
+  CAPABILITIES,
+  CODES,
+  type DesktopFrame,
+  MAX_STEER_CHARS,
+  PROTOCOL_VERSION,
+  type TurnFrame,
+} from '../contract.ts';
+import type { Answer, Desk } from '../turn/desk.ts';
+import type { Employee } from '../turn/runningTurn.ts';
+import { linesOf } from './lines.ts';
+import { type ChatOptions, type Notice, readChatOptions } from './options.ts';
+
+const HEARTBEAT_MS = 10_000;
+/** By then nobody is there to decide, and the call counts as refused. */
+const APPROVAL_MS = 20 * 60_000;
+
+export async function chat(args: readonly string[], home: string, version: string): Promise<void> {
+  const options = readChatOptions(args);
+  emit({
+    type: 'ready',
+    agent_version: version,
+    protocol_version: PROTOCOL_VERSION,
+    session_id: options.sessionId,
+    capabilities: CAPABILITIES,
+    caps: { steer: true, sandbox_backend: 'none' },
+  });
+  const session = new ChatSession(options, home);
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.once(signal, () => session.end());
+  // Nobody listens any more.
+  process.stdout.on('error', () => session.end());
+
+  for await (const line of linesOf(process.stdin)) session.take(line);
+  await session.end();
+}
+
+function emit(frame: AgentFrame): void {
+  process.stdout.write(`${JSON.stringify(frame)}\n`);
+}
+
+type Handlers = { [Type in DesktopFrame['type']]?: (frame: Extract<DesktopFrame, { type: Type }>) => void };
+
+class ChatSession {
+  /** Shown once, with the first turn. */
+  readonly #notices: Notice[];
+  readonly #equipment: Promise<{
+    readonly employee: Employee;
+    readonly runTurn: typeof import('../turn/turn.ts').runTurn;
+  }>;
+  /** One for each turn that runs or waits; they run one after the other. */
+  readonly #stops = new Set<AbortController>();
+  readonly #questions = new Map<string, (answer: Answer) => void>();
+  #steers: string[] = [];
+  #turns: Promise<void> = Promise.resolve();
+
+  constructor(options: ChatOptions, home: string) {
+    this.#notices = [...options.notices];
+    this.#equipment = equip(options, home);
+  }
+
+  take(line: string): void {
+    if (line.trim() === '') return;
+    try {
+      const frame: DesktopFrame = JSON.parse(line);
+      (this.#handlers[frame.type] as ((frame: DesktopFrame) => void) | undefined)?.(frame);
+    } catch (error) {
+      console.error(`A line of the desktop was passed over: ${error}`);
+    }
+  }
+
+  /** Stops the turn under way and ends the process once everything is written. */
+  async end(): Promise<void> {
+    this.#cancel();
+    await this.#turns;
+    process.stdout.write('', () => process.exit());
+  }
+
+  readonly #handlers: Handlers = {
+    turn: (frame) => {
+      const stop = new AbortController();
+      this.#stops.add(stop);
+      this.#turns = this.#turns.then(() => this.#run(frame, stop.signal)).finally(() => this.#stops.delete(stop));
+    },
+    cancel: () => {
+      if (this.#stops.size > 0) this.#cancel();
+      else emit({ type: 'stateChange', state: 'idle' });
+    },
+    steer: ({ text }) => {
+      const steer = text.trim().slice(0, MAX_STEER_CHARS);
+      if (this.#stops.size > 0) this.#steers.push(steer);
+      else emit({ type: 'warning', code: CODES.steerNoActiveTurn, message: 'No turn is running', text: steer });
+    },
+    control_response: ({ request_id, behavior, remember_for_session, reason }) => {
+      const answer = { allowed: behavior === 'allow', remember: remember_for_session === true };
+      this.#questions.get(request_id)?.({ ...answer, ...(reason && { reason }) });
+    },
+    close: () => void this.end(),
+  };
+
+  #cancel(): void {
+    for (const stop of this.#stops) stop.abort();
+  }
+
+  async #run(frame: TurnFrame, signal: AbortSignal): Promise<void> {
+    let phase: 'init' | 'running' = 'init';
+    const heartbeat = setInterval(() => emit({ type: 'heartbeat', phase }), HEARTBEAT_MS);
+    try {
+      const { employee, runTurn } = await this.#equipment;
+      phase = 'running';
+      for (const notice of this.#notices.splice(0)) emit({ type: 'warning', ...notice });
+      await runTurn(employee, frame, this.#desk(signal));
+    } catch (error) {
+      console.error(error);
+      emit({ type: 'error', code: 'internal_error', message: String(error), recoverable: true });
+    } finally {
+      clearInterval(heartbeat);
+    }
+  }
+
+  #desk(signal: AbortSignal): Desk {
+    return {
+      signal,
+      emit,
+      takeSteers: () => this.#steers.splice(0),
+      ask: (request) => this.#ask(request.request_id, signal, () => emit(request)),
+    };
+  }
+
+  async #ask(requestId: string, signal: AbortSignal, announce: () => void): Promise<Answer> {
+    signal.throwIfAborted();
+    const { promise, resolve, reject } = Promise.withResolvers<Answer>();
+    const timer = setTimeout(() => {
+      const message = 'Nobody answered the permission request';
+      emit({ type: 'warning', code: CODES.approvalTimeout, message, request_id: requestId });
+      resolve({ allowed: false, reason: 'Nobody answered in time.' });
+    }, APPROVAL_MS);
+    const stop = () => reject(signal.reason);
+    signal.addEventListener('abort', stop);
+    this.#questions.set(requestId, resolve);
+    announce();
+    try {
+      return await promise;
+    } finally {
+      clearTimeout(timer);
+      signal.removeEventListener('abort', stop);
+      this.#questions.delete(requestId);
+    }
+  }
+}
+
+/** Everything that a turn needs, loaded while the desktop still reads "ready". */
+async function equip({ sessionId, model, role, toolsets }: ChatOptions, home: string) {
+  const [{ runTurn }, { Session }, { Approvals }, { useProxies }] = await Promise.all([
+    import('../turn/turn.ts'),
+    import('../memory/session.ts'),
+    import('../turn/approval.ts'),
+    import('../model/proxies.ts'),
+  ]);
+  useProxies(process.env);
+  const session = new Session(home, sessionId);
+  const employee: Employee = {
+    session,
+    approvals: new Approvals(),
+    home,
+    folder: process.cwd(),
+    model,
+    role,
+    toolsets,
+  };
+  return { employee, runTurn };
+}

@@ -1,0 +1,288 @@
+// What the desktop and its agent say to each other: frames, capability words, variables, addresses and limits. Types
+// and constants only; both sides read them here, so that neither can misspell what the other expects.
+
+import type { Loose } from '../src/base/loose.ts';
+
+export const PROTOCOL_VERSION = '1';
+
+/** What this agent supports. The same list stands in "ready", in the health answer and in stream headers. */
+export const CAPABILITIES = [
+  'approval_policy',
+  'context_sections',
+  'history_restore',
+  'turn_ids',
+  'turn_interruption_record',
+] as const;
+
+/** How a model is told to think, as its declaration names it; without a name it takes an effort word. */
+export type ThinkingFormat = 'enable_thinking' | 'thinking';
+
+/** As `--toolsets`: a completion without any tool. */
+export const NO_TOOLS = '__plain_completion_no_tools__';
+
+export const TURN_KINDS = ['user', 'goal_continue', 'steer_followup'] as const;
+export type TurnKind = (typeof TURN_KINDS)[number];
+
+export const FAILURE_KINDS = [
+  'context_limit',
+  'quota_exhausted',
+  'server_overloaded',
+  'unauthorized',
+  'budget_exceeded',
+  'network',
+  'policy_blocked',
+  'model_not_found',
+  'incomplete',
+  'other',
+] as const;
+export type FailureKind = (typeof FAILURE_KINDS)[number];
+
+export type ApprovalMode = 'read_only' | 'rule_based' | 'full_auto';
+export type Consequence = 'read' | 'local_write' | 'external' | 'destructive';
+
+/** States and their details in "stateChange". */
+export type WireState =
+  | 'idle'
+  | 'thinking'
+  | 'calling_tool'
+  | 'waiting_for_permission'
+  | 'waiting_for_consent'
+  | 'error'
+  | 'closed';
+export const WAITING_NETWORK_DETAIL = 'waiting_network';
+export const NETWORK_RESTORED_DETAIL = 'network_restored';
+
+/** Codes of "warning" and "error" that the desktop acts on. */
+export const CODES = {
+  approvalTimeout: 'approval_timeout',
+  historyRestoreEmpty: 'history_restore_empty',
+  historyRestoreRequired: 'history_restore_required',
+  networkWaitExhausted: 'network_wait_exhausted',
+  steerNoActiveTurn: 'steer_no_active_turn',
+  steerNotApplied: 'steer_not_applied',
+  toolsUnsupported: 'MODEL_TOOLS_UNSUPPORTED',
+} as const;
+
+export const INTERRUPTED_TOOL_RESULT_TEXT =
+  '[interrupted] This tool call was interrupted before it produced a result (the user stopped the turn). Treat the step as not completed; call the tool again if it is still needed.';
+
+export const MAX_TURN_ID = 128;
+export const MAX_STEER_CHARS = 8000;
+export const MAX_FAILURE_MESSAGE = 2000;
+export const MAX_FILE_CHANGE_DIFF = 65_536;
+export const TOOL_OUTPUT_DELTA_MAX_CHARS = 16_384;
+
+/** What one turn used. Input counts what came from the provider's cache, but not what was written to it. */
+export interface Usage {
+  readonly input_tokens: number;
+  readonly output_tokens: number;
+  readonly cache_read_tokens?: number;
+  readonly cache_write_tokens?: number;
+  readonly reasoning_tokens?: number;
+  readonly model_calls?: number;
+}
+
+export interface ContextUsage {
+  readonly used_tokens: number;
+  readonly window_tokens: number;
+  readonly compact_threshold_tokens?: number;
+}
+
+export interface TurnFailure {
+  readonly kind: FailureKind;
+  readonly status?: number;
+  readonly retry_after_s?: number;
+  readonly message: string;
+  /** Only for "context_limit". */
+  readonly compactable?: boolean;
+}
+
+export interface ToolUseFrame {
+  readonly type: 'toolUse';
+  readonly turn_id: string;
+  readonly tool_use_id: string;
+  readonly tool_name: string;
+  readonly tool_input: Loose;
+  readonly consequence?: Consequence;
+  readonly toolset?: string;
+}
+
+export interface PermissionRequestFrame {
+  readonly type: 'permissionRequest';
+  readonly turn_id: string;
+  readonly request_id: string;
+  readonly tool_name: string;
+  readonly tool_input: Loose;
+  readonly reason: string;
+  readonly consequence?: Consequence;
+  readonly cwd?: string;
+  readonly file_changes?: readonly { readonly path: string; readonly diff: string }[];
+}
+
+export interface CompleteFrame {
+  readonly type: 'complete';
+  readonly turn_id: string;
+  readonly completed: boolean;
+  readonly partial?: boolean;
+  /** Absent when the turn simply finished. */
+  readonly exit_reason?: 'interrupted' | 'max_iterations_reached' | 'tool_budget_exhausted' | 'partial' | 'error';
+  readonly failure?: TurnFailure;
+  readonly final_message: string;
+  readonly stats: { readonly duration_ms: number; readonly model_calls: number };
+  readonly usage: Usage & { readonly context?: ContextUsage };
+}
+
+/** One line each on the agent's standard output. */
+export type AgentFrame =
+  | {
+      readonly type: 'ready';
+      readonly agent_version: string;
+      readonly protocol_version: string;
+      readonly session_id: string;
+      readonly capabilities: readonly string[];
+      readonly caps: { readonly steer: boolean; readonly sandbox_backend: 'none' };
+    }
+  | { readonly type: 'heartbeat'; readonly phase: 'init' | 'running' }
+  | { readonly type: 'turnStarted'; readonly turn_id: string; readonly turn_kind: TurnKind }
+  | { readonly type: 'token'; readonly turn_id: string; readonly text: string }
+  | { readonly type: 'reasoning'; readonly turn_id: string; readonly text: string }
+  | ToolUseFrame
+  | {
+      readonly type: 'toolResult';
+      readonly turn_id: string;
+      readonly tool_use_id: string;
+      readonly output: string;
+      readonly is_error: boolean;
+    }
+  | {
+      readonly type: 'toolOutputDelta';
+      readonly turn_id: string;
+      readonly tool_use_id: string;
+      readonly stream: 'stdout' | 'stderr';
+      readonly text: string;
+      readonly seq: number;
+    }
+  | PermissionRequestFrame
+  | { readonly type: 'stateChange'; readonly turn_id?: string; readonly state: WireState; readonly detail?: string }
+  | {
+      readonly type: 'retryStatus';
+      readonly turn_id: string;
+      readonly attempt: number;
+      readonly max_attempts: number;
+      readonly wait_seconds: number;
+      readonly reason_kind: string;
+    }
+  | {
+      readonly type: 'warning';
+      readonly turn_id?: string;
+      readonly code: string;
+      readonly message: string;
+      readonly text?: string;
+      readonly request_id?: string;
+      readonly waited_seconds?: number;
+    }
+  /** Older messages became a summary. */
+  | {
+      readonly type: 'contextCompacted';
+      readonly turn_id: string;
+      readonly before_tokens: number;
+      readonly after_tokens: number;
+      readonly dropped_messages: number;
+    }
+  | { readonly type: 'steerApplied' | 'steerRequeued'; readonly turn_id: string; readonly text: string }
+  | CompleteFrame
+  | {
+      readonly type: 'error';
+      readonly turn_id?: string;
+      readonly code: string;
+      readonly message: string;
+      readonly recoverable: boolean;
+    };
+
+/** A user's turn. Fields beyond the message are sent only to an agent that declares their capability. */
+export interface TurnFrame {
+  readonly type: 'turn';
+  readonly session_id?: string;
+  readonly message: string;
+  /** The agent makes one when it is absent; "turnStarted" tells it. */
+  readonly turn_id?: string;
+  readonly reasoning_effort?: string;
+  readonly max_iterations?: number;
+  readonly disabled_tools?: readonly string[];
+  readonly host_tools?: readonly Loose[];
+  readonly context_sections?: readonly { readonly id: string; readonly content: string; readonly version: string }[];
+  readonly approval_policy?: { readonly mode: ApprovalMode };
+  readonly blocked_capabilities?: readonly ('write' | 'exec')[];
+  readonly sandbox_mode?: string;
+  readonly writable_roots?: readonly string[];
+}
+
+/** One line each on the agent's standard input. */
+export type DesktopFrame =
+  | TurnFrame
+  | { readonly type: 'cancel'; readonly reason?: string }
+  | { readonly type: 'steer'; readonly session_id?: string; readonly text: string }
+  | {
+      readonly type: 'control_response';
+      readonly request_id: string;
+      readonly behavior: 'allow' | 'deny';
+      readonly remember_for_session?: true;
+      readonly decision?: string;
+      readonly prefix?: readonly string[];
+      readonly reason?: string;
+    }
+  /** Without an answer the person declined. */
+  | { readonly type: 'clarify_response'; readonly request_id: string; readonly answer?: string }
+  | {
+      readonly type: 'elicitation_response';
+      readonly request_id: string;
+      readonly action: 'accept' | 'decline' | 'cancel';
+      readonly content?: Loose;
+    }
+  | {
+      readonly type: 'subagent_control';
+      readonly action: 'stop' | 'steer' | 'wait' | 'list';
+      readonly subagent_id?: string;
+      readonly text?: string;
+    }
+  | { readonly type: 'host_tool_result'; readonly call_id: string; readonly ok: boolean; readonly content: unknown }
+  | { readonly type: 'close' };
+
+/** Variables that the desktop sets for the agent's processes. */
+export const ENVIRONMENT = {
+  home: 'QUORVANE_HOME',
+  /** Bearer token of the service. */
+  serviceToken: 'QUORVANE_API_TOKEN',
+  /** The session's own model key; `--brain-api-key-env` names it. */
+  sessionApiKey: 'QUORVANE_SESSION_API_KEY',
+  toolsets: 'QUORVANE_TOOLSETS',
+  bridgeUrl: 'QUORVANE_BRIDGE_URL',
+  bridgeToken: 'QUORVANE_BRIDGE_TOKEN',
+  desktopPid: 'QUORVANE_DESKTOP_PID',
+  computerUseStrict: 'QUORVANE_COMPUTER_USE_STRICT',
+  region: 'QUORVANE_REGION',
+  imProxyUrl: 'QUORVANE_IM_PROXY_URL',
+  imProxyToken: 'QUORVANE_IM_PROXY_TOKEN',
+} as const;
+
+/** Paths that the agent calls on the desktop's loopback servers. */
+export const DESKTOP_PATHS = {
+  imTurn: '/im/turn',
+  imCancel: '/im/cancel',
+  decideHook: '/decide',
+  toolCache: '/tool-cache',
+  browserAction: '/browser/action',
+  computerUse: '/computer-use',
+  media: '/media',
+} as const;
+
+/** Paths of the agent's own service. */
+export const SERVICE_PATHS = {
+  health: '/v1/health',
+  pool: '/v1/pool/status',
+  completions: '/v1/chat/completions',
+  providers: '/v1/models/providers',
+  conversation: '/v1/chat/conversation',
+  workflowRun: '/v1/workflows/dynamic/run',
+  boards: '/v1/boards',
+} as const;

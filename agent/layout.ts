@@ -1,0 +1,47 @@
+// Writes the folder in which the application looks for the agent: small scripts that start it with a given Node.
+// `exec` makes the agent take the script's place, so that whoever started the script holds the agent's own process.
+
+import { chmodSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+
+/** Tells the service's process from other Node processes in a process list; the agent passes it over. */
+const SERVICE_MARK = 'quorvane-yelvo-api';
+
+const quoted = (path: string) => `'${path.replaceAll("'", `'\\''`)}'`;
+
+const unixScript = (node: string, program: string, service: boolean) => `#!/bin/sh
+${service ? 'set -- --__serve "$@"\n' : ''}if [ "$1" = --__serve ]; then shift; set -- --__serve ${SERVICE_MARK} "$@"; fi
+exec ${quoted(node)} ${quoted(program)} "$@"
+`;
+
+const windowsScript = (node: string, program: string) => `@"${node}" "${program}" %*\r\n`;
+
+/** Where a development run of the application looks. */
+const developmentFolder = join(import.meta.dirname, '..', 'resources', 'vendor', 'quorvane-agent');
+
+export function layOutAgent(
+  folder = developmentFolder,
+  node = process.execPath,
+  program = join(import.meta.dirname, 'start.mjs'),
+): void {
+  const platformFolder = join(folder, 'dist', `${process.platform}-${process.arch}`);
+  if (process.platform === 'win32') {
+    write(join(folder, 'quorvane.cmd'), windowsScript(node, program));
+    return;
+  }
+  write(join(folder, 'quorvane'), unixScript(node, program, false));
+  write(join(platformFolder, 'quorvane'), unixScript(node, program, false));
+  write(join(platformFolder, SERVICE_MARK, SERVICE_MARK), unixScript(node, program, true));
+}
+
+/** A script that is already right stays untouched: it may be running. */
+function write(path: string, script: string): void {
+  try {
+    if (readFileSync(path, 'utf8') === script) return;
+  } catch {
+    // It isn't there yet.
+  }
+  mkdirSync(dirname(path), { recursive: true });
+  writeFileSync(path, script);
+  chmodSync(path, 0o755);
+}

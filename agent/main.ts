@@ -1,0 +1,24 @@
+// The agent's command line. Each command is loaded only when it is asked for, so that all of them start at once.
+
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { ENVIRONMENT } from './contract.ts';
+
+export const VERSION = '0.1.0';
+
+const home = process.env[ENVIRONMENT.home] || join(homedir(), '.quorvane');
+
+const commands: Record<string, (args: readonly string[]) => Promise<void>> = {
+  chat: async (args) => (await import('./chat/chat.ts')).chat(args, home, VERSION),
+  '--__serve': async (args) => (await import('./service/serve.ts')).serve(args, home, VERSION),
+  '--version': async () => console.log(VERSION),
+};
+
+const [name = '', ...args] = process.argv.slice(2);
+const command = commands[name];
+if (command) {
+  await command(args);
+} else {
+  console.log(JSON.stringify({ ok: false, success: false, error: 'unsupported' }));
+  process.exitCode = 2;
+}

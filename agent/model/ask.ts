@@ -1,0 +1,66 @@
+// One call to a model: sends the request, streams the reply to the listener, and ends in a whole reply or a ModelError.
+
+import { createParser } from 'eventsource-parser';
+import { type Loose, record } from '../../src/base/loose.ts';
+import * as anthropicMessages from './anthropicMessages.ts';
+import * as chatCompletions from './chatCompletions.ts';
+import type { Endpoint } from './endpoint.ts';
+import { lostConnection, ModelError, refusal, refusalInStream } from './failure.ts';
+import type { Listener, ModelRequest, Reply } from './message.ts';
+
+/** Longest silence of a provider; below the time after which the desktop gives a silent turn up. */
+const SILENCE_MS = 150_000;
+
+const formats = { anthropic_messages: anthropicMessages, chat_completions: chatCompletions };
+
+export async function askModel(
+  endpoint: Endpoint,
+  request: ModelRequest,
+  listener: Listener,
+  signal: AbortSignal,
+): Promise<Reply> {
+  const format = formats[endpoint.format];
+  const silence = new AbortController();
+  const timer = setTimeout(() => silence.abort(new Error('The model service sent nothing for too long')), SILENCE_MS);
+  try {
+    const response = await fetch(format.address(endpoint.baseUrl), {
+      method: 'POST',
+      headers: { 'content-type': 'application/json', ...format.headers(endpoint), ...endpoint.headers },
+      body: JSON.stringify(format.body(endpoint, request)),
+      signal: AbortSignal.any([signal, silence.signal]),
+    });
+    if (!response.ok) throw refusal(response.status, await response.text(), response.headers.get('retry-after'));
+    const reader = format.reader(listener);
+    for await (const event of eventsOf(response)) {
+      timer.refresh();
+      if (event.error) throw refusalInStream(event.error);
+      reader.take(event);
+    }
+    const reply = reader.reply();
+    if (!reply) throw new Error('The connection ended before the reply did');
+    return reply;
+  } catch (error) {
+    signal.throwIfAborted();
+    throw error instanceof ModelError ? error : lostConnection(error);
+  } finally {
+    clearTimeout(timer);
+  }
+}
+
+async function* eventsOf(response: Response): AsyncGenerator<Loose> {
+  if (response.headers.get('content-type')?.includes('application/json')) {
+    yield record(await response.json());
+    return;
+  }
+  const events: Loose[] = [];
+  const parser = createParser({
+    onEvent({ data }) {
+      if (data !== '[DONE]') events.push(record(JSON.parse(data)));
+    },
+  });
+  const decoder = new TextDecoder();
+  for await (const chunk of response.body ?? []) {
+    parser.feed(decoder.decode(chunk, { stream: true }));
+    yield* events.splice(0);
+  }
+}

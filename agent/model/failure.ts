@@ -1,0 +1,106 @@
+// Why a model gave no reply, in the words of the protocol, and whether another try may help.
+
+import { redactSecrets } from '../../src/base/log/redaction.ts';
+import { number, record, text } from '../../src/base/loose.ts';
+import { type FailureKind, MAX_FAILURE_MESSAGE, type TurnFailure } from '../contract.ts';
+
+export class ModelError extends Error {
+  readonly failure: TurnFailure;
+  /** "offline": the machine itself has no way out; waiting helps, asking again at once doesn't. */
+  readonly mayPass: boolean | 'offline';
+
+  constructor(failure: TurnFailure, mayPass: ModelError['mayPass'] = false) {
+    const message = redactSecrets(failure.message).slice(0, MAX_FAILURE_MESSAGE);
+    super(message);
+    this.failure = { ...failure, message };
+    this.mayPass = mayPass;
+  }
+}
+
+const busyStatuses = new Set([408, 409, 425, 429]);
+
+/** The first row that fits tells the kind: the statuses it may have, and what the provider's text says. */
+const kinds: readonly (readonly [FailureKind, readonly number[], RegExp?])[] = [
+  ['context_limit', [413]],
+  [
+    'context_limit',
+    [400, 422, 500],
+    /context.{0,20}(length|window|limit)|prompt is too long|too many tokens|maximum.{0,30}tokens|上下文|输入.{0,6}过长/i,
+  ],
+  ['quota_exhausted', [402]],
+  ['quota_exhausted', [400, 401, 403, 429], /insufficient|balance|billing|credit|arrears|余额|欠费|额度/i],
+  ['policy_blocked', [451]],
+  [
+    'policy_blocked',
+    [400, 403],
+    /content.{0,3}(policy|filter|management)|safety|moderation|inappropriate|敏感|违规|审核/i,
+  ],
+  ['unauthorized', [401, 403]],
+  ['model_not_found', [404]],
+  [
+    'model_not_found',
+    [400],
+    /model.{0,80}(not (found|exist|support)|unknown|invalid)|no such model|模型.{0,20}不存在/i,
+  ],
+];
+
+export function refusal(status: number, detail: string, retryAfter?: string | null): ModelError {
+  const isBusy = busyStatuses.has(status) || status >= 500;
+  const found = kinds.find(([, statuses, words]) => statuses.includes(status) && (words?.test(detail) ?? true));
+  const kind = found?.[0] ?? (isBusy ? 'server_overloaded' : 'other');
+  const seconds = secondsOf(retryAfter);
+  return new ModelError(
+    {
+      kind,
+      ...(status >= 100 && status < 600 && { status }),
+      ...(seconds !== undefined && { retry_after_s: seconds }),
+      ...(kind === 'context_limit' && { compactable: true }),
+      message: messageIn(detail) || `HTTP ${status}`,
+    },
+    kind === 'server_overloaded',
+  );
+}
+
+/** What stands in an answer's body, or in an error event of a stream that had begun well. */
+function messageIn(detail: string): string {
+  try {
+    const answer = record(JSON.parse(detail));
+    const error = record(answer.error);
+    return text(error.message) || text(answer.error) || text(answer.message) || text(answer.detail) || detail;
+  } catch {
+    return detail.trim();
+  }
+}
+
+function secondsOf(retryAfter: string | null | undefined): number | undefined {
+  if (!retryAfter) return undefined;
+  const seconds = Number(retryAfter);
+  const wait = Number.isNaN(seconds) ? (Date.parse(retryAfter) - Date.now()) / 1000 : seconds;
+  return Number.isNaN(wait) ? undefined : Math.max(0, wait);
+}
+
+const eventStatuses: Record<string, number> = {
+  authentication_error: 401,
+  invalid_request_error: 400,
+  not_found_error: 404,
+  overloaded_error: 529,
+  permission_error: 403,
+  rate_limit_error: 429,
+  request_too_large: 413,
+};
+
+/** An error that arrives inside a stream. */
+export function refusalInStream(error: unknown): ModelError {
+  const { type, code, status } = record(error);
+  const told = number(Number(status ?? code)) || eventStatuses[text(type)] || 500;
+  return refusal(told, JSON.stringify({ error }));
+}
+
+const offlineCodes = new Set(['EAI_AGAIN', 'ENETDOWN', 'ENETUNREACH', 'ENOTFOUND', 'EHOSTUNREACH']);
+
+export function lostConnection(error: unknown): ModelError {
+  const cause = record(record(error).cause ?? error);
+  const code = text(cause.code);
+  const message = [text(record(error).message), text(cause.message) || code].filter(Boolean).join(': ');
+  return new ModelError({ kind: 'network', message }, offlineCodes.has(code) ? 'offline' : true);
+}

@@ -1,0 +1,120 @@
+import assert from 'node:assert/strict';
+import { type ChildProcess, execFileSync, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:net';
+import { join } from 'node:path';
+import { after, before, test } from 'node:test';
+import { setTimeout as wait } from 'node:timers/promises';
+import { layOutAgent } from '../layout.ts';
+import { AgentProcess, emptyFolder } from '../testing/agentProcess.ts';
+import { type ModelServer, startModelServer } from '../testing/modelServer.ts';
+
+const folder = join(emptyFolder(), "Bo's agent");
+const platformFolder = join(folder, 'dist', `${process.platform}-${process.arch}`);
+const home = emptyFolder();
+let model: ModelServer;
+let service: ChildProcess;
+let address = '';
+
+async function ask(method: string, path: string, body?: object, token = 'service-token') {
+  const response = await fetch(`${address}${path}`, {
+    method,
+    headers: { authorization: `Bearer ${token}` },
+    ...(body && { body: JSON.stringify(body) }),
+  });
+  // biome-ignore lint/suspicious/noExplicitAny: answers are compared, not used
+  return { status: response.status, body: (await response.json()) as any };
+}
+
+async function freePort(): Promise<number> {
+  const probe = createServer().listen(0, '127.0.0.1');
+  await once(probe, 'listening');
+  const { port } = probe.address() as { port: number };
+  probe.close();
+  return port;
+}
+
+before(async () => {
+  model = await startModelServer([
+    '{"answer":42}',
+    { status: 401, body: { error: { message: 'Wrong key' } } },
+    'Noted.',
+    'Forgotten.',
+  ]);
+  const settings = { default: 'main-model', provider: 'custom', base_url: model.address, api_key: 'main-key-123' };
+  writeFileSync(join(home, 'config.yaml'), JSON.stringify({ model: settings }));
+  mkdirSync(folder);
+  // Names with quotes must not break the scripts.
+  const node = join(folder, 'node');
+  symlinkSync(process.execPath, node);
+  layOutAgent(folder, node);
+  const port = await freePort();
+  address = `http://127.0.0.1:${port}`;
+  service = spawn(
+    join(platformFolder, 'quorvane-yelvo-api', 'quorvane-yelvo-api'),
+    ['--port', String(port), '--host', '127.0.0.1'],
+    { env: { ...process.env, QUORVANE_HOME: home, QUORVANE_API_TOKEN: 'service-token' }, stdio: 'inherit' },
+  );
+  for (let tries = 0; tries < 200; tries++) {
+    if (await ask('GET', '/v1/health').catch(() => undefined)) return;
+    await wait(50);
+  }
+  throw new Error('The service did not start');
+});
+
+after(async () => {
+  service.kill();
+  await model[Symbol.asyncDispose]();
+});
+
+test('the laid out scripts start the agent itself', () => {
+  assert.match(execFileSync(join(folder, 'quorvane'), ['--version'], { encoding: 'utf8' }), /^\d+\.\d+\.\d+\n$/);
+  const command = execFileSync('ps', ['-o', 'command=', '-p', String(service.pid)], { encoding: 'utf8' });
+  assert.match(command, /node.* quorvane-yelvo-api /);
+});
+
+test('tells its state to whoever has the token', async () => {
+  const { body } = await ask('GET', '/v1/health');
+  assert.ok(body.features.includes('history_restore'));
+  assert.equal((await ask('GET', '/v1/pool/status')).body.pool_available, false);
+  assert.equal((await ask('GET', '/v1/health', undefined, 'guess')).status, 401);
+  assert.deepEqual(await ask('GET', '/v1/later'), { status: 404, body: { detail: 'Not Found' } });
+});
+
+test('lists providers without their keys', async () => {
+  const { body } = await ask('GET', '/v1/models/providers');
+  assert.deepEqual(body, {
+    active: { provider: 'custom', base_url: model.address },
+    configured: { custom: { base_url: model.address, api_key_set: true } },
+    catalog: [{ id: 'custom' }],
+  });
+});
+
+test("answers a single completion, and a provider's refusal is not one of the service", async () => {
+  const messages = [
+    { role: 'system', content: 'Judge' },
+    { role: 'user', content: 'Well?' },
+  ];
+  const json = { response_format: { type: 'json_object' }, temperature: 0, max_tokens: 400, stream: false };
+  const { body } = await ask('POST', '/v1/chat/completions', { provider: 'custom', messages, ...json });
+  assert.equal(body.choices[0].message.content, '{"answer":42}');
+  assert.deepEqual([body.usage.prompt_tokens, body.usage.completion_tokens], [10, 5]);
+  const { stream, stream_options, ...sent } = model.requests[0] ?? {};
+  const { stream: _, ...asked } = json;
+  assert.deepEqual(sent, { model: 'main-model', messages, ...asked });
+  const refused = await ask('POST', '/v1/chat/completions', { messages });
+  assert.deepEqual(refused, { status: 502, body: { detail: 'Wrong key', code: 'unauthorized' } });
+  assert.equal((await ask('POST', '/v1/chat/completions', { provider: 'nobody', messages })).status, 404);
+});
+
+test('what the person takes back, a running chat forgets', async () => {
+  await using agent = new AgentProcess({ address: model.address, home, sessionId: 'conv-1' });
+  await agent.say('My number is 555');
+  const remove = { user_turn: 0, part: 'turn', expect_text: 'My number is 555' };
+  const path = '/v1/chat/conversation/conv-1/messages/delete';
+  assert.deepEqual(await ask('POST', path, remove), { status: 200, body: { ok: true } });
+  assert.equal((await ask('POST', path.replace('conv-1', 'conv-2'), remove)).status, 404);
+  await agent.say('What do you know?');
+  assert.doesNotMatch(JSON.stringify(model.requests.at(-1)), /555/);
+});

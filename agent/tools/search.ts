@@ -1,0 +1,79 @@
+// Tools that look through folders.
+
+import { glob, readdir, readFile, stat } from 'node:fs/promises';
+import { join } from 'node:path';
+import { decodeTextBytes } from '../../src/base/documents/textDecoding.ts';
+import { text } from '../../src/base/loose.ts';
+import { fields, isWithin, pathIn, type Tool } from './tool.ts';
+
+const MAX_ENTRIES = 1000;
+const MAX_MATCHES = 200;
+const MAX_LINE_CHARS = 300;
+const MAX_FILE_BYTES = 2 * 1024 * 1024;
+/** Nobody looks for their own work in there. */
+const skippedFolders = new Set(['.git', '.hg', '.svn', '.venv', '__pycache__', 'node_modules']);
+
+export const listTool: Tool = {
+  name: 'list_directory',
+  toolset: 'file',
+  access: 'read',
+  description: 'Lists a folder: files with their size in bytes, folders with "/" behind their name.',
+  parameters: fields({ 'path?': ['string', 'Folder; the working folder when absent'] }),
+  async run(input, context) {
+    const folder = pathIn(input, context);
+    const entries = await readdir(folder, { withFileTypes: true });
+    const lines = entries.slice(0, MAX_ENTRIES).map(async (entry) => {
+      if (entry.isDirectory()) return `${entry.name}/`;
+      const found = await stat(join(folder, entry.name)).catch(() => undefined);
+      return found?.isDirectory() ? `${entry.name}/` : `${entry.name} (${found?.size ?? 'broken link'})`;
+    });
+    const rest = entries.length > MAX_ENTRIES ? [`[${entries.length - MAX_ENTRIES} more]`] : [];
+    return [...(await Promise.all(lines)), ...rest].join('\n') || '[The folder is empty.]';
+  },
+};
+
+export const searchTool: Tool = {
+  name: 'search_files',
+  toolset: 'file',
+  access: 'read',
+  description:
+    'Finds files by name, or lines in files. Gives "path:line: text" for each match of "pattern"; without a pattern, the paths that match "files".',
+  parameters: fields({
+    'pattern?': ['string', 'JavaScript regular expression for a line'],
+    'files?': ['string', 'Glob for the paths to look at, such as "**/*.md"'],
+    'path?': ['string', 'Folder to search; the working folder when absent'],
+  }),
+  async run(input, context) {
+    const folder = pathIn(input, context);
+    const pattern = text(input.pattern) ? new RegExp(text(input.pattern), 'u') : undefined;
+    const found: string[] = [];
+    const files = glob(text(input.files) || '**/*', {
+      cwd: folder,
+      withFileTypes: true,
+      exclude: (entry) => skippedFolders.has(entry.name),
+    });
+    for await (const entry of files) {
+      context.signal.throwIfAborted();
+      const path = join(entry.parentPath, entry.name);
+      // A pattern or a link may lead out of the folder that the call was allowed for.
+      if (!entry.isFile() || !isWithin([folder], path)) continue;
+      found.push(...(pattern ? await linesIn(path, pattern) : [path]));
+      if (found.length > MAX_MATCHES)
+        return `${found.slice(0, MAX_MATCHES).join('\n')}\n[More matches: search closer.]`;
+    }
+    return found.join('\n') || '[Nothing found.]';
+  },
+};
+
+async function linesIn(path: string, pattern: RegExp): Promise<string[]> {
+  const found = await stat(path).catch(() => undefined);
+  if (!found || found.size > MAX_FILE_BYTES) return [];
+  // A file that can't be read doesn't stop the search.
+  const bytes = await readFile(path).catch(() => Buffer.alloc(0));
+  if (bytes.includes(0)) return [];
+  return decodeTextBytes(bytes)
+    .text.split('\n')
+    .flatMap((line, index) =>
+      pattern.test(line) ? [`${path}:${index + 1}: ${line.trim().slice(0, MAX_LINE_CHARS)}`] : [],
+    );
+}

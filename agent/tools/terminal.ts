@@ -1,0 +1,66 @@
+// Runs commands of the agent. Whatever a command started ends with it when the turn is stopped or its time is up.
+
+import { spawn } from 'node:child_process';
+import { existsSync } from 'node:fs';
+import { createChunkDecoder } from '../../src/base/documents/textDecoding.ts';
+import { number, text } from '../../src/base/loose.ts';
+import { killTreeSync } from '../../src/base/processes/tree.ts';
+import { fields, pathIn, type Tool } from './tool.ts';
+
+const DEFAULT_SECONDS = 300;
+const MAX_SECONDS = 1500;
+/** Output that is still on its way when the command has ended. */
+const LAST_OUTPUT_MS = 100;
+const MAX_KEPT_CHARS = 1_000_000;
+
+const shell = existsSync('/bin/bash') ? '/bin/bash' : true;
+
+export const terminalTool: Tool = {
+  name: 'terminal',
+  toolset: 'terminal',
+  access: 'exec',
+  description: `Runs a shell command and gives its output. It gets no input, so pass whatever it would ask for. It is stopped after ${DEFAULT_SECONDS} seconds unless "timeout" says otherwise.`,
+  parameters: fields({
+    command: ['string', 'The command line'],
+    'folder?': ['string', 'Where to run it; the working folder when absent'],
+    'timeout?': ['number', `Seconds until it is stopped, at most ${MAX_SECONDS}`],
+  }),
+  async run(input, context) {
+    context.signal.throwIfAborted();
+    const seconds = Math.min(MAX_SECONDS, number(input.timeout) > 0 ? number(input.timeout) : DEFAULT_SECONDS);
+    const timeUp = AbortSignal.timeout(seconds * 1000);
+    const child = spawn(text(input.command), {
+      cwd: pathIn(input, context, 'folder'),
+      env: context.environment,
+      shell,
+      stdio: ['ignore', 'pipe', 'pipe'],
+      windowsHide: true,
+    });
+    let output = '';
+    for (const stream of ['stdout', 'stderr'] as const) {
+      const decode = createChunkDecoder(true);
+      child[stream].on('data', (chunk: Buffer) => {
+        const piece = decode(chunk);
+        output = (output + piece).slice(-MAX_KEPT_CHARS);
+        context.onOutput(stream, piece);
+      });
+    }
+    const stop = AbortSignal.any([context.signal, timeUp]);
+    const kill = () => child.pid && killTreeSync(child.pid, 'SIGKILL');
+    stop.addEventListener('abort', kill);
+    try {
+      const ending = await new Promise<string>((resolve, reject) => {
+        child.on('error', reject);
+        child.on('close', (code, signal) => resolve(signal ?? `exit code ${code}`));
+        // A process left in the background may hold the output open for ever.
+        child.on('exit', (code, signal) => setTimeout(resolve, LAST_OUTPUT_MS, signal ?? `exit code ${code}`));
+      });
+      context.signal.throwIfAborted();
+      if (timeUp.aborted) throw new Error(`${output}\n[Stopped after ${seconds} seconds.]`);
+      if (ending !== 'exit code 0') throw new Error(`${output}\n[${ending}]`);
+      return output || '[No output.]';
+    } finally {
+      stop.removeEventListener('abort', kill);
+    }
+  },
+};

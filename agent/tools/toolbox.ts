@@ -1,0 +1,27 @@
+// All tools, and which of them a turn offers.
+
+import { NO_TOOLS, type TurnFrame } from '../contract.ts';
+import { editTool, readTool, writeTool } from './files.ts';
+import { listTool, searchTool } from './search.ts';
+import { terminalTool } from './terminal.ts';
+import type { Tool } from './tool.ts';
+
+const tools: readonly Tool[] = [readTool, writeTool, editTool, listTool, searchTool, terminalTool];
+
+/** Without `toolsets` all of them, as far as the turn's policy and the settings go. */
+export function toolsFor(
+  turn: TurnFrame,
+  toolsets: readonly string[] | undefined,
+  disabledToolsets: readonly unknown[],
+): readonly Tool[] {
+  if (toolsets?.includes(NO_TOOLS)) return [];
+  const isReadOnly = turn.approval_policy?.mode === 'read_only';
+  const blocked: readonly string[] = turn.blocked_capabilities ?? (isReadOnly ? ['write', 'exec'] : []);
+  return tools.filter(
+    ({ name, toolset, access }) =>
+      (!toolsets || toolsets.includes(toolset)) &&
+      !disabledToolsets.includes(toolset) &&
+      !blocked.includes(access) &&
+      !turn.disabled_tools?.includes(name),
+  );
+}

@@ -1,0 +1,84 @@
+import assert from 'node:assert/strict';
+import { chmodSync, mkdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import type { Loose } from '../../src/base/loose.ts';
+import { emptyFolder } from '../testing/agentProcess.ts';
+import { editTool, readTool, writeTool } from './files.ts';
+import { listTool, searchTool } from './search.ts';
+import { terminalTool } from './terminal.ts';
+import type { Tool } from './tool.ts';
+
+const use = (tool: Tool, folder: string, input: Loose) =>
+  tool.run(input, { folder, environment: process.env, signal: new AbortController().signal, onOutput() {} });
+
+for (const [what, before, input, after] of [
+  ['a unique text', 'a\nb\nc\n', { old_text: 'b', new_text: 'B$&' }, 'a\nB$&\nc\n'],
+  ['every occurrence when asked', 'x x', { old_text: 'x', new_text: 'y', replace_all: true }, 'y y'],
+  ['lines in a file of Windows', 'a\r\nb\r\nc', { old_text: 'a\nb', new_text: 'a\nB' }, 'a\r\nB\r\nc'],
+  ['text behind a byte order mark', '\ufeffa', { old_text: 'a', new_text: 'b' }, '\ufeffb'],
+] as const) {
+  test(`edits ${what}`, async () => {
+    const folder = emptyFolder();
+    writeFileSync(join(folder, 'file'), before);
+    await use(editTool, folder, { path: 'file', ...input });
+    assert.equal(readFileSync(join(folder, 'file'), 'utf8'), after);
+  });
+}
+
+for (const [what, old, message] of [
+  ['stands several times', 'x', /stands 2 times/],
+  ['is missing', 'z', /Read the file again/],
+  ['is empty', '', /Read the file again/],
+  ['has other blanks', 'if (a) {\nx', /differ from it only in blanks:\n {2}if \(a\) \{\n {4}x$/],
+] as const) {
+  test(`an edit whose text ${what} changes nothing and says how to mend it`, async () => {
+    const folder = emptyFolder();
+    const content = '  if (a) {\n    x\n  }\nx';
+    writeFileSync(join(folder, 'file'), content);
+    await assert.rejects(use(editTool, folder, { path: 'file', old_text: old, new_text: 'y' }), { message });
+    assert.equal(readFileSync(join(folder, 'file'), 'utf8'), content);
+  });
+}
+
+test('writing keeps links and permissions, and makes missing folders', async () => {
+  const folder = emptyFolder();
+  writeFileSync(join(folder, 'run.sh'), 'old');
+  chmodSync(join(folder, 'run.sh'), 0o775);
+  symlinkSync('run.sh', join(folder, 'link'));
+  await use(writeTool, folder, { path: 'link', content: 'new' });
+  assert.equal(readFileSync(join(folder, 'run.sh'), 'utf8'), 'new');
+  assert.equal(statSync(join(folder, 'run.sh')).mode & 0o777, 0o775);
+  await use(writeTool, folder, { path: 'a/b/c.txt', content: '好' });
+  assert.equal(await use(readTool, folder, { path: 'a/b/c.txt' }), '好');
+});
+
+test('reads parts of files and texts of Chinese Windows, but no binaries', async () => {
+  const folder = emptyFolder();
+  writeFileSync(join(folder, 'lines'), 'a\nb\nc\nd');
+  assert.equal(await use(readTool, folder, { path: 'lines', offset: 2, limit: 2 }), 'b\nc\n[Lines 2 to 3 of 4.]');
+  writeFileSync(join(folder, 'gbk.txt'), Buffer.from([0xc4, 0xe3, 0xba, 0xc3]));
+  assert.equal(await use(readTool, folder, { path: 'gbk.txt' }), '你好');
+  await assert.rejects(use(editTool, folder, { path: 'gbk.txt', old_text: '你', new_text: '您' }), /write it anew/);
+  writeFileSync(join(folder, 'image'), Buffer.from([1, 0, 2]));
+  await assert.rejects(use(readTool, folder, { path: 'image' }), /not a text file/);
+});
+
+test('finds lines and names, but not in installed packages', async () => {
+  const folder = emptyFolder();
+  for (const path of ['src/deep', 'node_modules']) mkdirSync(join(folder, path), { recursive: true });
+  for (const path of ['src/deep/a.ts', 'src/b.md', 'node_modules/c.ts']) writeFileSync(join(folder, path), 'one\n two');
+  assert.equal(await use(searchTool, folder, { pattern: 'tw.$', files: '**/*.ts' }), `${folder}/src/deep/a.ts:2: two`);
+  assert.equal(await use(searchTool, folder, { files: '**/*.md' }), `${folder}/src/b.md`);
+  assert.equal(await use(searchTool, join(folder, 'src/deep'), { files: '../*.md' }), '[Nothing found.]');
+  assert.equal(await use(listTool, folder, {}), 'node_modules/\nsrc/');
+});
+
+test('a command gives its output, its failure or its time limit', async () => {
+  const folder = emptyFolder();
+  assert.equal(await use(terminalTool, folder, { command: 'echo out; echo err >&2' }), 'out\nerr\n');
+  await assert.rejects(use(terminalTool, folder, { command: 'echo no; exit 3' }), /no\n+\[exit code 3\]/);
+  await assert.rejects(use(terminalTool, folder, { command: 'sleep 60', timeout: 0.1 }), /Stopped after 0.1 seconds/);
+  // A process that stays behind holds the output open.
+  assert.equal(await use(terminalTool, folder, { command: 'sleep 2 & echo on' }), 'on\n');
+});

@@ -1,0 +1,19 @@
+// What a turn needs of whoever carries it, be it a pair of pipes or a stream: frames go out, and the person's words,
+// decisions and wish to stop come in.
+
+import type { AgentFrame, PermissionRequestFrame } from '../contract.ts';
+
+export interface Answer {
+  readonly allowed: boolean;
+  /** The same call needs no further question in this session. */
+  readonly remember?: boolean;
+  readonly reason?: string;
+}
+
+export interface Desk {
+  readonly signal: AbortSignal;
+  emit(frame: AgentFrame): void;
+  ask(request: PermissionRequestFrame): Promise<Answer>;
+  /** What the person added since the last call. */
+  takeSteers(): readonly string[];
+}

@@ -1,0 +1,80 @@
+// Gets one whole reply from a model that may be busy, out of reach or cut off in mid-sentence: it waits, asks again, and
+// lets a broken reply go on where it stopped, so that no word is shown twice.
+
+import { setTimeout as wait } from 'node:timers/promises';
+import { CODES, WAITING_NETWORK_DETAIL } from '../contract.ts';
+import { askModel } from '../model/ask.ts';
+import type { Endpoint } from '../model/endpoint.ts';
+import { ModelError } from '../model/failure.ts';
+import type { Listener, ModelRequest, Reply } from '../model/message.ts';
+import type { Desk } from './desk.ts';
+
+const MAX_ATTEMPTS = 6;
+const MAX_CONTINUATIONS = 5;
+const FIRST_WAIT_SECONDS = 0.5;
+const LONGEST_WAIT_SECONDS = 15;
+/** Whoever waits isn't helped by a provider that wants a longer pause. */
+const LONGEST_ASKED_WAIT_SECONDS = 90;
+const OFFLINE_LIMIT_SECONDS = 120;
+const GO_ON = '[Your reply broke off here. Go on exactly where it stopped, without repeating anything.]';
+
+type Carrier = Pick<Desk, 'emit' | 'signal'>;
+
+export async function patientReply(
+  endpoint: Endpoint,
+  request: ModelRequest,
+  desk: Carrier,
+  turnId: string,
+  listener: Listener,
+): Promise<Reply> {
+  let shown = '';
+  const listen: Listener = {
+    ...listener,
+    onText(text) {
+      shown += text;
+      listener.onText(text);
+    },
+  };
+  const waitOut = pauses(desk, turnId);
+  for (let continuations = 0; ; ) {
+    try {
+      const reply = await askModel(endpoint, shown ? continued(request, shown) : request, listen, desk.signal);
+      const isCutOff = reply.ending === 'length' && reply.calls.length === 0 && !request.maxTokens;
+      if (!isCutOff || continuations++ === MAX_CONTINUATIONS) return { ...reply, content: shown };
+    } catch (error) {
+      if (!(error instanceof ModelError) || !error.mayPass) throw error;
+      await waitOut(error);
+    }
+  }
+}
+
+const continued = (request: ModelRequest, shown: string): ModelRequest => ({
+  ...request,
+  messages: [...request.messages, { role: 'assistant', content: shown }, { role: 'user', content: GO_ON }],
+});
+
+/** The pauses between the attempts at one reply. Throws the error when waiting longer makes no sense. */
+function pauses({ emit, signal }: Carrier, turnId: string): (error: ModelError) => Promise<void> {
+  let attempt = 0;
+  let offlineSince = 0;
+  return async (error) => {
+    attempt += 1;
+    const { kind, retry_after_s } = error.failure;
+    const seconds = retry_after_s ?? Math.min(LONGEST_WAIT_SECONDS, FIRST_WAIT_SECONDS * 2 ** (attempt - 1));
+    if (error.mayPass === 'offline') {
+      offlineSince ||= Date.now();
+      const waited = Math.round((Date.now() - offlineSince) / 1000);
+      if (waited >= OFFLINE_LIMIT_SECONDS) {
+        const warning = { code: CODES.networkWaitExhausted, message: error.message, waited_seconds: waited };
+        emit({ type: 'warning', turn_id: turnId, ...warning });
+        throw error;
+      }
+      emit({ type: 'stateChange', turn_id: turnId, state: 'thinking', detail: WAITING_NETWORK_DETAIL });
+    } else {
+      if (attempt >= MAX_ATTEMPTS || seconds > LONGEST_ASKED_WAIT_SECONDS) throw error;
+      const announced = { attempt, max_attempts: MAX_ATTEMPTS, wait_seconds: seconds, reason_kind: kind };
+      emit({ type: 'retryStatus', turn_id: turnId, ...announced });
+    }
+    await wait(seconds * 1000, undefined, { signal });
+  };
+}

@@ -1,0 +1,30 @@
+// A turn under way, with all that belongs to it. What stays from turn to turn of a session is the employee.
+
+import type { TurnFrame } from '../contract.ts';
+import type { AgentHome } from '../home/agentHome.ts';
+import type { Session } from '../memory/session.ts';
+import type { WantedModel } from '../model/endpoint.ts';
+import type { Approvals } from './approval.ts';
+import type { Desk } from './desk.ts';
+
+export interface Employee {
+  readonly session: Session;
+  readonly approvals: Approvals;
+  /** The agent's home folder. */
+  readonly home: string;
+  /** The working folder. */
+  readonly folder: string;
+  readonly model: WantedModel;
+  /** Instructions for this employee. */
+  readonly role: string;
+  /** Absent: all of them. */
+  readonly toolsets?: readonly string[] | undefined;
+}
+
+export interface RunningTurn {
+  readonly id: string;
+  readonly frame: TurnFrame;
+  readonly employee: Employee;
+  readonly home: AgentHome;
+  readonly desk: Desk;
+}

@@ -1,0 +1,68 @@
+// Carries out a tool call of the model. Whatever happens, the call is announced and gets a result that the model can work
+// with.
+
+import type { Loose } from '../../src/base/loose.ts';
+import { INTERRUPTED_TOOL_RESULT_TEXT } from '../contract.ts';
+import type { ToolCall, ToolMessage } from '../model/message.ts';
+import { readInput, type Tool, type ToolContext } from '../tools/tool.ts';
+import { consequenceOf } from './approval.ts';
+import { LiveOutput } from './liveOutput.ts';
+import type { RunningTurn } from './runningTurn.ts';
+
+export async function carryOut(
+  call: ToolCall,
+  turn: RunningTurn,
+  tools: readonly Tool[],
+  shorten: (output: string) => string,
+): Promise<ToolMessage> {
+  const { id, desk, home } = turn;
+  const tool = tools.find(({ name }) => name === call.name);
+  let input: Loose = {};
+  let refusal = tool ? '' : `There is no tool "${call.name}". Tools: ${tools.map(({ name }) => name).join(', ')}.`;
+  try {
+    if (tool) input = readInput(call.input, tool);
+  } catch (error) {
+    refusal = messageOf(error);
+  }
+  desk.emit({
+    type: 'toolUse',
+    turn_id: id,
+    tool_use_id: call.id,
+    tool_name: call.name,
+    tool_input: input,
+    ...(tool && { ...consequenceOf(tool), toolset: tool.toolset }),
+  });
+  const { output, isError } = tool && !refusal ? await run(tool, input, call.id, turn) : failure(refusal);
+  const shown = shorten(home.mask(output));
+  desk.emit({ type: 'toolResult', turn_id: id, tool_use_id: call.id, output: shown, is_error: isError });
+  return { role: 'tool', callId: call.id, content: shown, ...(isError && { isError }) };
+}
+
+interface Result {
+  readonly output: string;
+  readonly isError: boolean;
+}
+
+const failure = (output: string): Result => ({ output, isError: true });
+const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
+
+async function run(tool: Tool, input: Loose, callId: string, turn: RunningTurn): Promise<Result> {
+  const { id, employee, desk, home } = turn;
+  const live = new LiveOutput(id, callId, home.mask, desk.emit);
+  const context: ToolContext = {
+    folder: employee.folder,
+    environment: home.commandEnvironment,
+    signal: desk.signal,
+    onOutput: (stream, text) => live.add(stream, text),
+  };
+  try {
+    const { allowed, reason = '' } = await employee.approvals.decide(tool, input, context, turn);
+    if (!allowed) return failure(`Permission denied by the user. Nothing was done. ${reason}`.trim());
+    desk.emit({ type: 'stateChange', turn_id: id, state: 'calling_tool' });
+    return { output: await tool.run(input, context), isError: false };
+  } catch (error) {
+    return failure(desk.signal.aborted ? INTERRUPTED_TOOL_RESULT_TEXT : messageOf(error));
+  } finally {
+    live.flush();
+  }
+}

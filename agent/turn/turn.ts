@@ -1,0 +1,102 @@
+// One turn: the model speaks, its tool calls are carried out, and so on until it has nothing more to do. Whatever
+// happens, the turn ends in exactly one "complete" or "error" frame, and the history on disk holds what was shown.
+
+import { number, record } from '../../src/base/loose.ts';
+import { type AgentFrame, CODES, type CompleteFrame, MAX_TURN_ID, type TurnFrame } from '../contract.ts';
+import { readAgentHome } from '../home/agentHome.ts';
+import { ModelError } from '../model/failure.ts';
+import type { Desk } from './desk.ts';
+import { outputLimits } from './outputLimits.ts';
+import type { Employee, RunningTurn } from './runningTurn.ts';
+import { Speaker } from './speaker.ts';
+import { carryOut } from './toolCalls.ts';
+
+const DEFAULT_MAX_ROUNDS = 500;
+
+type Ending = Pick<CompleteFrame, 'completed' | 'partial' | 'exit_reason' | 'failure'>;
+
+export async function runTurn(employee: Employee, frame: TurnFrame, desk: Desk): Promise<void> {
+  const id = frame.turn_id?.slice(0, MAX_TURN_ID) || crypto.randomUUID();
+  desk.emit({ type: 'turnStarted', turn_id: id, turn_kind: 'user' });
+  desk.emit({ type: 'stateChange', turn_id: id, state: 'thinking' });
+  const last = await lastFrame({ id, frame, employee, desk, home: readAgentHome(employee.home, employee.model) });
+  for (const text of desk.takeSteers()) {
+    desk.emit({ type: 'warning', turn_id: id, code: CODES.steerNotApplied, message: 'The turn has ended', text });
+  }
+  desk.emit(last);
+}
+
+async function lastFrame(turn: RunningTurn): Promise<AgentFrame> {
+  const { id, frame, employee, desk, home } = turn;
+  const { session } = employee;
+  const startedAt = performance.now();
+  const failed = (code: string, message: string): AgentFrame => {
+    return { type: 'error', turn_id: id, code, message: home.mask(message), recoverable: true };
+  };
+  let speaker: Speaker | undefined;
+  const complete = (ending: Ending): AgentFrame => {
+    const usage = speaker?.usage ?? { input_tokens: 0, output_tokens: 0 };
+    const stats = { duration_ms: Math.round(performance.now() - startedAt), model_calls: usage.model_calls ?? 0 };
+    return { type: 'complete', turn_id: id, ...ending, final_message: speaker?.said ?? '', stats, usage };
+  };
+
+  try {
+    if (!session.refresh()) return failed(CODES.historyRestoreRequired, "The session's history is damaged");
+    if (session.isEmpty) {
+      desk.emit({
+        type: 'warning',
+        turn_id: id,
+        code: CODES.historyRestoreEmpty,
+        message: 'There is no earlier history',
+      });
+    }
+    session.add({ role: 'user', content: frame.message });
+    speaker = new Speaker(turn);
+    return complete(await converse(turn, speaker));
+  } catch (error) {
+    if (desk.signal.aborted) return complete({ completed: false, partial: true, exit_reason: 'interrupted' });
+    if (error instanceof ModelError) {
+      const failure = { ...error.failure, message: home.mask(error.failure.message) };
+      return complete({ completed: false, ...(speaker?.said && { partial: true }), failure });
+    }
+    console.error(home.mask(error instanceof Error ? `${error.stack}` : `${error}`));
+    return failed('internal_error', `${error}`);
+  }
+}
+
+async function converse(turn: RunningTurn, speaker: Speaker): Promise<Ending> {
+  const { id, frame, employee, desk, home } = turn;
+  const settings = record(home.config.agent);
+  const maxRounds = frame.max_iterations || number(settings.max_turns) || DEFAULT_MAX_ROUNDS;
+  const endsAt = performance.now() + (number(settings.run_budget_seconds) || Number.POSITIVE_INFINITY) * 1000;
+  const shorten = outputLimits(home.config);
+
+  for (let round = 0; round < maxRounds; round++) {
+    takeSteers(turn);
+    const { content, calls, ending } = await speaker.reply();
+    if (ending === 'filtered') throw new ModelError({ kind: 'policy_blocked', message: 'The reply was held back' });
+    if (round === 0 && calls.length === 0 && !content.trim()) {
+      throw new ModelError({ kind: 'incomplete', message: 'The model gave an empty reply' });
+    }
+    if (calls.length === 0 && !takeSteers(turn)) return { completed: true };
+    for (const call of calls) {
+      employee.session.add(await carryOut(call, turn, speaker.tools, shorten));
+      desk.signal.throwIfAborted();
+    }
+    if (performance.now() > endsAt) {
+      throw new ModelError({ kind: 'budget_exceeded', message: 'The time for one turn is used up' });
+    }
+    desk.emit({ type: 'stateChange', turn_id: id, state: 'thinking' });
+  }
+  return { completed: false, exit_reason: 'max_iterations_reached' };
+}
+
+/** Adds what the person said meanwhile. */
+function takeSteers({ id, employee, desk }: RunningTurn): boolean {
+  const steers = desk.takeSteers();
+  for (const text of steers) {
+    employee.session.add({ role: 'user', content: text, steer: true });
+    desk.emit({ type: 'steerApplied', turn_id: id, text });
+  }
+  return steers.length > 0;
+}

@@ -1,0 +1,118 @@
+// Everyone who ever signed in here, in one file of the cloud's folder. An account is found by its phone number, its
+// e-mail address or, when it was opened with neither, the name that was typed.
+
+import { randomBytes, randomUUID } from 'node:crypto';
+import { join } from 'node:path';
+import { sha256Hex } from '../src/base/digest.ts';
+import { StateFile } from '../src/base/files/stateFile.ts';
+import { list, number, record, text } from '../src/base/loose.ts';
+
+export interface Account {
+  readonly id: string;
+  /** Never empty: much of the application knows people by it. */
+  readonly phone: string;
+  readonly email: string;
+  readonly username: string;
+  readonly displayName: string;
+  readonly nickname: string;
+  readonly avatar: string;
+  /** Empty while the account is entered by codes only. */
+  readonly passwordHash: string;
+  /** How often the password was changed; sessions of an earlier one are over. */
+  readonly generation: number;
+  readonly createdAt: string;
+}
+
+export type Identity = Partial<Pick<Account, 'phone' | 'email' | 'username'>>;
+
+interface Stored {
+  /** Signs sessions and keys. */
+  readonly secret: string;
+  readonly accounts: readonly Account[];
+}
+
+export function identityOf(typed: string): Identity {
+  const identifier = typed.trim().toLowerCase();
+  if (identifier.includes('@')) return { email: identifier };
+  const phone = /^(?:\+?86)?(1\d{10})$/.exec(identifier)?.[1];
+  return phone ? { phone } : { username: identifier };
+}
+
+export class Accounts {
+  readonly #file: StateFile<Stored>;
+
+  constructor(folder: string) {
+    this.#file = new StateFile(join(folder, 'accounts.json'), parseStored);
+    this.#file.write(this.#file.read());
+  }
+
+  get secret(): string {
+    return this.#file.read().secret;
+  }
+
+  byId(id: string): Account | undefined {
+    return this.#file.read().accounts.find((account) => account.id === id);
+  }
+
+  find(identity: Identity): Account | undefined {
+    const wanted = Object.entries(identity).filter(([, value]) => value !== '');
+    return this.#file
+      .read()
+      .accounts.find((account) => wanted.some(([name, value]) => account[name as keyof Identity] === value));
+  }
+
+  add(identity: Identity, fields: Partial<Account> = {}): Account {
+    const { secret, accounts } = this.#file.read();
+    const name = identity.email || identity.phone || identity.username || '';
+    // The same person gets the same id, and so finds their work again, even after the cloud's folder was deleted.
+    const usualId = `u${sha256Hex(name).slice(0, 16)}`;
+    const account: Account = {
+      id: this.byId(usualId) ? `u${randomUUID().replaceAll('-', '')}` : usualId,
+      phone: `138${String(accounts.length).padStart(8, '0')}`,
+      email: '',
+      username: '',
+      displayName: name.replace(/@.*/, ''),
+      nickname: '',
+      avatar: '',
+      passwordHash: '',
+      generation: 0,
+      createdAt: new Date().toISOString(),
+      ...identity,
+      ...fields,
+    };
+    this.#file.write({ secret, accounts: [...accounts, account] });
+    return account;
+  }
+
+  /** A new password ends all earlier sessions. */
+  change({ id }: Account, fields: Partial<Omit<Account, 'id' | 'generation'>>): Account {
+    const { secret, accounts } = this.#file.read();
+    const before = accounts.find((account) => account.id === id);
+    if (!before) throw new Error(`no account ${id}`);
+    const changed = { ...before, ...fields, generation: before.generation + (fields.passwordHash ? 1 : 0) };
+    this.#file.write({ secret, accounts: accounts.map((account) => (account === before ? changed : account)) });
+    return changed;
+  }
+}
+
+function parseStored(stored: unknown): Stored {
+  const { secret, accounts } = record(stored);
+  return {
+    secret: text(secret) || randomBytes(32).toString('hex'),
+    accounts: list(accounts)
+      .map(record)
+      .filter(({ id }) => text(id) !== '')
+      .map((account) => ({
+        id: text(account.id),
+        phone: text(account.phone),
+        email: text(account.email),
+        username: text(account.username),
+        displayName: text(account.displayName),
+        nickname: text(account.nickname),
+        avatar: text(account.avatar),
+        passwordHash: text(account.passwordHash),
+        generation: number(account.generation),
+        createdAt: text(account.createdAt),
+      })),
+  };
+}

@@ -1,0 +1,109 @@
+// The built-in practice model: it says honestly what it is, uses the tools that it is asked for, and tells what came of
+// them. Everything follows from the request; only replies that tests prepared are remembered.
+
+import { randomUUID } from 'node:crypto';
+import { setTimeout as wait } from 'node:timers/promises';
+import { type Loose, list, record, text } from '../../src/base/loose.ts';
+import type { ModelRequest, Part, Piece } from '../forms/modelForm.ts';
+import { type Phrases, phrasesFor } from './phrases.ts';
+import { taskOf, taskReplies } from './tasks.ts';
+import { type Wish, wishesIn } from './wishes.ts';
+
+interface PracticeReply {
+  readonly text: string;
+  readonly thinking?: string;
+  readonly calls?: readonly Wish[];
+}
+
+interface PreparedReply extends PracticeReply {
+  /** The tag of the prompt that it answers; empty for conversations. */
+  readonly task: string;
+}
+
+const MAX_QUOTE = 200;
+const MAX_OUTPUT = 2000;
+const CHARS_PER_TOKEN = 4;
+const words = new Intl.Segmenter(undefined, { granularity: 'word' });
+
+export function parseReply(reply: Loose): PreparedReply {
+  return {
+    task: text(reply.task),
+    text: text(reply.text),
+    thinking: text(reply.thinking),
+    calls: list(reply.calls)
+      .map(record)
+      .map(({ tool, input }) => ({ tool: text(tool), input: record(input) })),
+  };
+}
+
+export class PracticeModel {
+  readonly #pace: number;
+  readonly #prepared: PreparedReply[] = [];
+
+  /** `pace`: milliseconds between two words of a streamed reply. */
+  constructor(pace: number) {
+    this.#pace = pace;
+  }
+
+  /** Each is given once, in this order. Gives how many are waiting. */
+  prepare(replies: readonly PreparedReply[]): number {
+    return this.#prepared.push(...replies);
+  }
+
+  async *answer(request: ModelRequest, signal: AbortSignal): AsyncGenerator<Piece> {
+    const { text: said, thinking = '', calls = [] } = this.#replyTo(request);
+    for (const [kind, whole] of Object.entries({ thinking, text: said }) as ['thinking' | 'text', string][]) {
+      for (const { segment, isWordLike } of words.segment(whole)) {
+        if (isWordLike && request.stream && this.#pace > 0) await wait(this.#pace, undefined, { signal });
+        yield { kind, text: segment };
+      }
+    }
+    for (const { tool, input } of calls) {
+      yield { kind: 'toolCall', id: `call_${randomUUID()}`, name: tool };
+      yield { kind: 'toolInput', json: JSON.stringify(input) };
+    }
+    const usage = { input: tokens(request), output: tokens([said, thinking, calls]), cached: 0 };
+    yield { kind: 'end', reason: calls.length > 0 ? 'toolCalls' : 'finished', usage };
+  }
+
+  #replyTo(request: ModelRequest): PracticeReply {
+    const task = taskOf(request);
+    const next = this.#prepared.findIndex((reply) => reply.task === task);
+    const [prepared] = next < 0 ? [] : this.#prepared.splice(next, 1);
+    if (prepared) return prepared;
+    const taskReply = taskReplies[task]?.(request);
+    return taskReply === undefined ? conversationReply(request) : { text: taskReply };
+  }
+}
+
+/** One tool call for each wish in turn, then what they returned. */
+function conversationReply({ messages, tools, toolChoice }: ModelRequest): PracticeReply {
+  const parts = messages.flatMap(({ role, parts }) => parts.map((part) => ({ role, part })));
+  const asked = parts.findLastIndex(({ role, part }) => role === 'user' && part.kind === 'text');
+  const question = partText(parts[asked]?.part);
+  const sinceThen = parts.slice(asked + 1).map(({ part }) => part);
+  const calls = sinceThen.filter((part) => part.kind === 'toolCall');
+  const results = sinceThen.filter((part) => part.kind === 'toolResult');
+
+  const phrases = phrasesFor(question);
+  const isOffered = ({ tool }: Wish) => toolChoice !== 'none' && tools.some(({ name }) => name === tool);
+  const wish = wishesIn(question).filter(isOffered)[calls.length];
+  if (wish) return { text: phrases.calling(wish.tool), calls: [wish] };
+  if (results.length === 0) return { text: phrases.honest(shortened(question.trim(), MAX_QUOTE)) };
+  const told = results.map((result) => {
+    const tool = calls.find(({ id }) => id === result.callId)?.name ?? '';
+    return outcome(phrases, tool, result.text.trim());
+  });
+  return { text: told.join('\n\n') };
+}
+
+function outcome(phrases: Phrases, tool: string, output: string): string {
+  if (output === '') return phrases.returnedNothing(tool);
+  return phrases.returned(tool, `\`\`\`\`\n${shortened(output, MAX_OUTPUT)}\n\`\`\`\``);
+}
+
+const partText = (part: Part | undefined): string => (part?.kind === 'text' ? part.text : '');
+
+const shortened = (long: string, length: number) => (long.length > length ? `${long.slice(0, length)}…` : long);
+
+const tokens = (value: unknown) => Math.ceil(JSON.stringify(value).length / CHARS_PER_TOKEN);

@@ -1,0 +1,64 @@
+// Our small local cloud: accounts, billing and the model relay behind one loopback address. It knows a service by one
+// line below; whatever nobody serves answers "Cannot GET /path", which clients read as "not offered here".
+
+import { Accounts } from './accounts.ts';
+import { VerificationCodes } from './codes.ts';
+import { listen } from './http.ts';
+import { PracticeModel } from './practice/model.ts';
+import { accountService } from './services/account.ts';
+import { billingService } from './services/billing.ts';
+import { controlService } from './services/control.ts';
+import { profileService } from './services/profile.ts';
+import { relayService } from './services/relay.ts';
+import { signUpService } from './services/signUp.ts';
+import { Sessions } from './sessions.ts';
+import { Stage } from './stage.ts';
+import type { Upstream } from './upstream.ts';
+
+export interface CloudOptions {
+  /** Accounts are kept here. A new folder is a new cloud. */
+  readonly folder: string;
+  /** 0 takes a free one. */
+  readonly port: number;
+  /** Receives one line at a time, verification codes among them. */
+  readonly log?: (line: string) => void;
+  /** Where model calls go; without it the practice model answers. */
+  readonly upstream?: Upstream;
+  /** Milliseconds between two words of the practice model. */
+  readonly pace?: number;
+  /** Whether `/_cloud/…` is served, by which tests play failures and prepare replies. */
+  readonly control?: boolean;
+}
+
+export interface Cloud {
+  /** Main site, such as `http://127.0.0.1:17380`. Billing is `/relay`, the model relay `/relay/v1` below it. */
+  readonly url: string;
+  /** A key that the model relay takes without any account. */
+  readonly apiKey: string;
+  close(): Promise<void>;
+}
+
+export async function startCloud({
+  folder,
+  port,
+  log = () => {},
+  upstream,
+  pace = 0,
+  control = true,
+}: CloudOptions): Promise<Cloud> {
+  const accounts = new Accounts(folder);
+  const sessions = new Sessions(accounts);
+  const codes = new VerificationCodes(log);
+  const practice = new PracticeModel(pace);
+  const stage = new Stage();
+  const services = [
+    accountService(accounts, sessions),
+    signUpService(accounts, sessions, codes),
+    profileService(accounts, sessions, codes),
+    billingService(sessions),
+    relayService(sessions, practice, upstream),
+    ...(control ? [controlService(stage, practice, codes)] : []),
+  ];
+  const { url, close } = await listen({ port, services, log, ...(control && { intercept: stage.intercept }) });
+  return { url, close, apiKey: sessions.modelKey('guest') };
+}

@@ -1,0 +1,59 @@
+// The model relay: both forms, answered by the developer's own endpoint or by the practice model. Callers differ in how
+// often they put the version into the path.
+
+import { anthropicForm } from '../forms/anthropic.ts';
+import { type ModelForm, wholeReply } from '../forms/modelForm.ts';
+import { openAiForm } from '../forms/openAi.ts';
+import { type Call, eventStream, type Refusal, type Route, type Service } from '../http.ts';
+import { offeredModels } from '../offeredModels.ts';
+import type { PracticeModel } from '../practice/model.ts';
+import type { Sessions } from '../sessions.ts';
+import { ask, forward, type Upstream } from '../upstream.ts';
+
+const errorTypes: Readonly<Record<number, string>> = {
+  400: 'invalid_request_error',
+  401: 'authentication_error',
+  402: 'billing_error',
+  404: 'not_found_error',
+  429: 'rate_limit_error',
+  503: 'overloaded_error',
+};
+
+export function relayService(sessions: Sessions, practice: PracticeModel, upstream?: Upstream): Service {
+  const completions = (form: ModelForm): Route => [
+    'POST',
+    `/relay{/v1}*${form.path}`,
+    async (call: Call) => {
+      sessions.requireModelKey(call);
+      if (upstream?.form === form) return forward(upstream, call.body, call.signal);
+      const request = form.readRequest(call.body);
+      const pieces = upstream ? await ask(upstream, request, call.signal) : practice.answer(request, call.signal);
+      return request.stream
+        ? eventStream(form.writeStream(pieces, request.model))
+        : form.writeReply(await wholeReply(pieces), request.model);
+    },
+  ];
+
+  return {
+    routes: [
+      completions(openAiForm),
+      completions(anthropicForm),
+      [
+        'GET',
+        '/relay{/v1}*/models',
+        (call) => {
+          sessions.requireModelKey(call);
+          const entries = offeredModels.map(({ name, vendor }) => ({ id: name, object: 'model', owned_by: vendor }));
+          return { object: 'list', data: entries };
+        },
+      ],
+    ],
+    refusalBody,
+  };
+}
+
+/** Clients of either form find here what they look for. */
+const refusalBody = ({ status, code, message }: Refusal) => ({
+  type: 'error',
+  error: { type: errorTypes[status] ?? 'api_error', code, message },
+});

@@ -1,0 +1,74 @@
+// The developer's own model endpoint behind the relay. A caller of the same form gets its stream unchanged; for others
+// the call is translated both ways. The key is always the developer's.
+
+import { EventSourceParserStream } from 'eventsource-parser/stream';
+import { type Loose, record, text } from '../src/base/loose.ts';
+import { anthropicForm } from './forms/anthropic.ts';
+import type { ModelForm, ModelRequest, Piece } from './forms/modelForm.ts';
+import { openAiForm } from './forms/openAi.ts';
+import { Refusal } from './http.ts';
+
+export interface Upstream {
+  /** With its version path, such as `https://api.example.com/v1`. */
+  readonly url: string;
+  readonly key: string;
+  readonly model: string;
+  readonly form: ModelForm;
+}
+
+/** From QUORVANE_UPSTREAM_URL, _KEY, _MODEL (none: the caller's) and _FORM ("openai" or "anthropic"). */
+export function upstreamOf(environment: NodeJS.ProcessEnv): Upstream | undefined {
+  const setting = (name: string) => environment[`QUORVANE_UPSTREAM_${name}`]?.trim() ?? '';
+  const url = setting('URL').replace(/\/+$/, '');
+  if (url === '') return undefined;
+  const form = setting('FORM').toLowerCase() === 'anthropic' ? anthropicForm : openAiForm;
+  return { url, key: setting('KEY'), model: setting('MODEL'), form };
+}
+
+/** The endpoint's own answer, failures included. */
+export async function forward(
+  { url, key, model, form }: Upstream,
+  body: Loose,
+  signal: AbortSignal,
+): Promise<Response> {
+  const answer = await fetch(`${url}${form.path}`, {
+    method: 'POST',
+    headers: { 'content-type': 'application/json', ...form.keyHeaders(key) },
+    body: JSON.stringify({ ...body, ...(model && { model }) }),
+    signal,
+  }).catch((error: Error) => {
+    const cause = text(record(error.cause).message, error.message);
+    throw new Refusal(502, 'UPSTREAM_UNREACHABLE', `The model endpoint ${url} can't be reached: ${cause}`);
+  });
+  // The body arrives unpacked, so its headers on length and packing are no longer true.
+  const headers = ['content-type', 'retry-after'].flatMap((name): [string, string][] => {
+    const value = answer.headers.get(name);
+    return value === null ? [] : [[name, value]];
+  });
+  return new Response(answer.body, { status: answer.status, headers });
+}
+
+/** Always streams, whatever the caller wants: one way to read replies is enough. */
+export async function ask(
+  upstream: Upstream,
+  request: ModelRequest,
+  signal: AbortSignal,
+): Promise<AsyncIterable<Piece>> {
+  const body = upstream.form.writeRequest({ ...request, stream: true });
+  const answer = await forward(upstream, body, signal);
+  if (!answer.ok || !answer.body) throw await refusalOf(answer);
+  const events = answer.body.pipeThrough(new TextDecoderStream()).pipeThrough(new EventSourceParserStream());
+  return upstream.form.readStream(events);
+}
+
+async function refusalOf(answer: Response): Promise<Refusal> {
+  const said = await answer.text();
+  const error = record(record(await new Response(said).json().catch(() => ({}))).error);
+  const retryAfter = answer.headers.get('retry-after');
+  return new Refusal(
+    answer.status,
+    text(error.code) || text(error.type) || 'upstream_error',
+    text(error.message) || said.slice(0, 300),
+    retryAfter === null ? {} : { 'retry-after': retryAfter },
+  );
+}

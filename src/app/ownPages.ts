@@ -1,0 +1,45 @@
+// Answers the windows' requests for the application's own files: the built pages and the images of the brand.
+
+import { readFile } from 'node:fs/promises';
+import { basename, extname, join } from 'node:path';
+import { brandAssetPath } from '../base/brand/current.ts';
+import { isPathInside } from '../base/files/insideRoot.ts';
+import { OWN_ORIGIN } from '../host/index.ts';
+import { projectRoot } from './installation.ts';
+
+const pages = join(projectRoot, 'dist', 'pages');
+const BRAND_PATH = '/brand/';
+/** The build puts the hash of a file's content into its name here. */
+const ASSETS_PATH = '/assets/';
+
+const contentTypes: Readonly<Record<string, string>> = {
+  '.html': 'text/html; charset=utf-8',
+  '.js': 'text/javascript; charset=utf-8',
+  '.css': 'text/css; charset=utf-8',
+  '.json': 'application/json',
+  '.svg': 'image/svg+xml',
+  '.png': 'image/png',
+  '.webp': 'image/webp',
+  '.woff2': 'font/woff2',
+};
+
+export const brandImageAddress = (file: string): string => `${OWN_ORIGIN}${BRAND_PATH}${basename(file)}`;
+
+export async function serveOwnPage(address: string): Promise<Response> {
+  try {
+    const path = decodeURIComponent(new URL(address).pathname);
+    const headers = {
+      'content-type': contentTypes[extname(path)] ?? 'application/octet-stream',
+      'cache-control': path.startsWith(ASSETS_PATH) ? 'max-age=31536000, immutable' : 'no-cache',
+    };
+    return new Response(await readFile(fileAt(path)), { headers });
+  } catch {
+    return new Response(null, { status: 404 });
+  }
+}
+
+function fileAt(path: string): string {
+  if (path.startsWith(BRAND_PATH)) return brandAssetPath(basename(path));
+  const file = join(pages, path);
+  return isPathInside(pages, file) ? file : '';
+}

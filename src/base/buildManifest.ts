@@ -1,0 +1,60 @@
+// Reads `build-manifest.json`, which says what this build is: its brand, preset and region. Nobody else reads that file.
+// A packaged build whose manifest can't be parsed doesn't start.
+
+import { existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { CodedError } from './codedError.ts';
+import type { Log } from './log/log.ts';
+import { record } from './loose.ts';
+import { t } from './texts/translate.ts';
+
+export type BuildRegion = 'intl' | 'cn';
+
+export interface BuildManifest {
+  /** The record of a white-label edition, still to be normalised. */
+  readonly brand: unknown;
+  readonly preset: string | null;
+  readonly region: BuildRegion | undefined;
+  readonly bundledRoles: unknown;
+  readonly bundledComponents: unknown;
+}
+
+const manifestPath = (resourcesPath: string): string => join(resourcesPath, 'build-manifest.json');
+
+/** Throws when the file is missing or isn't JSON. */
+export function readBuildManifest(resourcesPath: string): BuildManifest {
+  const file = record(JSON.parse(readFileSync(manifestPath(resourcesPath), 'utf8')));
+  const { brand, preset, region, bundledRoles, bundledComponents } = file;
+  return {
+    brand,
+    preset: typeof preset === 'string' && preset !== '' ? preset : null,
+    region: region === 'intl' || region === 'cn' ? region : undefined,
+    bundledRoles,
+    bundledComponents,
+  };
+}
+
+export interface ManifestCheck {
+  readonly resourcesPath: string;
+  readonly isPackaged: boolean;
+  readonly log: Log;
+  readonly setBuildRegion: (region: BuildRegion) => void;
+}
+
+export function validateBuildManifest({ resourcesPath, isPackaged, log, setBuildRegion }: ManifestCheck): void {
+  if (!existsSync(manifestPath(resourcesPath))) {
+    log.warn('startup', 'build-manifest.json 不存在，跳过校验（仅限开发运行）');
+    return;
+  }
+  try {
+    const { region, bundledRoles, bundledComponents } = readBuildManifest(resourcesPath);
+    if (region) setBuildRegion(region);
+    log.info('startup', 'build-manifest 校验通过', { region, roles: bundledRoles, components: bundledComponents });
+  } catch (error) {
+    const reason = error instanceof Error ? error.message : String(error);
+    log.error('startup', `build-manifest 校验失败: ${reason}`);
+    if (!isPackaged) return;
+    const message = t('build-manifest 校验失败，应用无法安全启动: {p0}', { p0: reason });
+    throw new CodedError('BUILD_MANIFEST_INVALID', message, { cause: error });
+  }
+}

@@ -1,0 +1,96 @@
+// Asks people where to save a file. Whatever name they type, the file keeps an extension that opens it.
+
+import { existsSync } from 'node:fs';
+import { writeFile } from 'node:fs/promises';
+import { extname, join } from 'node:path';
+import type { Window } from '../../host/index.ts';
+import { t } from '../texts/translate.ts';
+
+const MAX_COPIES = 999;
+
+const labels: readonly (readonly [string, () => string])[] = [
+  ['xlsx xls xlsm', () => t('Excel 表格')],
+  ['docx doc', () => t('Word 文档')],
+  ['pptx ppt', () => t('PPT 演示文稿')],
+  ['pdf', () => t('PDF 文档')],
+  ['txt', () => t('纯文本')],
+  ['html htm', () => t('网页文件')],
+  ['png jpg jpeg gif webp bmp svg', () => t('图片')],
+  ['mp3 wav m4a aac ogg flac', () => t('音频文件')],
+  ['mp4 mov webm mkv avi', () => t('视频文件')],
+];
+
+export interface FileFilter {
+  readonly name: string;
+  readonly extensions: readonly string[];
+}
+
+export interface SaveQuestion {
+  readonly kind: 'save';
+  readonly parent?: Window;
+  readonly title: string;
+  /** The proposed file: a whole path, or its name alone. */
+  readonly at: string;
+  readonly filters: readonly FileFilter[];
+}
+
+export interface SaveDependencies {
+  readonly title: string;
+  readonly defaultDir?: string;
+  readonly win?: Window;
+  /** Shows the system's dialog; gives nothing when the user cancels. */
+  readonly dialog: (question: SaveQuestion) => Promise<string | undefined>;
+  readonly exists?: (path: string) => boolean;
+  readonly writeFile?: (path: string, bytes: Uint8Array) => Promise<void>;
+}
+
+/** Takes the extension in lower case, without its dot. */
+export function fileTypeLabel(extension: string): string {
+  const label = labels.find(([extensions]) => extensions.split(' ').includes(extension))?.[1];
+  return label?.() ?? t('{p0} 文件', { p0: extension.toUpperCase() });
+}
+
+export function fileFiltersForName(name: string): FileFilter[] {
+  const extension = extensionOf(name).toLowerCase();
+  return extension ? [{ name: fileTypeLabel(extension), extensions: [extension] }] : [];
+}
+
+/** A name that gets its extension here was never confirmed for overwriting, so an existing file is passed by. */
+export function ensureSaveExtension(
+  chosen: string,
+  offeredName: string,
+  exists: (path: string) => boolean = () => false,
+): string {
+  const extension = extensionOf(offeredName);
+  if (!extension || !chosen) return chosen;
+  const path = chosen.replace(/[. ]+$/, '');
+  const name = path.split(/[\\/]/).at(-1) ?? '';
+  if (!name) return chosen;
+  if (extensionOf(name)) return path;
+  if (!exists(`${path}.${extension}`)) return `${path}.${extension}`;
+  for (let copy = 1; copy <= MAX_COPIES; copy++) {
+    if (!exists(`${path} (${copy}).${extension}`)) return `${path} (${copy}).${extension}`;
+  }
+  return `${path} (${Date.now()}).${extension}`;
+}
+
+/** The path written, or nothing when the user cancelled. */
+export async function saveBufferViaDialog(
+  name: string,
+  bytes: Uint8Array,
+  { title, defaultDir, win, dialog, exists = existsSync, writeFile: write = writeFile }: SaveDependencies,
+): Promise<string | undefined> {
+  const chosen = await dialog({
+    kind: 'save',
+    title,
+    at: defaultDir ? join(defaultDir, name) : name,
+    filters: fileFiltersForName(name),
+    ...(win?.alive && { parent: win }),
+  });
+  if (!chosen) return undefined;
+  const path = ensureSaveExtension(chosen, name, exists);
+  await write(path, bytes);
+  return path;
+}
+
+const extensionOf = (name: string) => extname(name).slice(1);

@@ -1,0 +1,62 @@
+// A component's state in one JSON file. It is read once; a change is on disk before memory shows it. A damaged file is
+// set aside, and a file that can't be read now is never written over.
+
+import { readFileSync } from 'node:fs';
+import { CodedError } from '../codedError.ts';
+import { t } from '../texts/translate.ts';
+import { writeJsonAtomic } from './atomicWrite.ts';
+import { quarantineCorruptFile } from './jsonFile.ts';
+import { newRetryBudget, retryOnLock } from './lockRetry.ts';
+
+export class StateFile<T> {
+  readonly #path: string;
+  readonly #parse: (stored: unknown) => T;
+  /** One for the file's whole life: a file that stays locked must not stop the application again at each look. */
+  readonly #budget = newRetryBudget();
+  #known: { readonly value: T } | undefined;
+  #unreadable = false;
+
+  /** `parse` gets undefined when nothing is stored. When it throws, the file counts as damaged. */
+  constructor(path: string, parse: (stored: unknown) => T) {
+    this.#path = path;
+    this.#parse = parse;
+  }
+
+  /** While the file can't be read this is the state of an empty one, and the next call tries again. */
+  read(): T {
+    if (this.#known) return this.#known.value;
+    this.#unreadable = false;
+    const value = this.#load();
+    if (!this.#unreadable) this.#known = { value };
+    return value;
+  }
+
+  write(value: T): void {
+    // What was read as an empty state may have become the start of this one.
+    const mayLoseContent = this.#unreadable;
+    this.read();
+    if (mayLoseContent || this.#unreadable) {
+      const message = t('暂时无法读取 {path}，为避免覆盖原有内容，这次修改没有保存', { path: this.#path });
+      throw new CodedError('STATE_FILE_UNREADABLE', message);
+    }
+    writeJsonAtomic(this.#path, value);
+    this.#known = { value };
+  }
+
+  #load(): T {
+    let text: string;
+    try {
+      text = retryOnLock(() => readFileSync(this.#path, 'utf8'), { budget: this.#budget });
+    } catch (error) {
+      this.#unreadable = (error as NodeJS.ErrnoException).code !== 'ENOENT';
+      return this.#parse(undefined);
+    }
+    try {
+      return this.#parse(JSON.parse(text));
+    } catch (error) {
+      const warn = (warning: string) => process.emitWarning(warning, 'StateFileWarning');
+      this.#unreadable = quarantineCorruptFile(this.#path, (error as Error).message, warn) === undefined;
+      return this.#parse(undefined);
+    }
+  }
+}

@@ -1,0 +1,158 @@
+// Masks secrets in texts and records: keys, tokens, passwords, private keys. Every line of the application log passes
+// through here, and so does whatever else shows, stores or sends a text that may hold one.
+
+interface Rule {
+  readonly secret: RegExp;
+  readonly masked: string;
+}
+
+const secretField =
+  '(?:x[_-]?)?api[_-]?key|(?:client[_-]?)?secret|secret[_-]?key|(?:email[_-]?)?password|passwd|pwd|passphrase|' +
+  'private[_-]?key|(?:(?:access|refresh|id|auth|session|bearer)[_-]?)?token';
+
+/** In this order, each on the text as the rules before it have masked it. */
+const rules: readonly Rule[] = [
+  {
+    secret:
+      /-----BEGIN [A-Z0-9 ]*PRIVATE KEY(?: BLOCK)?-----[\s\S]*?(?:-----END [A-Z0-9 ]*PRIVATE KEY(?: BLOCK)?-----|$)/g,
+    masked: '-----BEGIN PRIVATE KEY----- *** -----END PRIVATE KEY-----',
+  },
+  { secret: /\b(Bearer)\s+[A-Za-z0-9._~+/=-]{8,}/gi, masked: '$1 ***' },
+  {
+    // "Basic settings" and "token refreshed" are words, not credentials.
+    secret:
+      /\b([Bb]asic|BASIC|[Tt]oken|TOKEN)\s+(?![A-Za-z]?[a-z]+(?:-[a-z]+)*\.*(?![\w.~+/=-]))[A-Za-z0-9._~+/=-]{8,}/g,
+    masked: '$1 ***',
+  },
+  // The user may be missing: "redis://:password@host".
+  { secret: /(?<=[a-z0-9+.-]:\/\/)([^\s:/@]*):[^\s/@]+@/gi, masked: '$1:***@' },
+  {
+    secret: /([?&](?:api[_-]?key|key|token|access[_-]?token|secret|password|sig|signature)=)[^&#\s]{6,}/gi,
+    masked: '$1***',
+  },
+  { secret: /\bsk-(?:ant-|proj-)?[A-Za-z0-9_-]{8,}/g, masked: 'sk-***' },
+  { secret: /\bAIza[A-Za-z0-9_-]{20,}/g, masked: 'AIza***' },
+  { secret: /\bgh[pousr]_[A-Za-z0-9]{20,}/g, masked: 'gh*_***' },
+  { secret: /\bgithub_pat_[A-Za-z0-9_]{20,}/g, masked: 'github_pat_***' },
+  { secret: /\bglpat-[A-Za-z0-9_-]{16,}/g, masked: 'glpat-***' },
+  { secret: /\bxox[abposr]-[A-Za-z0-9-]{10,}/g, masked: 'xox*-***' },
+  { secret: /\b(?:AKIA|ASIA)[A-Z0-9]{16}\b/g, masked: 'AKIA***' },
+  { secret: /\bhf_[A-Za-z0-9]{20,}/g, masked: 'hf_***' },
+  { secret: /\bnpm_[A-Za-z0-9]{30,}/g, masked: 'npm_***' },
+  { secret: /\bGOCSPX-[A-Za-z0-9_-]{10,}/g, masked: 'GOCSPX-***' },
+  { secret: /\bctx7sk-[A-Za-z0-9_-]{8,}/g, masked: 'ctx7sk-***' },
+  { secret: /\beyJ[A-Za-z0-9_-]{5,1000}\.[A-Za-z0-9_-]{8,}\.[A-Za-z0-9_-]{8,}/g, masked: 'eyJ***' },
+  { secret: /(QUORVANE_SECRET_[A-Z0-9_]+\s*=\s*["']?)[^\s"']+/g, masked: '$1***' },
+  {
+    secret:
+      /\b(?=[A-Z0-9_]+\s*=)([A-Z][A-Z0-9_]*_(?:SECRET|SECRET_[A-Z0-9_]+|API_?KEY|TOKEN|PASSWORD|PASSWD)\s*=\s*["']?)[^\s"']{6,}/g,
+    masked: '$1***',
+  },
+  {
+    secret: new RegExp(`(?<![A-Za-z0-9])((?:${secretField})\\b["']?\\s*[:=]\\s*["']?)[^\\s"',;&{}\\]]{6,}`, 'gi'),
+    masked: '$1***',
+  },
+  // Headers that are a secret as a whole; schemes that the rules above have masked stay readable.
+  { secret: /\b(authorization["']?\s*[:=]\s*["']?)(?!(?:bearer|basic|token)\s)[^\s"',;]{6,}/gi, masked: '$1***' },
+  { secret: /\b(cookie["']?\s*[:=]\s*["']?)[^\s=;"']+=[^\r\n"']+/gi, masked: '$1***' },
+];
+
+/** Whatever a rule masks holds one of these, so most texts are done after one look. */
+const anySign =
+  /:\/\/|PRIVATE KEY|bearer|basic|token|key|secret|sig|pass|pwd|cookie|authorization|credential|sk-|AIza|gh[pousr]_|github_|glpat-|xox|AKIA|ASIA|hf_|npm_|GOCSPX|eyJ/i;
+
+const secretName = new RegExp(
+  `(?:^|[_-])(?:${secretField}|api[_-]?keys|secrets|(?:proxy[_-])?authorization|(?:set[_-])?cookie|credentials?)$`,
+  'i',
+);
+const tokenCounter =
+  /(?:^|[_-])(?:(?:max|total|input|output|prompt|completion|cached|reasoning|num|n)[_-]tokens?|tokens?[_-](?:in|out|count|usage|limit|budget|type))$/i;
+
+export function redactSecrets(text: string): string {
+  return anySign.test(text) ? rules.reduce((seen, { secret, masked }) => seen.replace(secret, masked), text) : text;
+}
+
+/** "apiKey", "X-Api-Key" and "openaiApiKey" are; "max_tokens" is not. */
+export function isSecretKeyName(name: string): boolean {
+  if (!anySign.test(name)) return false;
+  const words = name.replace(/([a-z0-9])([A-Z])/g, '$1_$2');
+  return (secretName.test(name) || secretName.test(words)) && !tokenCounter.test(words);
+}
+
+const MAX_DEPTH = 12;
+
+/** A copy made of plain data with its secrets masked, by name and by look. */
+export function redactValue(value: unknown, depth = 0, path: readonly object[] = []): unknown {
+  if (typeof value === 'string') return redactSecrets(value);
+  if (typeof value !== 'object' || value === null) return value;
+  if (depth >= MAX_DEPTH) return '[depth]';
+  if (path.includes(value)) return '[circular]';
+  if (value instanceof Error) return { name: value.name, message: redactSecrets(value.message) };
+  const within = [...path, value];
+  if (Array.isArray(value)) return value.map((item) => redactValue(item, depth + 1, within));
+  // Dates, addresses and buffers say themselves how they are written.
+  if ('toJSON' in value && typeof value.toJSON === 'function') return redactValue(value.toJSON(), depth + 1, within);
+  return Object.fromEntries(
+    Object.entries(value).map(([name, item]) => [
+      name,
+      holdsSecret(name, item) ? '***' : redactValue(item, depth + 1, within),
+    ]),
+  );
+}
+
+const holdsSecret = (name: string, value: unknown): boolean =>
+  value !== undefined && value !== null && value !== '' && typeof value !== 'boolean' && isSecretKeyName(name);
+
+export interface SecretSpan {
+  readonly start: number;
+  readonly end: number;
+}
+
+/** Where a text holds secrets: the characters that masking would replace, in order, overlapping ones merged. */
+export function findSecretSpans(text: string): SecretSpan[] {
+  const spans = rules
+    .flatMap(({ secret, masked }) => Array.from(text.matchAll(secret), (match) => changedPart(match, masked)))
+    .filter(({ start, end }) => end > start)
+    .sort((one, other) => one.start - other.start);
+  const merged: SecretSpan[] = [];
+  for (const span of spans) {
+    const last = merged.at(-1);
+    if (last && span.start <= last.end) merged.pop();
+    merged.push(last && span.start <= last.end ? { start: last.start, end: Math.max(last.end, span.end) } : span);
+  }
+  return merged;
+}
+
+/** The part of the match that its mask changes: without what both begin and end with. */
+function changedPart({ 0: found, 1: kept = '', index }: RegExpExecArray, mask: string): SecretSpan {
+  const masked = mask.replace('$1', () => kept);
+  const shorter = Math.min(found.length, masked.length);
+  let head = 0;
+  while (head < shorter && found[head] === masked[head]) head++;
+  let tail = 0;
+  while (tail < shorter - head && found.at(-1 - tail) === masked.at(-1 - tail)) tail++;
+  return { start: index + head, end: index + found.length - tail };
+}
+
+export const MAX_LOG_DATA_BYTES = 8192;
+
+/** Data as it may stand in one log line: what is too large gives way to its beginning. */
+export function capLogData(data: unknown): unknown {
+  if (data === undefined) return undefined;
+  const json = toJson(data);
+  if (json === undefined) return { unserializable: true };
+  const bytes = new TextEncoder().encode(json);
+  if (bytes.length <= MAX_LOG_DATA_BYTES) return data;
+  return {
+    truncated: `已截断 ${bytes.length - MAX_LOG_DATA_BYTES} 字节`,
+    preview: new TextDecoder().decode(bytes.subarray(0, MAX_LOG_DATA_BYTES)),
+  };
+}
+
+function toJson(data: unknown): string | undefined {
+  try {
+    return JSON.stringify(data);
+  } catch {
+    return undefined;
+  }
+}

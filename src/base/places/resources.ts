@@ -1,0 +1,88 @@
+// Where the application's own files lie: what ships with its code, the agent runtime, which may have been downloaded
+// apart, and data that is too bulky to follow the user from computer to computer.
+
+import { existsSync, readFileSync } from 'node:fs';
+import { isAbsolute, join, relative, sep } from 'node:path';
+import { type Loose, record, text } from '../loose.ts';
+
+/** What start-up knows about the running installation. */
+export interface Installation {
+  readonly isPackagedApp: boolean;
+  /** The application's resources folder. */
+  readonly resourcesDir: string;
+  /** The application's data folder on this device. */
+  readonly userDataDir: string;
+  readonly shellVersion: string;
+  /** Set while downloaded code runs in place of the installed one. */
+  readonly hotVersion?: string;
+}
+
+/** These stay with the application's code, wherever the runtime lies. */
+export const LIGHT_RESOURCES: ReadonlySet<string> = new Set([
+  'config',
+  'editions',
+  'roles',
+  'bundled-skills',
+  'solution-studio',
+  'invoice-agent',
+  'finance-audit',
+  'foreign-trade',
+  'saudi-demo',
+  'runtime-feed.json',
+  'build-manifest.json',
+  'engine-manifest.json',
+  'module-manifest.json',
+]);
+
+const managedRuntime = /^r-[0-9a-f]{20}-[0-9a-f]{8}$/;
+
+/** The version of the code that runs. */
+export const codeVersion = ({ hotVersion, shellVersion }: Installation): string => hotVersion ?? shellVersion;
+
+export const hotActive = ({ hotVersion }: Installation): boolean => hotVersion !== undefined;
+
+export function shellResource(installation: Installation, name: string, ...segments: string[]): string {
+  const root = LIGHT_RESOURCES.has(name) ? installation.resourcesDir : runtimeResourcesPath(installation);
+  return join(root, name, ...segments);
+}
+
+/** The folder whose "vendor" holds the agent runtime: the downloaded one in force, else the application's resources. */
+export function runtimeResourcesPath({ resourcesDir, userDataDir }: Installation): string {
+  const downloads = runtimesDir(userDataDir);
+  const active = text(readRecord(join(downloads, 'active.json')).directory);
+  const runtime = join(downloads, active);
+  return managedRuntime.test(active) && existsSync(join(runtime, 'vendor')) ? runtime : resourcesDir;
+}
+
+/** Which engines the package holds: engine names with their entries. */
+export const engineManifest = ({ resourcesDir }: Installation): Loose =>
+  readRecord(join(resourcesDir, 'engine-manifest.json'));
+
+/** Where downloaded runtimes are kept. */
+export const runtimesDir = (userDataDir: string): string =>
+  deviceLocalDir('runtimes', userDataDir) ?? join(userDataDir, 'runtimes', 'cdn');
+
+/**
+ * The twin of the data folder that doesn't roam with the user's profile. Only Windows has one, and only when the data
+ * folder lies in the roaming part.
+ */
+export function deviceLocalDir(
+  kind: string,
+  userDataDir: string,
+  { platform, env }: Pick<NodeJS.Process, 'platform' | 'env'> = process,
+): string | undefined {
+  const { LOCALAPPDATA: local, APPDATA: roaming } = env;
+  if (platform !== 'win32' || !local || !roaming) return undefined;
+  const place = relative(roaming, userDataDir);
+  if (!place || place === '..' || place.startsWith(`..${sep}`) || isAbsolute(place)) return undefined;
+  return kind === 'runtimes' ? join(local, place, 'runtimes', 'cdn') : join(local, place, kind);
+}
+
+/** Files of the installation are replaced as a whole; one that can't be read says nothing. */
+function readRecord(path: string): Loose {
+  try {
+    return record(JSON.parse(readFileSync(path, 'utf8')));
+  } catch {
+    return {};
+  }
+}

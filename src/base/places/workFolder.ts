@@ -1,0 +1,125 @@
+// Each account works in its own folder among the documents. Files from the time before accounts lie beside them, and only
+// the accounts that existed then may see those.
+
+import fs, { existsSync, readdirSync } from 'node:fs';
+import { join, relative } from 'node:path';
+import { writeFileAtomicSync } from '../files/atomicWrite.ts';
+import { mkdirpSync } from '../files/createFolder.ts';
+import { isPathInside } from '../files/insideRoot.ts';
+import { readJsonSafe } from '../files/jsonFile.ts';
+import { record, text } from '../loose.ts';
+
+export interface LegacyOwners {
+  readonly version: 1;
+  /** Account keys. */
+  readonly owners: readonly string[];
+  readonly rootHadFiles: boolean;
+  readonly registeredAt: string;
+}
+
+export interface AccountWorkDirOptions {
+  /** The application's folder among the documents, shared by all accounts. */
+  readonly rootDir: () => string;
+  readonly activeKey: () => string | undefined;
+  readonly accountKeys: () => readonly string[];
+  /** "documents-legacy-owners.json" in the device's accounts folder. */
+  readonly ownersFile: string;
+  readonly now?: () => number;
+}
+
+export interface AccountWorkDir {
+  readonly rootDir: () => string;
+  /** Decides once, at the first account folder, who may see the older files. */
+  ensureLegacyOwners(): LegacyOwners;
+  canSeeLegacyRoot(key?: string): boolean;
+  /** The active account's folder, created if missing; without an account the root itself. */
+  workDir(root?: string): string;
+  /** Where the older files that correspond to a folder of the active account lie, if it may see them. */
+  legacyPathFor(root: string, dir: string): string | undefined;
+}
+
+const accountKey = /^[0-9a-f]{16}$/;
+/** Put there by the system, not by people. */
+const systemFiles = new Set(['desktop.ini', 'thumbs.db']);
+
+export function createAccountWorkDir(options: AccountWorkDirOptions): AccountWorkDir {
+  const { rootDir, accountKeys, ownersFile, now = Date.now } = options;
+  let known: LegacyOwners | undefined;
+
+  const activeKey = () => {
+    const key = options.activeKey() ?? '';
+    return accountKey.test(key) ? key : undefined;
+  };
+
+  const register = (): LegacyOwners => {
+    const rootHadFiles = rootHasUserFiles(rootDir());
+    const keys = [...accountKeys(), activeKey() ?? ''].filter((key) => accountKey.test(key));
+    return {
+      version: 1,
+      owners: rootHadFiles ? [...new Set(keys)] : [],
+      rootHadFiles,
+      registeredAt: new Date(now()).toISOString(),
+    };
+  };
+
+  const ensureLegacyOwners = () => {
+    known ??= readOwners(ownersFile);
+    if (known) return known;
+    const registered = register();
+    try {
+      writeFileAtomicSync(ownersFile, JSON.stringify(registered, undefined, 2));
+      known = registered;
+    } catch {
+      // Decided again at the next look.
+    }
+    return registered;
+  };
+
+  const canSeeLegacyRoot = (key = activeKey()) => !key || ensureLegacyOwners().owners.includes(key);
+
+  return {
+    rootDir,
+    ensureLegacyOwners,
+    canSeeLegacyRoot,
+    workDir: (root = rootDir()) => {
+      const key = activeKey();
+      if (!key) return root;
+      ensureLegacyOwners();
+      const folder = join(root, key);
+      try {
+        mkdirpSync(fs, folder);
+      } catch {
+        // Whoever writes there first learns why it can't be done.
+      }
+      return folder;
+    },
+    legacyPathFor: (root, dir) => {
+      const key = activeKey();
+      if (!key || relative(join(rootDir(), key), root) !== '' || !canSeeLegacyRoot(key)) return undefined;
+      const legacy = join(rootDir(), relative(root, dir));
+      return isPathInside(root, dir) && existsSync(legacy) ? legacy : undefined;
+    },
+  };
+}
+
+function readOwners(path: string): LegacyOwners | undefined {
+  const { owners, rootHadFiles, registeredAt } = record(readJsonSafe(path, {}));
+  if (!Array.isArray(owners)) return undefined;
+  return {
+    version: 1,
+    owners: owners.filter((key) => accountKey.test(text(key))),
+    rootHadFiles: rootHadFiles === true,
+    registeredAt: text(registeredAt),
+  };
+}
+
+/** Account folders and what systems put into every folder don't count. */
+function rootHasUserFiles(root: string): boolean {
+  try {
+    return readdirSync(root).some(
+      (name) => !name.startsWith('.') && !accountKey.test(name) && !systemFiles.has(name.toLowerCase()),
+    );
+  } catch {
+    return false;
+  }
+}

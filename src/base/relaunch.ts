@@ -1,0 +1,17 @@
+// Ends the application and starts it again.
+
+import { writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { Host } from '../host/index.ts';
+
+/** With a development server for the pages, its starter watches a file in the temporary folder and starts us again. */
+export async function relaunch(host: Pick<Host, 'quit'>, developmentServer?: string): Promise<void> {
+  if (!developmentServer) return host.quit([]);
+  try {
+    writeFileSync(join(tmpdir(), 'quorvane-dev-relaunch'), String(Date.now()));
+  } catch {
+    // Then the developer starts it by hand.
+  }
+  return host.quit();
+}

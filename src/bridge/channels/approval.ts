@@ -1,0 +1,35 @@
+// Approvals, command rules, the audit trail and hooks.
+
+export const APPROVAL_CHANNELS = {
+  APPROVAL_PENDING: 'approval:pending',
+  APPROVAL_APPROVE: 'approval:approve',
+  APPROVAL_REJECT: 'approval:reject',
+  APPROVAL_GET_AUTOMATION_LEVEL: 'approval:get-automation-level',
+  APPROVAL_SET_AUTOMATION_LEVEL: 'approval:set-automation-level',
+  APPROVAL_GET_MODE: 'approval:get-mode',
+  APPROVAL_SET_MODE: 'approval:set-mode',
+  APPROVAL_UNATTENDED_GET: 'approval:unattended-get',
+  APPROVAL_UNATTENDED_SET: 'approval:unattended-set',
+  APPROVAL_LIST_PENDING: 'approval:list-pending',
+  APPROVAL_RESPOND: 'approval:respond',
+  APPROVAL_AUTO_RELEASE_HOLD: 'approval:auto-release-hold',
+  EXEC_POLICY_GET: 'exec-policy:get',
+  EXEC_POLICY_SET: 'exec-policy:set',
+  EXEC_POLICY_APPEND_PREFIX: 'exec-policy:append-prefix',
+  EXEC_POLICY_PROJECT_GET: 'exec-policy:project-get',
+  EXEC_POLICY_PROJECT_TRUST: 'exec-policy:project-trust',
+  POLICY_SYNC_STATUS: 'policy:sync-status',
+  AUDIT_LIST: 'audit:list',
+  AUDIT_EXPORT: 'audit:export',
+  HOOKS_LIST: 'hooks:list',
+  HOOKS_SAVE: 'hooks:save',
+  HOOKS_DELETE: 'hooks:delete',
+  HOOKS_TRUST: 'hooks:trust',
+  HOOKS_RUNS: 'hooks:runs',
+
+  // pushed to pages
+  APPROVAL_EVENT: 'approval:event',
+  APPROVAL_REQUESTED: 'approval:requested',
+  APPROVAL_STILL_WAITING: 'approval:still-waiting',
+  APPROVAL_SETTLED: 'approval:settled',
+} as const;

@@ -1,0 +1,38 @@
+// Agent sessions: their messages, the reply as it streams, and the registry of all sessions.
+
+export const SESSION_CHANNELS = {
+  SESSION_CREATE: 'session:create',
+  SESSION_SEND_MESSAGE: 'session:send-message',
+  INPUT_SAVE_ATTACHMENT: 'input:save-attachment',
+  INPUT_READ_ATTACHMENT: 'input:read-attachment',
+  CLIPBOARD_WRITE_TEXT: 'clipboard:write-text',
+  SESSION_CANCEL: 'session:cancel',
+  SESSION_DELETE: 'session:delete',
+  SESSION_LIST: 'session:list',
+  SESSION_GET_HISTORY: 'session:get-history',
+  SESSION_SAVE_MESSAGE: 'session:save-message',
+  PERMISSION_RESPONSE: 'permission:response',
+  SESSION_REGISTRY_LIST: 'session-registry:list',
+  SESSION_REGISTRY_SNAPSHOT: 'session-registry:snapshot',
+  SESSION_REGISTRY_PAUSE: 'session-registry:pause',
+  SESSION_REGISTRY_RESUME: 'session-registry:resume',
+  SESSION_REGISTRY_DESTROY: 'session-registry:destroy',
+  SESSION_REGISTRY_FORK: 'session-registry:fork',
+  SESSION_DIGEST_GET: 'session-digest:get',
+  SESSION_DIGEST_LIST: 'session-digest:list',
+  FILES_SEARCH: 'files:search',
+
+  // pushed to pages
+  STREAM_TOKEN: 'stream:token',
+  STREAM_TOOL_USE: 'stream:tool-use',
+  STREAM_TOOL_RESULT: 'stream:tool-result',
+  STREAM_PERMISSION_REQUEST: 'stream:permission-request',
+  STREAM_STATE_CHANGE: 'stream:state-change',
+  STREAM_ERROR: 'stream:error',
+  STREAM_WARNING: 'stream:warning',
+  STREAM_COMPLETE: 'stream:complete',
+  STREAM_SUBAGENT_START: 'stream:subagent-start',
+  STREAM_SUBAGENT_PROGRESS: 'stream:subagent-progress',
+  STREAM_SUBAGENT_COMPLETE: 'stream:subagent-complete',
+  SESSION_REGISTRY_STATE_CHANGED: 'session-registry:state-changed',
+} as const;

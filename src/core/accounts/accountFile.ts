@@ -1,0 +1,34 @@
+// A small JSON file in the active account's home: read once, read anew after an account switch. A damaged file is set
+// aside, and a file that can't be read now is never written over.
+
+import { StateFile } from '../../base/files/stateFile.ts';
+import type { AccountScope } from './accountScope.ts';
+
+export class AccountFile<T> {
+  readonly #scope: Pick<AccountScope, 'accountPath'>;
+  readonly #name: string;
+  readonly #parse: (stored: unknown) => T;
+  #open: { readonly path: string; readonly file: StateFile<T> } | undefined;
+
+  /** The name may lead into a folder. `parse` gets undefined when nothing is stored; when it throws, the file is damaged. */
+  constructor(scope: Pick<AccountScope, 'accountPath'>, name: string, parse: (stored: unknown) => T) {
+    this.#scope = scope;
+    this.#name = name;
+    this.#parse = parse;
+  }
+
+  read(): T {
+    return this.#current().read();
+  }
+
+  /** On disk before it returns; fails when it can't be saved. */
+  write(value: T): void {
+    this.#current().write(value);
+  }
+
+  #current(): StateFile<T> {
+    const path = this.#scope.accountPath(this.#name);
+    if (this.#open?.path !== path) this.#open = { path, file: new StateFile(path, this.#parse) };
+    return this.#open.file;
+  }
+}

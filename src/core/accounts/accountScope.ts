@@ -1,0 +1,91 @@
+// Where everything lives: the device's own files in the device root, an account's in its home. Stores ask for their
+// folder whenever they read or write and listen for account switches to drop what they hold of the previous account.
+
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { flushCoalescedWritesSync } from '../../base/files/coalescedWrite.ts';
+import { record, text } from '../../base/loose.ts';
+import { AccountRegistry } from './accountRegistry.ts';
+
+export class AccountScope {
+  readonly registry: AccountRegistry;
+  readonly #deviceRoot: string;
+  readonly #listeners = new Set<() => void>();
+  #activeKey: string | undefined;
+
+  constructor(deviceRoot: string) {
+    this.#deviceRoot = deviceRoot;
+    this.registry = new AccountRegistry(this.devicePath('accounts'));
+  }
+
+  // These name places; whoever writes there creates the folders.
+
+  deviceRoot(): string {
+    return this.#deviceRoot;
+  }
+
+  devicePath(...segments: string[]): string {
+    return join(this.#deviceRoot, ...segments);
+  }
+
+  accountHomeRoot(key: string): string {
+    return this.devicePath('accounts', key);
+  }
+
+  registryPath(): string {
+    return this.devicePath('accounts', 'registry.json');
+  }
+
+  /** The active account's home; the device root until somebody signs in for the first time. */
+  privateRoot(): string {
+    return this.#activeKey ? this.accountHomeRoot(this.#activeKey) : this.#deviceRoot;
+  }
+
+  accountPath(...segments: string[]): string {
+    return join(this.privateRoot(), ...segments);
+  }
+
+  /** Stays after a sign-out, until somebody else signs in. */
+  getActiveAccountKey(): string | undefined {
+    return this.#activeKey;
+  }
+
+  /** What still waits to be written reaches the previous home first. The registry is the caller's to write. */
+  setActiveAccountKey(key: string | undefined): void {
+    if (key === this.#activeKey) return;
+    flushCoalescedWritesSync();
+    this.#activeKey = key;
+    for (const listener of [...this.#listeners]) {
+      try {
+        listener();
+      } catch (error) {
+        process.emitWarning(`An account switch listener failed: ${error}`, 'AccountSwitchWarning');
+      }
+    }
+  }
+
+  /** The listener runs after each switch, in the order of registration. Gives the function that ends it. */
+  onAccountKeyChange(listener: () => void): () => void {
+    const registered = () => listener();
+    this.#listeners.add(registered);
+    return () => void this.#listeners.delete(registered);
+  }
+
+  /** Where the user put the shared memory database, for example on a network share. */
+  readClusterMemPath(): string | undefined {
+    return this.#readConfiguredPath('cluster-memory-path.json');
+  }
+
+  /** Where the user wants the results of cluster dispatches. */
+  readClusterResultsPath(): string | undefined {
+    return this.#readConfiguredPath('cluster-results-path.json');
+  }
+
+  #readConfiguredPath(name: string): string | undefined {
+    try {
+      return text(record(JSON.parse(readFileSync(this.accountPath(name), 'utf8'))).path).trim() || undefined;
+    } catch {
+      return undefined; // nothing configured
+    }
+  }
+}

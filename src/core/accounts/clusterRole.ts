@@ -1,0 +1,49 @@
+// Which part this machine plays in the LAN cluster of the user's company, and who decided it: the account service, the
+// user on this machine, or the kind of account.
+
+import { record } from '../../base/loose.ts';
+import { AccountFile } from './accountFile.ts';
+import type { AccountScope } from './accountScope.ts';
+import { isSubAccount } from './userRecord.ts';
+
+export type ClusterRole = 'orchestrator' | 'employee';
+
+export interface ClusterRoleDecision {
+  /** Absent: no part in a cluster. */
+  readonly role?: ClusterRole;
+  readonly source: 'server' | 'override' | 'derived' | 'none';
+}
+
+const isClusterRole = (role: unknown): role is ClusterRole => role === 'orchestrator' || role === 'employee';
+
+export function applyClusterRoleOverride(
+  serverRole: unknown,
+  derived: ClusterRole | undefined,
+  override: ClusterRoleOverride,
+  allowed: boolean,
+): ClusterRoleDecision {
+  if (isClusterRole(serverRole)) return { role: serverRole, source: 'server' };
+  if (allowed && override !== 'auto') return { role: override, source: 'override' };
+  return derived ? { role: derived, source: 'derived' } : { source: 'none' };
+}
+
+/** What the user chose on this machine; "auto" leaves it to the account. */
+export type ClusterRoleOverride = ClusterRole | 'auto';
+
+export const clusterRoleOverrideFile = (scope: AccountScope) =>
+  new AccountFile(scope, 'cluster-role.json', (stored): { readonly role: ClusterRoleOverride } => {
+    const { role } = record(stored);
+    return { role: isClusterRole(role) ? role : 'auto' };
+  });
+
+/** Members of somebody else's team work for it; only a main account may decide otherwise. */
+export function clusterRoleOf(user: unknown, override: ClusterRoleOverride): ClusterRoleDecision {
+  if (!user) return { source: 'none' };
+  const isMember = isSubAccount(user);
+  return applyClusterRoleOverride(
+    record(user).clusterRole,
+    isMember ? 'employee' : 'orchestrator',
+    override,
+    !isMember,
+  );
+}

@@ -1,0 +1,18 @@
+// An SQLite database is its ".db" file together with the "-wal" and "-shm" files beside it: recent changes may live only
+// there. They travel as one entry; beside another database they would destroy it.
+
+import { lstatSync, readdirSync } from 'node:fs';
+
+const SIDE_SUFFIXES = ['-shm', '-wal'];
+const sideFile = /\.db-(shm|wal)$/i;
+
+export const isDatabaseSideFile = (name: string): boolean => sideFile.test(name);
+
+/** What to append to an entry's path for each of its files, the main one last; just '' for whatever is no database. */
+export function suffixesOf(path: string): readonly string[] {
+  if (!/\.db$/i.test(path)) return [''];
+  return [...SIDE_SUFFIXES.filter((suffix) => lstatSync(path + suffix, { throwIfNoEntry: false })), ''];
+}
+
+/** The names in a folder; a database's side files are part of its entry. */
+export const entriesOf = (folder: string): string[] => readdirSync(folder).filter((name) => !isDatabaseSideFile(name));

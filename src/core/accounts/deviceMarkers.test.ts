@@ -1,0 +1,50 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { AccountScope } from './accountScope.ts';
+import { clusterRoleOf, clusterRoleOverrideFile } from './clusterRole.ts';
+import { noteAccountOnDevice, readOrCreateInstallId } from './deviceMarkers.ts';
+import { contentOf, emptyDevice, writeFiles } from './testing/homes.ts';
+
+for (const [stored, stays] of [
+  [' abc-_123\n', true],
+  ['short', false],
+  ['x'.repeat(129), false],
+  ['not/allowed/here', false],
+] as const) {
+  test(`the install id "${stored.trim().slice(0, 20)}" ${stays ? 'stays' : 'is replaced for good'}`, () => {
+    const device = emptyDevice();
+    writeFiles(device, { 'install-id': stored });
+    const id = readOrCreateInstallId(device);
+    assert.match(id, stays ? /^abc-_123$/ : /^[0-9a-f]{32}$/);
+    assert.equal(readOrCreateInstallId(device), id);
+  });
+}
+
+test('the first account of a team leaves a mark that stays', () => {
+  const device = emptyDevice();
+  const scope = new AccountScope(device);
+  for (const user of [{ id: 1, masterPhone: '  ' }, { error: 'expired', orgId: 'x' }, {}, null]) {
+    noteAccountOnDevice(scope, user);
+    assert.equal(contentOf(device, 'team-account.json'), undefined);
+  }
+  noteAccountOnDevice(scope, { id: 1, orgId: 'x' });
+  const mark = contentOf(device, 'team-account.json');
+  noteAccountOnDevice(scope, { id: 2, masterId: 1 });
+  assert.ok(mark);
+  assert.equal(contentOf(device, 'team-account.json'), mark);
+});
+
+for (const [user, override, role, source] of [
+  [{ clusterRole: 'employee' }, 'orchestrator', 'employee', 'server'],
+  [{ clusterRole: 'captain' }, 'employee', 'employee', 'override'],
+  [{ masterPhone: '  ' }, 'auto', 'orchestrator', 'derived'],
+  [{ masterId: 5 }, 'orchestrator', 'employee', 'derived'],
+  [undefined, 'orchestrator', undefined, 'none'],
+] as const) {
+  test(`the cluster role of ${JSON.stringify(user)} who chose ${override} is ${role}`, () => {
+    const file = clusterRoleOverrideFile(new AccountScope(emptyDevice()));
+    file.write({ role: override });
+    const decision = clusterRoleOf(user, file.read().role);
+    assert.deepEqual([decision.role, decision.source], [role, source]);
+  });
+}

@@ -1,0 +1,119 @@
+// What the account has and what it spent. An amount that the service didn't send is unknown, never zero.
+
+import { list, number, record } from '../../../base/loose.ts';
+import { filled, identityKeyOf } from '../userRecord.ts';
+import { isSignInExpired, unlessUnavailable } from './billingErrors.ts';
+import type { SignedInClient } from './signedInRequests.ts';
+
+/** Quotas are decimal texts in quota units. */
+export interface BillingSummary {
+  readonly balance: string;
+  readonly quota: string;
+  readonly bonusQuota?: string;
+  readonly usedQuota?: string;
+  readonly defaultApiKey?: string;
+}
+
+export interface UsageDashboard {
+  readonly balance: string;
+  /** Orvel. */
+  readonly coins: string;
+  /** Empty means unknown. */
+  readonly bonusCoins: string;
+  readonly bonusQuota?: string;
+  /** May be below zero. */
+  readonly quota: string;
+  readonly totalConsumed: string;
+  readonly todayConsumed: string;
+  readonly monthConsumed: string;
+  readonly requestCount: number;
+  /** The service rounds each charge up to `settlementUnitQuota`. */
+  readonly settlementRounding?: 'ceil';
+  readonly settlementUnitQuota?: string;
+  readonly billingDate?: string;
+  readonly dailyConsumption?: readonly unknown[];
+  readonly recentLogs: readonly unknown[];
+}
+
+interface AskedMe {
+  readonly epoch: number;
+  readonly identity: string;
+  readonly reply: Promise<unknown>;
+  /** Infinite while it runs. */
+  finishedAt: number;
+}
+
+export function balanceOperations({ readSession, requireBearer, sessionEpoch, tokenWebRequest }: SignedInClient) {
+  let lastMe: AskedMe | undefined;
+
+  /** Callers share one request, and its reply for as long as they allow. */
+  async function fetchTokenWebMe(maxAgeMs = 0): Promise<unknown> {
+    requireBearer();
+    const [epoch, identity] = [sessionEpoch(), identityKeyOf(readSession()?.user)];
+    const isSame = lastMe?.epoch === epoch && lastMe.identity === identity;
+    if (lastMe && isSame && Date.now() - lastMe.finishedAt < maxAgeMs) return lastMe.reply;
+    const asked: AskedMe = {
+      epoch,
+      identity,
+      reply: tokenWebRequest('GET', '/api/auth/me'),
+      finishedAt: Number.POSITIVE_INFINITY,
+    };
+    lastMe = asked;
+    try {
+      const reply = await asked.reply;
+      asked.finishedAt = Date.now();
+      return reply;
+    } catch (error) {
+      if (lastMe === asked) lastMe = undefined;
+      throw error;
+    }
+  }
+
+  async function askSummary(): Promise<BillingSummary> {
+    const reply = record(await fetchTokenWebMe());
+    const quota = digits(reply.quota);
+    if (!quota) throw new Error('the reply holds no balance');
+    return {
+      balance: filled(reply.balance) || '0',
+      quota,
+      bonusQuota: digits(reply.bonusQuota),
+      usedQuota: filled(reply.usedQuota) || undefined,
+      defaultApiKey: readSession()?.defaultApiKey,
+    };
+  }
+
+  async function askDashboard(): Promise<UsageDashboard | null> {
+    const reply = record(await tokenWebRequest('GET', '/api/dashboard/me'));
+    const quota = filled(reply.quota);
+    if (!/^-?\d+$/.test(quota)) return null;
+    return {
+      balance: filled(reply.balance) || '0',
+      coins: filled(reply.coins) || '0',
+      bonusCoins: filled(reply.bonusCoins),
+      bonusQuota: filled(reply.bonusQuota) || undefined,
+      quota,
+      totalConsumed: filled(reply.totalConsumed),
+      todayConsumed: filled(reply.todayConsumed),
+      monthConsumed: filled(reply.thisMonthConsumed) || filled(reply.monthConsumed),
+      requestCount: number(reply.requestCount),
+      settlementRounding: reply.settlementRounding === 'ceil' ? 'ceil' : undefined,
+      settlementUnitQuota: filled(reply.settlementUnitQuota) || undefined,
+      billingDate: filled(reply.billingDate) || undefined,
+      dailyConsumption: Array.isArray(reply.dailyConsumption) ? reply.dailyConsumption : undefined,
+      recentLogs: list(reply.recentLogs),
+    };
+  }
+
+  return {
+    fetchTokenWebMe,
+    /** Nothing when signed out or unavailable. Fails when the sign-in has expired. */
+    getBillingSummary: async () => readSession() && unlessUnavailable('getBillingSummary', askSummary, isSignInExpired),
+    /** Nothing when signed out or unavailable. Never fails. */
+    fetchUsageDashboard: async () => readSession() && unlessUnavailable('fetchUsageDashboard', askDashboard),
+  };
+}
+
+function digits(value: unknown): string | undefined {
+  const written = filled(value);
+  return /^\d+$/.test(written) ? written : undefined;
+}

@@ -1,0 +1,135 @@
+// Buying credits: how one can pay, the order, how it stands, and the list of credits bought and given.
+
+import { QUOTA_PER_ORVEL } from '../../../base/billing/units.ts';
+import { messageOf } from '../../../base/errors/messageOf.ts';
+import { type Loose, list, number, record, text } from '../../../base/loose.ts';
+import { withRetry } from '../../../base/retry.ts';
+import { filled } from '../userRecord.ts';
+import { isSignInExpired, unlessUnavailable } from './billingErrors.ts';
+import { diagnose } from './diagnostics.ts';
+import { numeric } from './numeric.ts';
+import type { SignedInClient } from './signedInRequests.ts';
+
+export interface TopupOrder {
+  readonly topupId: string;
+  readonly externalOrderId: string;
+  /** To be shown as a code that one scans to pay. */
+  readonly codeUrl?: unknown;
+  /** A page on which one pays. */
+  readonly redirectUrl?: unknown;
+}
+
+export interface TopupStatus {
+  readonly status: string;
+  readonly amount?: string;
+  readonly paidAt?: unknown;
+  readonly failReason?: unknown;
+}
+
+export interface TopupRecord {
+  readonly kind: 'topup' | 'register_bonus' | 'admin_gift';
+  readonly externalOrderId: string;
+  /** Yuan. */
+  readonly amount: number;
+  /** Orvel. */
+  readonly coins: number;
+  readonly method: string;
+  readonly status: string;
+  readonly createdAt: unknown;
+  readonly paidAt?: unknown;
+  readonly failReason?: unknown;
+  /** Why it was given. */
+  readonly reason?: unknown;
+}
+
+export interface TopupHistory {
+  readonly items: readonly TopupRecord[];
+  readonly total: number;
+  readonly page: number;
+  readonly size: number;
+}
+
+const PAYMENT_METHOD_WAITS_MS = [0, 600, 1200];
+const USUAL_PAGE_SIZE = 10;
+const MAX_PAGE_SIZE = 50;
+/** Types of the service's rows that are credits; older services send none. */
+const creditTypes: ReadonlySet<unknown> = new Set([undefined, 'credit', 'topup']);
+
+export function topupOperations({ readSession, tokenWebRequest }: SignedInClient) {
+  async function askHistory(page: number, size: number): Promise<TopupHistory> {
+    const reply = record(await tokenWebRequest('GET', `/api/topup?page=${page}&size=${size}&withGifts=1`));
+    return {
+      items: list(reply.items).map(record).flatMap(parseTopup),
+      total: number(reply.total),
+      page: number(reply.page, page),
+      size: number(reply.size, size),
+    };
+  }
+
+  return {
+    /** Never fails: without an answer there are none, and `error` says why. */
+    async fetchPaymentMethods(): Promise<{ enabled: string[]; error?: string }> {
+      const ask = () => tokenWebRequest('GET', '/api/payment/methods');
+      try {
+        const reply = await withRetry(ask, { delaysMs: PAYMENT_METHOD_WAITS_MS, shouldRetry: () => true });
+        const { enabled, data } = record(reply);
+        const methods = enabled ?? record(data).enabled ?? reply;
+        return { enabled: list(methods).filter((method) => typeof method === 'string') };
+      } catch (error) {
+        diagnose('fetchPaymentMethods 失败（重试 3 次仍不可达/502，降级返空）:', error);
+        return { enabled: [], error: messageOf(error) || 'unknown' };
+      }
+    },
+
+    /** Nothing when signed out or unavailable. Fails when the service refuses the order. */
+    async createTopup(input: Loose): Promise<TopupOrder | null> {
+      const order = async () => {
+        const reply = record(await tokenWebRequest('POST', '/api/topup', { body: input }));
+        const { topupId, externalOrderId, codeUrl, redirectUrl } = reply;
+        return { topupId: filled(topupId), externalOrderId: filled(externalOrderId), codeUrl, redirectUrl };
+      };
+      return readSession() && unlessUnavailable('createTopup', order, () => true);
+    },
+
+    /** Nothing when signed out or unavailable. Fails when the sign-in has expired. */
+    async pollTopup(externalOrderId: string): Promise<TopupStatus | null> {
+      const look = async () => {
+        const reply = record(await tokenWebRequest('GET', `/api/topup/${encodeURIComponent(externalOrderId)}`));
+        const { status, amount, paidAt, failReason } = reply;
+        return { status: text(status) || 'pending', amount: filled(amount) || undefined, paidAt, failReason };
+      };
+      return readSession() && unlessUnavailable('pollTopup', look, isSignInExpired);
+    },
+
+    /** Newest first. Nothing when signed out or unavailable. Never fails. */
+    async listTopups(page?: number, size?: number): Promise<TopupHistory | null> {
+      const wantedPage = Math.max(1, Math.trunc(number(page, 1)));
+      const wantedSize = Math.min(MAX_PAGE_SIZE, Math.max(1, Math.trunc(number(size, USUAL_PAGE_SIZE))));
+      return readSession() && unlessUnavailable('listTopups', () => askHistory(wantedPage, wantedSize));
+    },
+  };
+}
+
+function parseTopup(row: Loose): TopupRecord[] {
+  const { type, kind = 'topup', createdAt } = row;
+  if (Object.keys(row).length === 0 || !creditTypes.has(type)) return [];
+  if (kind === 'register_bonus' || kind === 'admin_gift') {
+    const reason = row.reason || undefined;
+    const coins = numeric(row.orvel) ?? 0;
+    return [{ kind, externalOrderId: '', amount: 0, coins, method: '', status: 'paid', createdAt, reason }];
+  }
+  if (kind !== 'topup') return [];
+  return [
+    {
+      kind,
+      externalOrderId: filled(row.externalOrderId),
+      amount: numeric(row.amount) ?? 0,
+      coins: Math.round((numeric(row.quotaToCredit) ?? 0) / Number(QUOTA_PER_ORVEL)),
+      method: text(row.method),
+      status: text(row.status) || 'pending',
+      createdAt,
+      paidAt: row.paidAt || undefined,
+      failReason: row.failReason || undefined,
+    },
+  ];
+}

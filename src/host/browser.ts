@@ -1,0 +1,147 @@
+// Runs one browser process and speaks DevTools with it over a pipe. When the pipe breaks, whatever the reason, the
+// browser ends by itself, so it never outlives this process. Nothing else in the application knows the driver.
+
+import { type ChildProcess, spawn } from 'node:child_process';
+import { setTimeout as wait } from 'node:timers/promises';
+import type { Protocol } from 'puppeteer-core';
+import { type CDPSession, CDPSessionEvent } from 'puppeteer-core/internal/api/CDPSession.js';
+import { Connection } from 'puppeteer-core/internal/cdp/Connection.js';
+import { PipeTransport } from 'puppeteer-core/internal/node/PipeTransport.js';
+
+const QUIT_PATIENCE_MS = 3000;
+/** A browser whose owner was killed holds the profile for up to a second more. */
+const START_ATTEMPTS = 15;
+const NEXT_ATTEMPT_MS = 200;
+
+const switches = [
+  '--remote-debugging-pipe',
+  '--no-first-run',
+  '--no-default-browser-check',
+  '--no-pings',
+  '--disable-background-networking',
+  '--disable-breakpad',
+  '--disable-client-side-phishing-detection',
+  '--disable-component-extensions-with-background-pages',
+  '--disable-component-update',
+  '--disable-default-apps',
+  '--disable-extensions',
+  '--disable-features=HttpsFirstBalancedModeAutoEnable,HttpsUpgrades,MediaRouter,Translate',
+  '--disable-popup-blocking',
+  '--disable-search-engine-choice-screen',
+  '--disable-sync',
+  '--hide-crash-restore-bubble',
+  // The profile holds no secrets, so nobody needs to be asked for a key ring.
+  '--password-store=basic',
+  '--use-mock-keychain',
+];
+const headlessSwitches = ['--headless=new', '--disable-gpu', '--mute-audio', '--hide-scrollbars'];
+/** The sandbox refuses to work for root; the second switch hides the warning bar about the first. */
+const rootSwitches = ['--no-sandbox', '--test-type'];
+
+export interface BrowserOptions {
+  readonly program: string;
+  readonly profile: string;
+  readonly headless: boolean;
+  /** Address of the first window, which has neither tabs nor address bar. */
+  readonly address: string;
+  /** "MAP name:port address:port" rules. */
+  readonly hosts: readonly string[];
+}
+
+/** Speaks with one page. */
+export type Session = Pick<CDPSession, 'send' | 'on'>;
+
+export type PausedRequest = Protocol.Fetch.RequestPausedEvent;
+
+export interface PageTarget {
+  readonly id: string;
+  /** Id of the page that opened it. */
+  readonly opener?: string;
+  readonly session: Session;
+  /** It stands still until "Runtime.runIfWaitingForDebugger". */
+  readonly waiting: boolean;
+  onClosed(listener: () => void): void;
+}
+
+export interface Browser {
+  readonly send: Connection['send'];
+  /** Resolves when the process is gone: true if it crashed. */
+  readonly ended: Promise<boolean>;
+  close(): Promise<void>;
+}
+
+/** `found` is called for the first page and for every later one, before that loads anything. */
+export async function startBrowser(options: BrowserOptions, found: (page: PageTarget) => void): Promise<Browser> {
+  for (let attempt = 1; ; attempt += 1) {
+    const { process, complaint } = launch(options);
+    const ended = new Promise<boolean>((resolve) => {
+      process.once('exit', (code, signal) => resolve(code !== 0 || signal !== null));
+      process.once('error', () => resolve(true));
+    });
+    const connection = connect(process);
+    connection.on('Target.attachedToTarget', ({ sessionId, targetInfo, waitingForDebugger }) => {
+      const session = connection.session(sessionId);
+      if (!session) return;
+      const onClosed = (listener: () => void) => void session.on(CDPSessionEvent.Disconnected, listener);
+      found({ id: targetInfo.targetId, opener: targetInfo.openerId, session, waiting: waitingForDebugger, onClosed });
+    });
+    const started = connection
+      .send('Target.setAutoAttach', {
+        autoAttach: true,
+        waitForDebuggerOnStart: true,
+        flatten: true,
+        filter: [{ type: 'page' }],
+      })
+      .then(
+        () => true,
+        () => false,
+      );
+    if (await started)
+      return { send: connection.send.bind(connection), ended, close: () => close(connection, process) };
+    const crashed = await ended;
+    if (crashed || attempt === START_ATTEMPTS) throw new Error(complaint());
+    await wait(NEXT_ATTEMPT_MS);
+  }
+}
+
+function launch({ program, profile, headless, address, hosts }: BrowserOptions) {
+  const process = spawn(
+    program,
+    [
+      ...switches,
+      ...(headless ? headlessSwitches : []),
+      ...(globalThis.process.getuid?.() === 0 ? rootSwitches : []),
+      `--user-data-dir=${profile}`,
+      `--host-resolver-rules=${hosts.join(',')}`,
+      `--app=${address}`,
+    ],
+    // A group of its own: Ctrl+C in a terminal reaches only this process, which then ends things in order.
+    { stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'], detached: globalThis.process.platform !== 'win32' },
+  );
+  let complaints = '';
+  process.stderr?.setEncoding('utf8').on('data', (text: string) => {
+    complaints = (complaints + text).slice(-2000);
+  });
+  process.once('error', ({ message }) => {
+    complaints = message;
+  });
+  return { process, complaint: () => complaints.trim() || `${program} ended at once` };
+}
+
+const silent = () => undefined;
+
+function connect({ stdio }: ChildProcess): Connection {
+  const [, , , commands, events] = stdio;
+  const transport = new PipeTransport(commands as NodeJS.WritableStream, events as NodeJS.ReadableStream, silent);
+  return new Connection('', transport, undefined, undefined, undefined, undefined, silent);
+}
+
+async function close(connection: Connection, process: ChildProcess): Promise<void> {
+  if (process.exitCode !== null || process.signalCode !== null) return;
+  const gone = new Promise((resolve) => process.once('exit', resolve));
+  const patience = setTimeout(() => process.kill('SIGKILL'), QUIT_PATIENCE_MS);
+  // The answer may be lost in the end that it announces.
+  connection.send('Browser.close').catch(() => {});
+  await gone;
+  clearTimeout(patience);
+}

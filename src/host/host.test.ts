@@ -1,0 +1,225 @@
+import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtempSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { after, before, test } from 'node:test';
+import { type Host, type HostOptions, type Off, openHost, type Question, type Window } from './index.ts';
+import { messageBox } from './messageBox.ts';
+
+/** Gives the page the whole link, so that tests can speak for a page. */
+const bridge = 'globalThis.link = link;';
+const page = `<!doctype html><title>page</title><body>
+  <script>globalThis.heard = []; link.on('push', (...values) => heard.push(values));</script>
+  <iframe srcdoc="<script>parent.postMessage(typeof link + typeof toMainProcess, '*')</script>"></iframe>`;
+const picture = Buffer.from('<svg xmlns="http://www.w3.org/2000/svg" width="7" height="5"/>');
+
+const files: Record<string, (range?: string) => Response> = {
+  '/page.html': () => new Response(page, { headers: { 'content-type': 'text/html' } }),
+  '/frame.html': () => new Response('<!doctype html>', { headers: { 'content-type': 'text/html' } }),
+  'quorvane-media://local/a%20b.svg': (range) =>
+    new Response(picture, { status: range ? 206 : 200, headers: { 'content-type': 'image/svg+xml' } }),
+};
+const served: string[] = [];
+
+const profile = mkdtempSync(join(tmpdir(), 'host-'));
+const options = (more: Partial<HostOptions> = {}): HostOptions => ({
+  browser: process.env.QUORVANE_BROWSER ?? '/usr/bin/chromium',
+  profile,
+  headless: true,
+  serve: (address, range) => {
+    served.push(address);
+    return files[address.replace('http://quorvane.localhost', '')]?.(range) ?? new Response(null, { status: 404 });
+  },
+  log: (message, detail) => console.error(message, detail),
+  ...more,
+});
+
+/** The next event, as its arguments. */
+const next = <A extends unknown[]>(subscribe: (listener: (...args: A) => void) => Off) =>
+  new Promise<A>((resolve) => {
+    const off = subscribe((...args) => {
+      off();
+      resolve(args);
+    });
+  });
+
+let host: Host;
+let main: Window;
+const questions: Question[] = [];
+before(async () => {
+  const answer = (question: Question) => questions.push(question) - 1;
+  host = await openHost(options({ answer }));
+  main = await host.open('/page.html', { bridge, args: ['--one', '--two'] });
+});
+after(() => host.quit());
+
+test('a page gets answers, also to nothing, and errors with code and detail', async () => {
+  host.handle('echo', (from, ...args) => [from === main, args.length, ...args]);
+  host.handle('nothing', () => undefined);
+  host.handle('fail', () => {
+    throw Object.assign(new Error('没有'), { code: 'NONE', detail: { left: 2 } });
+  });
+  const answers = await main.run(`Promise.all([
+    link.invoke('echo', null, { __proto__: null, text: '\\u2028"' }, undefined),
+    link.invoke('nothing').then((value) => typeof value),
+    link.invoke('fail').catch(({ message, code, detail }) => [message, code, detail]),
+    link.invoke('nobody').catch(({ code }) => code),
+    link.args,
+  ])`);
+  assert.deepEqual(answers, [
+    [true, 2, null, { text: '\u2028"' }],
+    'undefined',
+    ['没有', 'NONE', { left: 2 }],
+    'CHANNEL_NOT_HANDLED',
+    ['--one', '--two'],
+  ]);
+});
+
+test('messages and pushes need no answer; who unsubscribed hears nothing more', async () => {
+  const told = next<unknown[]>((listener) => host.handle('tell', (_from, ...args) => listener(...args)));
+  await main.run(`link.send('tell', 1, 2); const off = link.on('push', () => heard.push('gone')); off(); off();`);
+  assert.deepEqual(await told, [1, 2]);
+  main.send('push', { a: 1 }, 'b');
+  assert.deepEqual(await main.run('heard'), [[{ a: 1 }, 'b']]);
+});
+
+test('a push waits for a page that is loading', async () => {
+  const window = await host.open({ html: '<!doctype html>' }, { bridge });
+  const started = next((listener) => host.handle('started', listener));
+  const html = `<script>link.send('started')</script><img src="/slow"><script defer src="data:,
+    link.on('early', (value) => link.send('heard', value))"></script>`;
+  const heard = next<unknown[]>((listener) => host.handle('heard', (_from, value) => listener(value)));
+  const loaded = window.load({ html });
+  await started;
+  window.send('early', 'bird');
+  assert.deepEqual(await heard, ['bird']);
+  await loaded;
+  await window.close();
+});
+
+test('frames of a page have no way to the main process', async () => {
+  const [inline, sameOrigin] = await main.run<string[]>(`(async () => {
+    const frame = document.createElement('iframe');
+    const said = new Promise((resolve) => addEventListener('message', ({ data }) => resolve(data), { once: true }));
+    frame.srcdoc = document.querySelector('iframe').srcdoc;
+    document.body.append(frame);
+    const other = document.createElement('iframe');
+    other.src = '/frame.html';
+    const loaded = new Promise((resolve) => { other.onload = resolve; });
+    document.body.append(other);
+    await loaded;
+    return [await said, typeof other.contentWindow.link + typeof other.contentWindow.toMainProcess];
+  })()`);
+  assert.deepEqual([inline, sameOrigin], ['undefinedundefined', 'undefinedundefined']);
+});
+
+test('a page can neither leave nor open windows, and no request leaves', async (t) => {
+  const asked: string[] = [];
+  const outside = createServer((request, response) => {
+    asked.push(request.url ?? '');
+    response.end();
+  }).listen(0, '127.0.0.1');
+  t.after(() => outside.close());
+  await once(outside, 'listening');
+  const address = `http://127.0.0.1:${(outside.address() as AddressInfo).port}/`;
+  const inFrame = (attributes: string) =>
+    `const frame = document.createElement('iframe'); frame.srcdoc = \`${attributes}\`; document.body.append(frame);`;
+  const ways = {
+    location: `location.href = '${address}location'`,
+    open: `open('${address}open')`,
+    link: `document.body.innerHTML += '<a id=link href="${address}link">'; document.querySelector('#link').click()`,
+    form: `document.body.innerHTML += '<form action="${address}form">'; document.querySelector('form').submit()`,
+    frameLink: inFrame(`<a target=_blank href='${address}frameLink'></a><script>document.links[0].click()</script>`),
+    frameOpen: inFrame(`<script>open('${address}frameOpen')</script>`),
+    frameTop: inFrame(`<script>top.location = '${address}frameTop'</script>`),
+  };
+  for (const [way, script] of Object.entries(ways)) {
+    const blocked = next<[string]>((listener) => main.on('blocked', listener));
+    await main.run(`void (() => { ${script} })()`);
+    assert.equal((await blocked)[0].replace('?', ''), `${address}${way}`);
+  }
+  assert.equal(main.address, 'http://quorvane.localhost/page.html');
+  assert.equal(host.windows.size, 1);
+  assert.deepEqual(asked, []);
+});
+
+test('local media loads in pages and for nobody else', async () => {
+  const source = 'quorvane-media://local/a%20b.svg';
+  const size = await main.run(`new Promise((resolve, reject) => {
+    const image = new Image();
+    image.onload = () => resolve([image.naturalWidth, image.naturalHeight]);
+    image.onerror = () => reject(new Error('no picture'));
+    image.src = '${source}';
+  })`);
+  assert.deepEqual(size, [7, 5]);
+  assert.ok(served.includes(source));
+});
+
+test('a window keeps its place through hiding and maximising', async () => {
+  const bounds = { x: 40, y: 30, width: 640, height: 480 };
+  const window = await host.open('/frame.html', { bounds, hidden: true, maximized: true });
+  assert.equal(window.state.visible, false);
+  await window.show();
+  assert.partialDeepStrictEqual(window.state, { visible: true, maximized: true, normal: bounds });
+  await window.setBounds({ width: 700 });
+  assert.partialDeepStrictEqual(window.state, { maximized: false, bounds: { ...bounds, width: 700 } });
+  await window.close();
+});
+
+test('a question waits for a button, Escape or the end of its window', async () => {
+  const question: Question = { kind: 'choose', message: '<继续>?', buttons: ['A', 'B', 'C'], usual: 1, cancel: 0 };
+  const ends = [
+    [2, (box: Window) => box.run(`document.querySelectorAll('button')[2].click()`)],
+    [1, (box: Window) => box.run('document.activeElement.click()')],
+    [0, (box: Window) => box.run(`dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape' }))`)],
+    [0, (box: Window) => box.close()],
+  ] as const;
+  for (const [expected, act] of ends) {
+    const answer = messageBox(
+      async (content, look) => {
+        const box = await host.open(content, look);
+        assert.equal(await box.run('document.querySelector("h1").textContent'), question.message);
+        const { run } = box;
+        // The user answers as soon as the box listens.
+        box.run = (script) => {
+          const running = run.call(box, script);
+          if (script.startsWith('answered')) void act(box);
+          return running as never;
+        };
+        return box;
+      },
+      host.system.screens(),
+      question,
+    );
+    assert.equal(await answer, expected);
+  }
+  assert.equal(await host.ask(question), 0);
+  assert.deepEqual(questions, [question]);
+});
+
+test('the system lends displays and the clipboard', async () => {
+  assert.equal(host.system.screens().filter(({ primary }) => primary).length, 1);
+  assert.equal(await host.system.clipboard.write({ text: '"一"' }), true);
+  assert.equal(host.system.secrets.available(), false);
+  assert.equal(await host.system.openAddress('https://example.com'), false);
+});
+
+test('a page whose process died comes back, and a window opens meanwhile', async () => {
+  const crashed = next((listener) => main.on('crashed', listener));
+  const processes = execFileSync('ps', ['-axo', 'pid=,args='], { encoding: 'utf8' }).split('\n');
+  for (const line of processes) {
+    if (line.includes('--type=renderer') && line.includes(profile)) process.kill(Number.parseInt(line, 10), 'SIGKILL');
+  }
+  await crashed;
+  const other = await host.open({ html: '<title>other</title>' });
+  assert.equal(await other.run('document.title'), 'other');
+  await other.close();
+  await assert.rejects(other.run('1'), { code: 'WINDOW_CLOSED' });
+  await main.reload();
+  host.handle('alive', () => 'yes');
+  assert.equal(await main.run(`link.invoke('alive')`), 'yes');
+});

@@ -1,0 +1,82 @@
+// Serves the application's own pages and, from another origin, local media to the host's browser. Only requests that
+// name one of the two origins are answered, media only with the random token that our windows are sent to.
+
+import { randomUUID } from 'node:crypto';
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { Readable } from 'node:stream';
+import { pipeline } from 'node:stream/promises';
+import type { ReadableStream } from 'node:stream/web';
+import type { Content, HostOptions } from './index.ts';
+import { MEDIA_SCHEME, OWN_ORIGIN } from './origins.ts';
+
+const ownHost = new URL(OWN_ORIGIN).host;
+const mediaHost = `media.${ownHost}`;
+/** Every window begins on this empty page, so that the main process has hold of it before a real one loads. */
+export const START_ADDRESS = `${OWN_ORIGIN}/@start`;
+
+const mediaHeaders = {
+  'access-control-allow-origin': OWN_ORIGIN,
+  // A picture or document opened in a frame runs no scripts, which could read other files from here.
+  'content-security-policy': 'sandbox',
+};
+
+export interface PageServer {
+  /** What the browser is told about our names. */
+  readonly hosts: readonly string[];
+  /** What the browser's first window, which waits at `START_ADDRESS`, shows: an address or inline HTML. */
+  firstPage: Promise<Content>;
+  /** The address behind which a media address can be read. */
+  mediaAddress(address: string): string;
+  close(): void;
+}
+
+export async function openPageServer(serve: HostOptions['serve'], log: (error: unknown) => void): Promise<PageServer> {
+  const token = randomUUID();
+  const answer = async (request: IncomingMessage, response: ServerResponse) => {
+    const { host, range } = request.headers;
+    const path = request.url ?? '/';
+    if (host === ownHost && `${OWN_ORIGIN}${path}` === START_ADDRESS) {
+      const page = await server.firstPage;
+      if (typeof page === 'string') response.writeHead(302, { location: page, 'cache-control': 'no-store' }).end();
+      else response.writeHead(200, { 'content-type': 'text/html; charset=utf-8' }).end(page.html);
+      return;
+    }
+    const isMedia = host === mediaHost && path.startsWith(`/${token}/`);
+    if ((host !== ownHost && !isMedia) || (request.method !== 'GET' && request.method !== 'HEAD')) {
+      response.writeHead(403).end();
+      return;
+    }
+    const address = isMedia ? `${MEDIA_SCHEME}//${path.slice(token.length + 2)}` : `${OWN_ORIGIN}${path}`;
+    const { status, headers, body } = await serve(address, range);
+    response.writeHead(status, {
+      'x-content-type-options': 'nosniff',
+      ...Object.fromEntries(headers),
+      ...(isMedia && mediaHeaders),
+    });
+    if (!body || request.method === 'HEAD') response.end();
+    else await pipeline(Readable.fromWeb(body as ReadableStream), response);
+  };
+  const http = createServer((request, response) => {
+    answer(request, response).catch((error) => {
+      // Players break off requests all the time.
+      if (error?.code === 'ERR_STREAM_PREMATURE_CLOSE') return;
+      log(error);
+      if (response.headersSent) response.destroy();
+      else response.writeHead(500).end();
+    });
+  });
+  await new Promise<void>((resolve, reject) => {
+    http.once('error', reject).listen(0, '127.0.0.1', resolve);
+  });
+  const { port } = http.address() as AddressInfo;
+  return {
+    hosts: [ownHost, mediaHost].map((name) => `MAP ${name}:80 127.0.0.1:${port}`),
+    firstPage: Promise.resolve(OWN_ORIGIN),
+    mediaAddress: (address) => `http://${mediaHost}/${token}/${address.slice(`${MEDIA_SCHEME}//`.length)}`,
+    close: () => {
+      http.close();
+      http.closeAllConnections();
+    },
+  };
+}

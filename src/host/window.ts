@@ -1,0 +1,360 @@
+// One window: its page, its place on the screen and the main process's end of the channel. Its page never leaves our own
+// origin. `state` is a mirror that follows the real window within a quarter of a second.
+
+import { randomUUID } from 'node:crypto';
+import type { PageTarget, PausedRequest, Session } from './browser.ts';
+import type { Fail } from './failure.ts';
+import type { Content, Look, Off, Rect, Window, WindowEvents, WindowState } from './index.ts';
+import { Listeners } from './listeners.ts';
+import { MEDIA_SCHEME, OWN_ORIGIN } from './origins.ts';
+import { type FromPage, linkSource, type PageLook, type ToPage } from './pageLink.ts';
+import { START_ADDRESS } from './pageServer.ts';
+
+/** Its document is the text that the window holds. */
+const INLINE_ADDRESS = `${OWN_ORIGIN}/@inline`;
+const OPENER_PATIENCE_MS = 2000;
+const BINDING = 'toMainProcess';
+const nowhere: Rect = { x: 0, y: 0, width: 0, height: 0 };
+
+export interface WindowNeeds {
+  readonly fail: Fail;
+  readonly log: (error: unknown) => void;
+  mediaAddress(address: string): string;
+  answer(from: Window, channel: string, args: readonly unknown[]): Promise<unknown>;
+  looked(look: PageLook): void;
+  screensChanged(): void;
+}
+
+interface Placement {
+  readonly left?: number;
+  readonly top?: number;
+  readonly width?: number;
+  readonly height?: number;
+  readonly windowState?: 'normal' | 'minimized' | 'maximized' | 'fullscreen';
+}
+
+const placementOf = ({ x, y, width, height }: Partial<Rect>): Placement => ({
+  ...(x !== undefined && { left: Math.round(x) }),
+  ...(y !== undefined && { top: Math.round(y) }),
+  ...(width !== undefined && { width: Math.round(width) }),
+  ...(height !== undefined && { height: Math.round(height) }),
+});
+
+export class HostWindow implements Window {
+  readonly id: string;
+  alive = true;
+  crashed = false;
+  address = '';
+  state: WindowState = {
+    bounds: nowhere,
+    normal: nowhere,
+    visible: true,
+    focused: false,
+    maximized: false,
+    fullscreen: false,
+  };
+  readonly #session: Session;
+  readonly #needs: WindowNeeds;
+  readonly #events: Listeners<WindowEvents>;
+  readonly #entry = `link${randomUUID().replaceAll('-', '')}`;
+  readonly #secret = randomUUID();
+  #windowId = 0;
+  #html = '';
+  /** Some window managers don't tell that a window is out of sight. */
+  #hidden = false;
+
+  constructor(target: PageTarget, needs: WindowNeeds) {
+    this.id = target.id;
+    this.#session = target.session;
+    this.#needs = needs;
+    this.#events = new Listeners(needs.log);
+    target.onClosed(() => {
+      this.alive = false;
+      void this.#events.emit('closed');
+    });
+    const { session } = target;
+    session.on('Fetch.requestPaused', (request) => {
+      this.#letThrough(request).catch((error) => this.#complain(error));
+    });
+    session.on('Runtime.bindingCalled', ({ payload }) => {
+      if (payload.startsWith(`["${this.#secret}",`)) this.#hear(JSON.parse(payload).slice(1));
+    });
+    session.on('Page.frameNavigated', ({ frame }) => {
+      if (!frame.parentId) this.address = frame.url + (frame.urlFragment ?? '');
+    });
+    session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
+      if (frameId === this.id) this.address = url;
+    });
+    session.on('Page.loadEventFired', () => {
+      if (this.address !== START_ADDRESS) void this.#events.emit('loaded');
+    });
+    session.on('Runtime.exceptionThrown', ({ exceptionDetails: { exception, text } }) =>
+      needs.log(new Error(`${this.address}: ${exception?.description ?? text}`)),
+    );
+    session.on('Inspector.targetCrashed', () => {
+      this.crashed = true;
+      void this.#events.emit('crashed');
+    });
+  }
+
+  /** Takes hold of a window that shows the empty start page. */
+  async prepare({ bridge = '', args = [], bounds, maximized = false, hidden }: Look): Promise<void> {
+    const facts = { binding: BINDING, entry: this.#entry, secret: this.#secret, origin: OWN_ORIGIN, args };
+    const [{ windowId }] = await Promise.all([
+      this.#send('Browser.getWindowForTarget'),
+      this.#send('Page.enable'),
+      this.#send('Inspector.enable'),
+      this.#send('Runtime.enable'),
+      this.#send('Runtime.addBinding', { name: BINDING }),
+      this.#send('Page.addScriptToEvaluateOnNewDocument', { source: linkSource(facts, bridge) }),
+      this.#send('Fetch.enable', { patterns: [{ resourceType: 'Document' }, { urlPattern: `${MEDIA_SCHEME}*` }] }),
+    ]);
+    this.#windowId = windowId;
+    if (bounds) await this.#place(placementOf(bounds));
+    else await this.#measure();
+    if (hidden) {
+      this.state = { ...this.state, maximized };
+      await this.hide();
+    } else if (maximized) await this.maximize();
+  }
+
+  /** Resolves with the next end of a load, good or bad. */
+  async #loaded(): Promise<void> {
+    const { promise, resolve } = Promise.withResolvers<keyof WindowEvents>();
+    const ends = (['loaded', 'crashed', 'closed'] as const).map((event) => this.on(event, () => resolve(event)));
+    const end = await promise;
+    for (const off of ends) off();
+    if (end === 'closed') throw this.#needs.fail('WINDOW_CLOSED', this.address);
+    if (end === 'crashed') throw this.#needs.fail('PAGE_NOT_LOADED', this.address);
+  }
+
+  async load(page: Content): Promise<void> {
+    const url = this.#addressOf(page);
+    const loaded = this.#loaded();
+    loaded.catch(() => {}); // awaited below unless the navigation fails first
+    this.crashed = false;
+    const { errorText, loaderId } = await this.#send('Page.navigate', { url });
+    if (errorText) throw this.#needs.fail('PAGE_NOT_LOADED', `${url} (${errorText})`);
+    if (loaderId) await loaded; // without one only the fragment changed
+  }
+
+  async reload(): Promise<void> {
+    if (this.crashed) return this.load(this.address === INLINE_ADDRESS ? { html: this.#html } : this.address);
+    const loaded = this.#loaded();
+    await Promise.all([loaded, this.#send('Page.reload')]);
+  }
+
+  async run<T>(script: string): Promise<T> {
+    const { result, exceptionDetails } = await this.#send('Runtime.evaluate', {
+      expression: script,
+      awaitPromise: true,
+      returnByValue: true,
+      userGesture: true,
+    });
+    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
+    return result.value as T;
+  }
+
+  send(channel: string, ...args: unknown[]): void {
+    try {
+      this.#tell({ channel, args });
+    } catch (error) {
+      this.#needs.log(error);
+    }
+  }
+
+  async picture(): Promise<Buffer> {
+    const { data } = await this.#send('Page.captureScreenshot');
+    return Buffer.from(data, 'base64');
+  }
+
+  async show(): Promise<void> {
+    const { visible, maximized } = this.state;
+    if (!visible) {
+      this.#hidden = false;
+      await this.#place({ windowState: 'normal' });
+      if (maximized) await this.#place({ windowState: 'maximized' });
+    }
+    await this.#send('Page.bringToFront');
+  }
+
+  async hide(): Promise<void> {
+    this.#hidden = true;
+    await this.#place({ windowState: 'minimized' });
+  }
+
+  async setBounds(bounds: Partial<Rect>): Promise<void> {
+    if (this.state.maximized || this.state.fullscreen) await this.#place({ windowState: 'normal' });
+    await this.#place(placementOf(bounds));
+  }
+
+  async maximize(): Promise<void> {
+    if (this.state.visible) await this.#place({ windowState: 'maximized' });
+    else this.state = { ...this.state, maximized: true };
+  }
+
+  on<E extends keyof WindowEvents>(event: E, listener: (...args: WindowEvents[E]) => unknown): Off {
+    return this.#events.on(event, listener);
+  }
+
+  async close(): Promise<void> {
+    if (!this.alive) return;
+    const closed = new Promise<void>((resolve) => this.on('closed', resolve));
+    this.#session.send('Page.close').catch(() => {}); // the window may go before it answers
+    await closed;
+  }
+
+  /** Opens another window from this one, the only way to one without tabs and address bar. */
+  async openAnother({ bounds = {} }: Look): Promise<void> {
+    const features = ['popup', 'noopener', ...Object.entries(placementOf(bounds)).map((pair) => pair.join('='))];
+    const expression = `${this.#entry}.openWindow(${JSON.stringify(START_ADDRESS)}, ${JSON.stringify(features.join())})`;
+    const { exceptionDetails } = await this.#session.send(
+      'Runtime.evaluate',
+      { expression, userGesture: true },
+      { timeout: OPENER_PATIENCE_MS },
+    );
+    if (exceptionDetails) throw new Error(exceptionDetails.text);
+  }
+
+  async writeClipboard(text: string): Promise<boolean> {
+    const emulateFocus = (enabled: boolean) => this.#send('Emulation.setFocusEmulationEnabled', { enabled });
+    if (!this.state.focused) await emulateFocus(true);
+    try {
+      return await this.run<boolean>(
+        `navigator.clipboard.writeText(${JSON.stringify(text)}).then(() => true, () => false)`,
+      );
+    } finally {
+      if (!this.state.focused) await emulateFocus(false);
+    }
+  }
+
+  /** While a message box waits for its answer, the window behind it takes no input. */
+  async ignoreInput(ignore: boolean): Promise<void> {
+    await this.#send('Input.setIgnoreInputEvents', { ignore });
+  }
+
+  blocked(address: string): void {
+    void this.#events.emit('blocked', address);
+  }
+
+  /** Decides about a request for a document or local media before it leaves. */
+  async #letThrough({ requestId, request: { url }, frameId }: PausedRequest): Promise<void> {
+    const answer = (responseCode: number, name: string, value: string, body = '') =>
+      this.#send('Fetch.fulfillRequest', { requestId, responseCode, responseHeaders: [{ name, value }], body });
+    if (url.startsWith(MEDIA_SCHEME)) {
+      await answer(307, 'Location', this.#needs.mediaAddress(url));
+    } else if (url === INLINE_ADDRESS) {
+      await answer(200, 'Content-Type', 'text/html; charset=utf-8', Buffer.from(this.#html).toString('base64'));
+    } else if (frameId !== this.id || URL.parse(url)?.origin === OWN_ORIGIN) {
+      await this.#send('Fetch.continueRequest', { requestId });
+    } else {
+      this.blocked(url);
+      await this.#send('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
+    }
+  }
+
+  #addressOf(page: Content): string {
+    if (typeof page !== 'string') {
+      this.#html = page.html;
+      return INLINE_ADDRESS;
+    }
+    const url = new URL(page, OWN_ORIGIN);
+    if (url.origin !== OWN_ORIGIN) throw this.#needs.fail('PAGE_NOT_LOADED', page);
+    return url.href;
+  }
+
+  readonly #send: Session['send'] = async (method, ...params) => {
+    try {
+      return await this.#session.send(method, ...params);
+    } catch (error) {
+      throw this.alive ? error : this.#needs.fail('WINDOW_CLOSED', this.address);
+    }
+  };
+
+  /** What goes wrong with a window that is gone interests nobody. */
+  #complain(error: unknown): void {
+    if (this.alive) this.#needs.log(error);
+  }
+
+  #tell(message: ToPage): void {
+    const text = JSON.stringify(JSON.stringify(message));
+    this.#session
+      .send('Runtime.evaluate', { expression: `globalThis.${this.#entry}?.receive(${text})` })
+      .catch((error) => this.#complain(error));
+  }
+
+  #hear(message: FromPage): void {
+    switch (message[0]) {
+      case 'invoke': {
+        const [, id, channel, args] = message;
+        void this.#reply(id, () => this.#needs.answer(this, channel, args));
+        break;
+      }
+      case 'send':
+        this.#needs.answer(this, message[1], message[2]).catch(this.#needs.log);
+        break;
+      case 'path':
+        void this.#reply(message[1], () => this.#pathOf(message[1]));
+        break;
+      case 'look':
+        this.#needs.looked(message[1]);
+        this.#measure(message[1]).catch((error) => this.#complain(error));
+        break;
+      case 'screens':
+        this.#needs.screensChanged();
+        break;
+      case 'leave':
+        this.blocked(message[1]);
+    }
+  }
+
+  async #reply(id: number, answer: () => Promise<unknown>): Promise<void> {
+    try {
+      this.#tell({ id, value: await answer() });
+    } catch (error) {
+      const { message = String(error), code, detail } = (error ?? {}) as Partial<Error & Record<string, unknown>>;
+      this.#tell({ id, error: { message, code, detail: plain(detail) } });
+    }
+  }
+
+  async #pathOf(id: number): Promise<string> {
+    const { result } = await this.#send('Runtime.evaluate', { expression: `${this.#entry}.file(${id})` });
+    if (!result.objectId) return '';
+    const { path } = await this.#send('DOM.getFileInfo', { objectId: result.objectId });
+    return path;
+  }
+
+  async #place(bounds: Placement): Promise<void> {
+    await this.#send('Browser.setWindowBounds', { windowId: this.#windowId, bounds });
+    await this.#measure();
+  }
+
+  async #measure(look?: PageLook): Promise<void> {
+    const { bounds: found } = await this.#send('Browser.getWindowBounds', { windowId: this.#windowId });
+    const { left: x = 0, top: y = 0, width = 0, height = 0, windowState = 'normal' } = found;
+    if (look?.visible) this.#hidden = false;
+    const bounds = { x, y, width, height };
+    const visible = windowState !== 'minimized' && !this.#hidden;
+    const state: WindowState = {
+      bounds,
+      normal: windowState === 'normal' ? bounds : this.state.normal,
+      visible,
+      focused: look?.focused ?? this.state.focused,
+      // A minimised window comes back as it was.
+      maximized: visible ? windowState === 'maximized' : this.state.maximized,
+      fullscreen: windowState === 'fullscreen',
+    };
+    if (JSON.stringify(state) === JSON.stringify(this.state)) return;
+    this.state = state;
+    void this.#events.emit('state', state);
+  }
+}
+
+/** A copy that can cross to the page, or nothing. */
+function plain(value: unknown): unknown {
+  try {
+    return JSON.parse(JSON.stringify(value));
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,54 @@
+// `npm start`: the local cloud and the application. This process owns what it starts: the application again in the
+// foreground when it asks for a relaunch, and at the end nothing is left running.
+
+import { type ChildProcess, spawn } from 'node:child_process';
+import { dirname, join } from 'node:path';
+import { layOutAgent } from '../agent/layout.ts';
+import { buildPages } from './pages.ts';
+
+const root = dirname(import.meta.dirname);
+const cloudAddress = 'http://127.0.0.1:17380';
+const running = new Set<ChildProcess>();
+
+function start(script: string, args: readonly string[] = []): ChildProcess {
+  const child = spawn(process.execPath, [join(root, script), ...args], {
+    stdio: ['inherit', 'inherit', 'inherit', 'ipc'],
+  });
+  running.add(child);
+  child.on('exit', () => running.delete(child));
+  return child;
+}
+
+const ended = (child: ChildProcess) =>
+  new Promise<number>((resolve) => child.on('exit', (code, signal) => resolve(signal ? 1 : (code ?? 1))));
+
+const cloudAnswers = () =>
+  fetch(cloudAddress).then(
+    () => true,
+    () => false,
+  );
+
+/** The application tells over this channel that it wants to be started again, and with which arguments. */
+async function runApplication(args: readonly string[]): Promise<number> {
+  const child = start('src/app/boot/loader.ts', args);
+  let again: readonly string[] | undefined;
+  child.on('message', (message: { relaunch?: string[] }) => {
+    again = message.relaunch ?? again;
+  });
+  const code = await ended(child);
+  return again ? runApplication(again) : code;
+}
+
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
+  process.on(signal, () => {
+    for (const child of running) child.kill(signal);
+  });
+}
+
+layOutAgent();
+const [, ownCloud] = await Promise.all([
+  buildPages(),
+  cloudAnswers().then((answers) => (answers ? undefined : start('cloud/main.ts'))),
+]);
+process.exitCode = await runApplication(process.argv.slice(2));
+ownCloud?.kill('SIGTERM');
