@@ -1,30 +1,33 @@
 // What stands before everything else: the places of this installation, its brand and language, the log, and the desktop
-// host with its windows.
+// host, through which the application shows its windows.
 
 import { join } from 'node:path';
 import { applyBrandEarly, findRepositoryRoot, getBrand } from '../base/brand/current.ts';
 import { openBroadcast } from '../base/broadcast.ts';
-import { Logger } from '../base/log/logger.ts';
+import { type LogEntry, Logger } from '../base/log/logger.ts';
 import type { Installation } from '../base/places/resources.ts';
 import { openDictionaries } from '../base/texts/dictionaries.ts';
 import { initMainLocale, readSystemLocaleSignals } from '../base/texts/mainLocale.ts';
 import { type Host, openHost } from '../host/index.ts';
 import { explainHostFailure } from './hostFailures.ts';
-import { dataFolder, findInstallation, installedFolder, isPackagedApp, resourcesFolder } from './installation.ts';
-import { LogPush } from './logPush.ts';
+import { findInstallation, installedFolder, isPackagedApp, resourcesFolder } from './installation.ts';
 import { brandImageAddress, serveOwnPage } from './ownPages.ts';
 import { quitInOrder } from './quitSweep.ts';
-import { openTestChannel } from './testChannel.ts';
+
+const DATA_FOLDER = 'Quorvane';
 
 export interface Desktop {
   readonly installation: Installation;
   readonly host: Host;
   readonly log: Logger;
-  readonly logPush: LogPush;
+  /** Fires when the application begins to quit. */
+  readonly quitting: AbortSignal;
+  /** Hears every entry of the log. */
+  onLogEntry?: (entry: LogEntry) => void;
 }
 
 export async function openDesktop(): Promise<Desktop> {
-  openDictionaries([join(installedFolder, 'src')]);
+  openDictionaries(['src', 'pages', 'agent'].map((folder) => join(installedFolder, folder)));
   initMainLocale(undefined, readSystemLocaleSignals({}));
   applyBrandEarly({
     isPackaged: isPackagedApp,
@@ -32,25 +35,32 @@ export async function openDesktop(): Promise<Desktop> {
     env: process.env,
     repoRoot: findRepositoryRoot(import.meta.dirname),
     addressOf: brandImageAddress,
-    moveUserData: () => {}, // the folder is chosen below
+    moveUserData: () => {}, // the folder is named just below
   });
-  const installation = findInstallation(dataFolder(getBrand()?.dataName ?? 'Quorvane'));
-  const logPush = new LogPush();
+  const installation = findInstallation(getBrand()?.dataName ?? DATA_FOLDER);
   const log = new Logger({
     logDir: join(installation.userDataDir, 'logs'),
     mirrorToConsole: !isPackagedApp,
-    onEntry: logPush.push,
+    onEntry: (entry) => desktop.onLogEntry?.(entry),
   });
-  process.once('exit', () => log.flushSync());
-
-  let starterTold: Promise<void> | undefined;
   const host = await openHost({
-    browser: process.env.QUORVANE_BROWSER || '',
+    browser: process.env.QUORVANE_BROWSER ?? '',
     profile: join(installation.userDataDir, 'windows'),
     headless: process.argv.includes('--headless'),
     serve: serveOwnPage,
     explain: explainHostFailure,
+    ...(process.send && { relaunch: tellStarter }),
     log: (message, detail) => log.warn('window', message, detail),
   });
-  return { installation, host, log, logPush };
+  const quitting = new AbortController();
+  host.on('quit', () => quitting.abort());
+  quitInOrder(host, log);
+  openBroadcast(() => host.windows);
+  const desktop: Desktop = { installation, host, log, quitting: quitting.signal };
+  return desktop;
+}
+
+/** Whoever started the application in the foreground starts it there again. */
+function tellStarter(args: readonly string[]): void {
+  process.send?.({ relaunch: args });
 }

@@ -5,27 +5,27 @@ import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import type { Installation } from '../base/places/resources.ts';
 
-export const projectRoot = dirname(dirname(import.meta.dirname));
+/** The folder with the application's own code and files. */
+export const installedFolder = dirname(dirname(import.meta.dirname));
+export const resourcesFolder = join(installedFolder, 'resources');
 /** Only a development run has the tools beside it. */
-const isPackagedApp = !existsSync(join(projectRoot, 'tools'));
+export const isPackagedApp = !existsSync(join(installedFolder, 'tools'));
 
-/** The folder that the system keeps for the data of this user's applications. */
-function applicationData({ platform, env }: Pick<NodeJS.Process, 'platform' | 'env'> = process): string {
-  if (!isPackagedApp) return join(projectRoot, '.quorvane');
-  if (platform === 'win32') return env.APPDATA ?? join(homedir(), 'AppData', 'Roaming');
-  if (platform === 'darwin') return join(homedir(), 'Library', 'Application Support');
-  return env.XDG_CONFIG_HOME ?? join(homedir(), '.config');
-}
-
-export const dataFolder = (name: string): string => process.env.QUORVANE_USER_DATA_DIR || join(applicationData(), name);
-
-export function findInstallation(userDataDir: string): Installation {
-  const loader = globalThis.__QUORVANE_LOADER__;
+export function findInstallation(dataFolderName: string): Installation {
+  const { shellVersion = '', active } = globalThis.__QUORVANE_LOADER__ ?? {};
   return {
     isPackagedApp,
-    resourcesDir: join(projectRoot, 'resources'),
-    userDataDir,
-    shellVersion: loader?.shellVersion ?? '',
-    ...(loader?.active && { hotVersion: loader.active.version }),
+    resourcesDir: resourcesFolder,
+    userDataDir: process.env.QUORVANE_USER_DATA_DIR || join(applicationData(process), dataFolderName),
+    shellVersion,
+    ...(active && { hotVersion: active.version }),
   };
+}
+
+/** The folder in which the system keeps the data of the user's applications. */
+function applicationData({ platform, env }: Pick<NodeJS.Process, 'platform' | 'env'>): string {
+  if (!isPackagedApp) return join(installedFolder, '.quorvane');
+  if (platform === 'win32') return env.APPDATA || join(homedir(), 'AppData', 'Roaming');
+  if (platform === 'darwin') return join(homedir(), 'Library', 'Application Support');
+  return env.XDG_CONFIG_HOME || join(homedir(), '.config');
 }

@@ -5,9 +5,9 @@ import { basename, extname, join } from 'node:path';
 import { brandAssetPath } from '../base/brand/current.ts';
 import { isPathInside } from '../base/files/insideRoot.ts';
 import { OWN_ORIGIN } from '../host/index.ts';
-import { projectRoot } from './installation.ts';
+import { installedFolder } from './installation.ts';
 
-const pages = join(projectRoot, 'dist', 'pages');
+const pages = join(installedFolder, 'dist', 'pages');
 const BRAND_PATH = '/brand/';
 /** The build puts the hash of a file's content into its name here. */
 const ASSETS_PATH = '/assets/';

@@ -18,7 +18,8 @@ const isPlainRecord = (value: unknown): value is object =>
 export function withHiddenConsole(args: readonly unknown[]): unknown[] {
   const place = args.findLastIndex(isPlainRecord);
   const options = args[place] as { windowsHide?: boolean } | undefined;
-  if (options) return options.windowsHide === undefined ? args.with(place, { ...options, windowsHide: true }) : [...args];
+  if (options)
+    return options.windowsHide === undefined ? args.with(place, { ...options, windowsHide: true }) : [...args];
   const callback = args.findLast((argument) => typeof argument === 'function');
   // What was left out may stand as undefined or null where the options belong.
   const given = args.filter((argument) => argument != null && argument !== callback);

@@ -2,9 +2,9 @@
 
 import { readFileSync } from 'node:fs';
 import { brandAssetPath, brandDisplay } from '../base/brand/current.ts';
-import type { Log } from '../base/log/log.ts';
 import { t } from '../base/texts/translate.ts';
-import type { Host, Window } from '../host/index.ts';
+import type { Window } from '../host/index.ts';
+import type { Desktop } from './desktop.ts';
 
 const SIZE = 320;
 
@@ -23,7 +23,7 @@ const template = `<!doctype html><meta charset="utf-8"><title>%SPLASH_TITLE%</ti
 let splash: Window | undefined;
 let isWanted = false;
 
-export async function createSplashWindow(host: Host, log: Pick<Log, 'warn'>): Promise<void> {
+export async function createSplashWindow({ host, log }: Pick<Desktop, 'host' | 'log'>): Promise<void> {
   isWanted = true;
   try {
     splash = await host.open({ html: brandSplashHtml(template) }, { bounds: { width: SIZE, height: SIZE } });
@@ -39,7 +39,8 @@ export function closeSplashWindow(): void {
   splash = undefined;
 }
 
-const escaped = (text: string) => text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;');
+/** A text as it stands in HTML. */
+export const escaped = (text: string) => text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;');
 
 export function brandSplashHtml(page: string): string {
   const { splashTitle, splashSubtitle, splashGlyph } = brandDisplay();

@@ -1,7 +1,56 @@
-// The start-up chain.
-import type { Host } from '../host/index.ts';
-import { createWindow } from './mainWindow/mainWindow.ts';
+// The start-up chain: what starts, in which order. A step that the application can do without takes care of its own
+// failures; any other error ends the chain, and people still get their window.
 
-export async function start(host: Host): Promise<void> {
-  await createWindow(host);
+import { installDialogParentGuard } from '../base/dialogs/dialogParent.ts';
+import { openAuditTrail } from '../base/log/auditTrail.ts';
+import { installIpcHandlerRegistry } from '../bridge/handlers.ts';
+import { AccountScope } from '../core/accounts/accountScope.ts';
+import { SealedFields } from '../core/accounts/sealedFields.ts';
+import { AccountSwitch } from './accountSwitch.ts';
+import { bootSteps } from './bootSteps.ts';
+import type { Desktop } from './desktop.ts';
+import { startIdentityPoll } from './identityPoll.ts';
+import { startEventLoopLagMonitor } from './lagMonitor.ts';
+import { MainWindow } from './mainWindow/mainWindow.ts';
+import { watchStart } from './startTrouble.ts';
+import { resolveAccount } from './steps/account.ts';
+import { createAccountClient } from './steps/accountClient.ts';
+import { openSettings } from './steps/settings.ts';
+import { openTestChannel } from './testChannel.ts';
+
+export async function start(desktop: Desktop): Promise<void> {
+  const { installation, host, log } = desktop;
+  const mainWindow = new MainWindow(desktop);
+  const watch = watchStart(desktop, mainWindow);
+  const done = bootSteps(log);
+  installDialogParentGuard(host, mainWindow.current);
+  try {
+    const scope = new AccountScope(installation.userDataDir);
+    await resolveAccount(scope, log);
+    openAuditTrail(scope.accountPath('audit'));
+    done('账号');
+
+    const sealedFields = new SealedFields({ folder: scope.deviceRoot(), secrets: host.system.secrets, log });
+    const settings = openSettings(desktop, scope, sealedFields);
+    done('配置');
+
+    const accountSwitch = new AccountSwitch({ desktop, mainWindow, scope, ...settings });
+    const needs = { desktop, mainWindow, scope, settings, sealedFields, accountSwitch };
+    const { serviceAuth } = createAccountClient(needs);
+    startIdentityPoll({ serviceAuth, mainWindow });
+    done('账号服务');
+
+    const handlers = installIpcHandlerRegistry(host, {
+      onSlow: (channel, report) => log.warn('ipc', `处理 ${channel} 时主进程停顿`, report),
+    });
+
+    await mainWindow.show();
+    done('主窗口');
+  } catch (error) {
+    await watch.failed(error);
+  }
+  openTestChannel(mainWindow.current);
+  startEventLoopLagMonitor((lag) => log.warn('startup', '主线程停顿', lag));
+  host.on('started-again', () => mainWindow.show());
+  host.on('closed-all', (crashed) => (crashed ? mainWindow.comeBack() : host.quit()));
 }

@@ -7,6 +7,7 @@ import type { Protocol } from 'puppeteer-core';
 import { type CDPSession, CDPSessionEvent } from 'puppeteer-core/internal/api/CDPSession.js';
 import { Connection } from 'puppeteer-core/internal/cdp/Connection.js';
 import { PipeTransport } from 'puppeteer-core/internal/node/PipeTransport.js';
+import type { Rect } from './index.ts';
 
 const QUIT_PATIENCE_MS = 3000;
 /** A browser whose owner was killed holds the profile for up to a second more. */
@@ -44,6 +45,8 @@ export interface BrowserOptions {
   readonly headless: boolean;
   /** Address of the first window, which has neither tabs nor address bar. */
   readonly address: string;
+  /** Of the first window; later ones open in the same place and are then moved. */
+  readonly bounds: Partial<Rect>;
   /** "MAP name:port address:port" rules. */
   readonly hosts: readonly string[];
 }
@@ -58,20 +61,20 @@ export interface PageTarget {
   /** Id of the page that opened it. */
   readonly opener?: string;
   readonly session: Session;
-  /** It stands still until "Runtime.runIfWaitingForDebugger". */
-  readonly waiting: boolean;
   onClosed(listener: () => void): void;
 }
 
 export interface Browser {
+  readonly firstPage: PageTarget;
   readonly send: Connection['send'];
   /** Resolves when the process is gone: true if it crashed. */
   readonly ended: Promise<boolean>;
   close(): Promise<void>;
 }
 
-/** `found` is called for the first page and for every later one, before that loads anything. */
+/** `found` hears of every page after the first one before that loads anything; until told to run it stands still. */
 export async function startBrowser(options: BrowserOptions, found: (page: PageTarget) => void): Promise<Browser> {
+  if (!options.program) throw new Error('Chromium, Google Chrome or Microsoft Edge is missing');
   for (let attempt = 1; ; attempt += 1) {
     const { process, complaint } = launch(options);
     const ended = new Promise<boolean>((resolve) => {
@@ -79,32 +82,37 @@ export async function startBrowser(options: BrowserOptions, found: (page: PageTa
       process.once('error', () => resolve(true));
     });
     const connection = connect(process);
-    connection.on('Target.attachedToTarget', ({ sessionId, targetInfo, waitingForDebugger }) => {
+    const first = Promise.withResolvers<PageTarget>();
+    let receive = (page: PageTarget) => {
+      receive = found;
+      page.session.send('Runtime.runIfWaitingForDebugger').catch(() => {}); // closed already
+      first.resolve(page);
+    };
+    connection.on('Target.attachedToTarget', ({ sessionId, targetInfo: { targetId: id, openerId: opener } }) => {
       const session = connection.session(sessionId);
       if (!session) return;
       const onClosed = (listener: () => void) => void session.on(CDPSessionEvent.Disconnected, listener);
-      found({ id: targetInfo.targetId, opener: targetInfo.openerId, session, waiting: waitingForDebugger, onClosed });
+      receive({ id, opener, session, onClosed });
     });
-    const started = connection
+    connection
       .send('Target.setAutoAttach', {
         autoAttach: true,
         waitForDebuggerOnStart: true,
         flatten: true,
         filter: [{ type: 'page' }],
       })
-      .then(
-        () => true,
-        () => false,
-      );
-    if (await started)
-      return { send: connection.send.bind(connection), ended, close: () => close(connection, process) };
-    const crashed = await ended;
-    if (crashed || attempt === START_ATTEMPTS) throw new Error(complaint());
+      .catch(() => {}); // the process has ended, which is seen below
+    const firstPage = await Promise.race([first.promise, ended.then(() => undefined)]);
+    if (firstPage) {
+      return { firstPage, send: connection.send.bind(connection), ended, close: () => close(connection, process) };
+    }
+    if ((await ended) || attempt === START_ATTEMPTS) throw new Error(complaint());
     await wait(NEXT_ATTEMPT_MS);
   }
 }
 
-function launch({ program, profile, headless, address, hosts }: BrowserOptions) {
+function launch({ program, profile, headless, address, bounds, hosts }: BrowserOptions) {
+  const { x, y, width, height } = bounds;
   const process = spawn(
     program,
     [
@@ -114,6 +122,8 @@ function launch({ program, profile, headless, address, hosts }: BrowserOptions) 
       `--user-data-dir=${profile}`,
       `--host-resolver-rules=${hosts.join(',')}`,
       `--app=${address}`,
+      ...(width && height ? [`--window-size=${width},${height}`] : []),
+      ...(x !== undefined && y !== undefined ? [`--window-position=${x},${y}`] : []),
     ],
     // A group of its own: Ctrl+C in a terminal reaches only this process, which then ends things in order.
     { stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'], detached: globalThis.process.platform !== 'win32' },

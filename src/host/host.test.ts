@@ -2,13 +2,23 @@ import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtempSync } from 'node:fs';
-import { createServer } from 'node:http';
+import { createServer, request } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { text } from 'node:stream/consumers';
 import { after, before, test } from 'node:test';
-import { type Host, type HostOptions, type Off, openHost, type Question, type Window } from './index.ts';
+import {
+  type Host,
+  type HostOptions,
+  type Off,
+  openHost,
+  type Question,
+  type Window,
+  type WindowState,
+} from './index.ts';
 import { messageBox } from './messageBox.ts';
+import { openPageServer } from './pageServer.ts';
 
 /** Gives the page the whole link, so that tests can speak for a page. */
 const bridge = 'globalThis.link = link;';
@@ -147,7 +157,7 @@ test('a page can neither leave nor open windows, and no request leaves', async (
   assert.deepEqual(asked, []);
 });
 
-test('local media loads in pages and for nobody else', async () => {
+test('local media loads in pages', async () => {
   const source = 'quorvane-media://local/a%20b.svg';
   const size = await main.run(`new Promise((resolve, reject) => {
     const image = new Image();
@@ -159,6 +169,28 @@ test('local media loads in pages and for nobody else', async () => {
   assert.ok(served.includes(source));
 });
 
+test('the page server answers only its own browser', async (t) => {
+  const server = await openPageServer((address, range) => new Response(`${address} ${range}`), console.error);
+  t.after(() => server.close());
+  const port = server.hosts[0]?.split(':').at(-1);
+  const { host: mediaHost, pathname } = new URL(server.mediaAddress('quorvane-media://local/a.png?b'));
+  const ask = async (host: string, path: string, method = 'GET') => {
+    const headers = { host, range: 'bytes=1-' };
+    const [response] = await once(request({ port, path, method, headers }).end(), 'response');
+    return response.statusCode === 200 ? text(response) : response.statusCode;
+  };
+  assert.equal(await ask('quorvane.localhost', '/a?b'), 'http://quorvane.localhost/a?b bytes=1-');
+  assert.equal(await ask(mediaHost, `${pathname}?b`), 'quorvane-media://local/a.png?b bytes=1-');
+  for (const [host, path, method] of [
+    [`127.0.0.1:${port}`, '/a'],
+    ['evil.example', pathname],
+    [mediaHost, '/local/a.png'],
+    ['quorvane.localhost', '/a', 'POST'],
+  ] as const) {
+    assert.equal(await ask(host, path, method), 403);
+  }
+});
+
 test('a window keeps its place through hiding and maximising', async () => {
   const bounds = { x: 40, y: 30, width: 640, height: 480 };
   const window = await host.open('/frame.html', { bounds, hidden: true, maximized: true });
@@ -167,6 +199,12 @@ test('a window keeps its place through hiding and maximising', async () => {
   assert.partialDeepStrictEqual(window.state, { visible: true, maximized: true, normal: bounds });
   await window.setBounds({ width: 700 });
   assert.partialDeepStrictEqual(window.state, { maximized: false, bounds: { ...bounds, width: 700 } });
+  const grown = next<[WindowState]>((listener) => window.on('state', listener));
+  await window.run('document.documentElement.requestFullscreen()');
+  assert.equal((await grown)[0].fullscreen, true);
+  await window.hide();
+  await window.show();
+  assert.partialDeepStrictEqual(window.state, { fullscreen: false, visible: true, bounds: { ...bounds, width: 700 } });
   await window.close();
 });
 
@@ -179,22 +217,18 @@ test('a question waits for a button, Escape or the end of its window', async () 
     [0, (box: Window) => box.close()],
   ] as const;
   for (const [expected, act] of ends) {
-    const answer = messageBox(
-      async (content, look) => {
-        const box = await host.open(content, look);
-        assert.equal(await box.run('document.querySelector("h1").textContent'), question.message);
-        const { run } = box;
-        // The user answers as soon as the box listens.
-        box.run = (script) => {
-          const running = run.call(box, script);
-          if (script.startsWith('answered')) void act(box);
-          return running as never;
-        };
-        return box;
-      },
-      host.system.screens(),
-      question,
-    );
+    const answer = messageBox(async (content, look) => {
+      const box = await host.open(content, look);
+      assert.equal(await box.run('document.querySelector("h1").textContent'), question.message);
+      const { run } = box;
+      // The user answers as soon as the box listens.
+      box.run = (script) => {
+        const running = run.call(box, script);
+        if (script.startsWith('answered')) void act(box);
+        return running as never;
+      };
+      return box;
+    }, question);
     assert.equal(await answer, expected);
   }
   assert.equal(await host.ask(question), 0);

@@ -2,7 +2,6 @@
 // browser starts with the first window and ends with the last one.
 
 import { spawn } from 'node:child_process';
-import { type Browser, type PageTarget, startBrowser } from './browser.ts';
 import { type Fail, failWith } from './failure.ts';
 import type {
   Content,
@@ -13,6 +12,7 @@ import type {
   Look,
   Off,
   Question,
+  Rect,
   Screen,
   System,
   Window,
@@ -21,17 +21,17 @@ import { Listeners } from './listeners.ts';
 import { messageBox } from './messageBox.ts';
 import { OWN_ORIGIN } from './origins.ts';
 import type { PageLook } from './pageLink.ts';
-import { openPageServer, type PageServer, START_ADDRESS } from './pageServer.ts';
+import { openPageServer, type PageServer } from './pageServer.ts';
 import { lockProfile } from './profileLock.ts';
-import { openAddress } from './systemPrograms.ts';
+import { openAddress, openPath, tellBySystem } from './systemPrograms.ts';
 import { systemFetch } from './systemProxy.ts';
 import { HostWindow, type WindowNeeds } from './window.ts';
+import { WindowOpener } from './windowOpener.ts';
 
 const SLEEP_CHECK_MS = 5000;
 /** A gap this much longer than the check's pace means that the computer slept. */
 const SLEEP_GAP_MS = 10_000;
-/** What our own pages may do without the browser asking the user. */
-const permissions = ['clipboard-write', 'microphone', 'window-management'];
+const usualSize = { width: 1000, height: 700 };
 
 export async function startHost(options: HostOptions): Promise<Host> {
   const fail = failWith(options.explain);
@@ -57,8 +57,8 @@ class DesktopHost implements Host {
   readonly #options: HostOptions;
   readonly #parts: Parts;
   readonly #handlers = new Map<string, Handler>();
+  readonly #opener: WindowOpener;
   readonly #sleepCheck: NodeJS.Timeout;
-  #browser: Browser | undefined;
   #screens: readonly Screen[] = [];
   #look: Pick<PageLook, 'dark' | 'languages'> = {
     dark: false,
@@ -67,13 +67,16 @@ class DesktopHost implements Host {
   /** Windows are created one after the other, so that each arrival is known to be the one asked for. */
   #creating: Promise<unknown> = Promise.resolve();
   #toCreate = 0;
-  #expected: PromiseWithResolvers<PageTarget | undefined> | undefined;
   #quit: Promise<void> | undefined;
 
   constructor(options: HostOptions, parts: Parts) {
     this.#options = options;
     this.#parts = parts;
     this.system = this.#systemServices();
+    const { browser: program, profile, headless = false } = options;
+    const { fail, log, server } = parts;
+    const start = { program, profile, headless, hosts: server.hosts };
+    this.#opener = new WindowOpener({ start, windows: this.windows, fail, log });
     let last = Date.now();
     this.#sleepCheck = setInterval(() => {
       const slept = Date.now() - last > SLEEP_CHECK_MS + SLEEP_GAP_MS;
@@ -90,7 +93,12 @@ class DesktopHost implements Host {
       () => this.#created(),
     );
     const { window, loaded } = await created;
-    await loaded;
+    try {
+      await loaded;
+    } catch (error) {
+      await window.close();
+      throw error;
+    }
     return window;
   }
 
@@ -103,11 +111,15 @@ class DesktopHost implements Host {
 
   async ask(question: Question): Promise<number> {
     const { headless, answer } = this.#options;
-    if (headless) return answer ? answer(question) : (question.cancel ?? question.buttons.length - 1);
+    const { cancel = question.buttons.length - 1 } = question;
+    if (headless) return answer ? answer(question) : cancel;
     const parent = [...this.windows].find((window) => window === question.parent);
     await parent?.ignoreInput(true);
     try {
-      return await messageBox((page, look) => this.open(page, look), this.#screens, question);
+      return await messageBox((page, look) => this.open(page, look), question);
+    } catch (error) {
+      if ((error as { code?: unknown }).code === 'BROWSER_NOT_STARTED' && (await tellBySystem(question))) return cancel;
+      throw error;
     } finally {
       if (parent?.alive) await parent.ignoreInput(false);
     }
@@ -118,7 +130,8 @@ class DesktopHost implements Host {
   }
 
   quit(relaunchWith?: readonly string[]): Promise<void> {
-    this.#quit ??= this.#end(relaunchWith);
+    // Begun a moment later, so that a listener that calls this again finds it under way.
+    this.#quit ??= Promise.resolve().then(() => this.#end(relaunchWith));
     return this.#quit;
   }
 
@@ -127,102 +140,46 @@ class DesktopHost implements Host {
     await events.emit('quit');
     await this.#creating;
     clearInterval(this.#sleepCheck);
-    await this.#browser?.close();
+    await this.#opener.end();
     server.close();
     unlock();
     if (relaunchWith) (this.#options.relaunch ?? startAgain)(relaunchWith);
   }
 
   async #create(page: Content, look: Look): Promise<{ window: HostWindow; loaded: Promise<void> }> {
-    if (this.#quit) throw this.#parts.fail('WINDOW_CLOSED', String(page));
-    const window = new HostWindow((await this.#openAnother(look)) ?? (await this.#openFirst()), this.#windowNeeds());
+    if (this.#quit) throw this.#parts.fail('WINDOW_CLOSED', OWN_ORIGIN);
+    const window = new HostWindow(await this.#opener.open(this.#place(look)), this.#windowNeeds());
     window.on('closed', () => {
       this.windows.delete(window);
-      this.#endWithLastWindow();
+      void this.#endWithLastWindow();
     });
     this.windows.add(window);
-    await Promise.all([window.prepare(look), this.#readScreens()]);
+    await this.#readScreens();
+    await window.prepare(look, this.#place(look));
     return { window, loaded: window.load(page) };
+  }
+
+  /** Whatever the caller leaves open: a middling size, and the middle of the main display once that is known. */
+  #place({ bounds }: Look): Partial<Rect> {
+    const { width, height } = { ...usualSize, ...bounds };
+    const area = this.#screens.find(({ primary }) => primary)?.workArea;
+    const middle = area && {
+      x: Math.round(area.x + Math.max(0, area.width - width) / 2),
+      y: Math.round(area.y + Math.max(0, area.height - height) / 2),
+    };
+    return { width, height, ...middle, ...bounds };
   }
 
   #created(): void {
     this.#toCreate -= 1;
-    this.#endWithLastWindow();
+    void this.#endWithLastWindow();
   }
 
-  async #openFirst(page: Promise<Content>): Promise<Arrival> {
-    const { server, fail } = this.#parts;
-    await this.#browser?.close();
-    server.firstPage = page;
-    const first = Promise.withResolvers<PageTarget>();
-    let isFirst = true;
-    const found = (target: PageTarget) => {
-      if (!isFirst) return void this.#receive(target);
-      isFirst = false;
-      first.resolve(target);
-    };
-    const { browser: program, profile, headless = false } = this.#options;
-    const start = { program, profile, headless, address: START_ADDRESS, hosts: server.hosts };
-    try {
-      this.#browser = await startBrowser(start, found);
-    } catch (error) {
-      throw fail('BROWSER_NOT_STARTED', (error as Error).message);
-    }
-    for (const name of permissions) {
-      this.#browser
-        .send('Browser.setPermission', { permission: { name }, setting: 'granted', origin: OWN_ORIGIN })
-        .catch(this.#parts.log);
-    }
-    return first.promise;
-  }
-
-  /** From a living window; undefined when there is none any more. */
-  async #openAnother(look: Look): Promise<PageTarget | undefined> {
-    const browser = this.#browser;
-    if (!browser || this.windows.size === 0) return undefined;
-    const expected = Promise.withResolvers<PageTarget | undefined>();
-    this.#expected = expected;
-    const gone = () => expected.resolve(undefined);
-    browser.ended.then(gone);
-    const opener = [...this.windows].find(({ alive, crashed }) => alive && !crashed);
-    try {
-      if (!opener) throw new Error('no page can open a window');
-      await opener.openAnother(look);
-    } catch {
-      // An ordinary browser window is better than none.
-      await browser.send('Target.createTarget', { url: START_ADDRESS, newWindow: true }).catch(gone);
-    }
-    return expected.promise;
-  }
-
-  /** A window has come up: the one that we wait for, or one that nobody asked for, which sends no request. */
-  async #receive(target: PageTarget): Promise<void> {
-    const { session, id, opener } = target;
-    try {
-      const { address, requestId } = await firstAddress(target);
-      if (address === START_ADDRESS && this.#expected) {
-        if (requestId) session.send('Fetch.continueRequest', { requestId }).catch(this.#parts.log);
-        this.#expected.resolve(target);
-        this.#expected = undefined;
-        return;
-      }
-      for (const window of this.windows) if (window.id === opener) window.blocked(address);
-      if (requestId) await session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
-      await this.#browser?.send('Target.closeTarget', { targetId: id });
-    } catch {
-      // It closed by itself.
-    }
-  }
-
-  #endWithLastWindow(): void {
-    const browser = this.#browser;
-    if (!browser || this.windows.size > 0 || this.#toCreate > 0 || this.#quit) return;
-    void browser.close();
-    browser.ended.then((crashed) => {
-      if (this.#browser !== browser) return;
-      this.#browser = undefined;
-      void this.#parts.events.emit('closed-all', crashed);
-    });
+  async #endWithLastWindow(): Promise<void> {
+    const isOver = () => this.windows.size === 0 && this.#toCreate === 0 && !this.#quit;
+    if (!isOver()) return;
+    const crashed = await this.#opener.end();
+    if (crashed !== undefined && isOver()) void this.#parts.events.emit('closed-all', crashed);
   }
 
   #windowNeeds(): WindowNeeds {
@@ -244,7 +201,7 @@ class DesktopHost implements Host {
   }
 
   async #readScreens(): Promise<void> {
-    const { screenInfos } = (await this.#browser?.send('Emulation.getScreenInfos').catch(this.#parts.log)) ?? {};
+    const { screenInfos } = (await this.#opener.browser?.send('Emulation.getScreenInfos').catch(this.#parts.log)) ?? {};
     if (!screenInfos) return;
     const screens = screenInfos.map((screen) => ({
       id: screen.id,
@@ -276,35 +233,11 @@ class DesktopHost implements Host {
       secrets: { available: () => false, seal: unavailable, unseal: unavailable },
       fetch: systemFetch(),
       openAddress: async (address) => (openInstead ?? (headless ? () => false : openAddress))(address),
+      openPath: async (path) => !headless && openPath(path),
       keepAwake: () => () => {},
       badge: () => {},
     };
   }
-}
-
-interface FirstAddress {
-  readonly address: string;
-  /** Of the request that has not left yet. */
-  readonly requestId?: string;
-}
-
-/** Lets a new window start and tells where it wants to go. */
-function firstAddress({ id, session, onClosed }: PageTarget): Promise<FirstAddress> {
-  const { promise, resolve, reject } = Promise.withResolvers<FirstAddress>();
-  session.on('Fetch.requestPaused', ({ frameId, request, requestId }) => {
-    if (frameId === id) resolve({ address: request.url, requestId });
-  });
-  session.on('Page.frameNavigated', ({ frame }) => resolve({ address: frame.url }));
-  session.on('Page.loadEventFired', () => resolve({ address: 'about:blank' }));
-  onClosed(() => reject(new Error('closed')));
-  const started = [
-    session.send('Fetch.enable', { patterns: [{ resourceType: 'Document' }] }),
-    session.send('Page.enable'),
-    session.send('Runtime.runIfWaitingForDebugger'),
-  ];
-  // The answers come only after the first request, if at all.
-  for (const command of started) command.catch(() => {});
-  return promise;
 }
 
 function startAgain(args: readonly string[]): void {

@@ -184,6 +184,8 @@ export interface System {
   readonly fetch: typeof fetch;
   /** Hands a web, mail or settings address to the system; false when it can't be opened. */
   openAddress(address: string): Promise<boolean>;
+  /** Shows a folder, or a file in the program made for it; false when it can't be opened. */
+  openPath(path: string): Promise<boolean>;
   /** Does nothing here: the system may sleep. */
   keepAwake(reason: string): Off;
   /** Does nothing here. */

@@ -1,19 +1,18 @@
 // A question to the user in a small window of its own, which page scripts can't reach. Closing it means "cancel".
 
-import type { Host, Question, Rect, Screen, Window } from './index.ts';
+import type { Host, Question, Rect, Window } from './index.ts';
 
-const WIDTH = 460;
-const FIRST_HEIGHT = 220;
+const size = { width: 460, height: 220 };
 
 const marks: Record<NonNullable<Question['tone']>, string> = { info: 'i', question: '?', warning: '!', error: '×' };
 
-export async function messageBox(open: Host['open'], screens: readonly Screen[], question: Question): Promise<number> {
+export async function messageBox(open: Host['open'], question: Question): Promise<number> {
   const { buttons, parent, usual = 0, cancel = buttons.length - 1 } = question;
-  const around = parent?.state.visible ? parent.state.bounds : screens.find(({ primary }) => primary)?.workArea;
-  const box = await open({ html: boxPage(question) }, { bounds: centred(around, FIRST_HEIGHT) });
+  const box = await open({ html: boxPage(question) }, { bounds: placeOver(parent) });
   const backToBox = parent?.on('state', ({ focused }) => focused && box.show());
   try {
-    await fit(box, around);
+    // The texts decide how high the box is.
+    await box.setBounds({ height: await box.run<number>('document.body.scrollHeight + outerHeight - innerHeight') });
     return await box.run<number>(`answered(${usual}, ${cancel})`);
   } catch (error) {
     if (box.alive) throw error;
@@ -24,17 +23,10 @@ export async function messageBox(open: Host['open'], screens: readonly Screen[],
   }
 }
 
-/** The texts decide how high the box is. */
-async function fit(box: Window, around: Rect | undefined): Promise<void> {
-  const height = await box.run<number>('document.body.scrollHeight + outerHeight - innerHeight');
-  await box.setBounds(centred(around, height));
-}
-
-function centred(around: Rect | undefined, height: number): Partial<Rect> {
-  if (!around) return { width: WIDTH, height };
-  const x = around.x + (around.width - WIDTH) / 2;
-  const y = around.y + (around.height - height) / 3;
-  return { x: Math.max(0, x), y: Math.max(0, y), width: WIDTH, height };
+function placeOver(parent: Window | undefined): Partial<Rect> {
+  if (!parent?.state.visible) return size;
+  const { x, y, width, height } = parent.state.bounds;
+  return { ...size, x: Math.max(0, x + (width - size.width) / 2), y: Math.max(0, y + (height - size.height) / 3) };
 }
 
 const escaped = (text: string) => text.replace(/[&<>"]/g, (char) => `&#${char.charCodeAt(0)};`);

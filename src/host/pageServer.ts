@@ -7,7 +7,7 @@ import type { AddressInfo } from 'node:net';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import type { ReadableStream } from 'node:stream/web';
-import type { Content, HostOptions } from './index.ts';
+import type { HostOptions } from './index.ts';
 import { MEDIA_SCHEME, OWN_ORIGIN } from './origins.ts';
 
 const ownHost = new URL(OWN_ORIGIN).host;
@@ -24,8 +24,6 @@ const mediaHeaders = {
 export interface PageServer {
   /** What the browser is told about our names. */
   readonly hosts: readonly string[];
-  /** What the browser's first window, which waits at `START_ADDRESS`, shows: an address or inline HTML. */
-  firstPage: Promise<Content>;
   /** The address behind which a media address can be read. */
   mediaAddress(address: string): string;
   close(): void;
@@ -37,9 +35,7 @@ export async function openPageServer(serve: HostOptions['serve'], log: (error: u
     const { host, range } = request.headers;
     const path = request.url ?? '/';
     if (host === ownHost && `${OWN_ORIGIN}${path}` === START_ADDRESS) {
-      const page = await server.firstPage;
-      if (typeof page === 'string') response.writeHead(302, { location: page, 'cache-control': 'no-store' }).end();
-      else response.writeHead(200, { 'content-type': 'text/html; charset=utf-8' }).end(page.html);
+      response.writeHead(200, { 'content-type': 'text/html' }).end('<meta name="color-scheme" content="light dark">');
       return;
     }
     const isMedia = host === mediaHost && path.startsWith(`/${token}/`);
@@ -72,7 +68,6 @@ export async function openPageServer(serve: HostOptions['serve'], log: (error: u
   const { port } = http.address() as AddressInfo;
   return {
     hosts: [ownHost, mediaHost].map((name) => `MAP ${name}:80 127.0.0.1:${port}`),
-    firstPage: Promise.resolve(OWN_ORIGIN),
     mediaAddress: (address) => `http://${mediaHost}/${token}/${address.slice(`${MEDIA_SCHEME}//`.length)}`,
     close: () => {
       http.close();

@@ -8,6 +8,7 @@ import { DatabaseSync } from 'node:sqlite';
 import type { Off } from './index.ts';
 
 const NOTE = '.note.json';
+const SQLITE_BUSY = 5;
 
 /** Undefined when another process holds the lock; that one then hears `args`. */
 export function lockProfile(
@@ -20,8 +21,9 @@ export function lockProfile(
   const lock = new DatabaseSync(join(folder, 'lock.db'));
   try {
     lock.exec('BEGIN EXCLUSIVE');
-  } catch {
+  } catch (error) {
     lock.close();
+    if ((error as { errcode?: number }).errcode !== SQLITE_BUSY) throw error;
     const note = join(folder, randomUUID());
     writeFileSync(note, JSON.stringify(args));
     renameSync(note, note + NOTE);

@@ -1,5 +1,4 @@
-// One window: its page, its place on the screen and the main process's end of the channel. Its page never leaves our own
-// origin. `state` is a mirror that follows the real window within a quarter of a second.
+// One window: its page and the main process's end of the channel to it. The page never leaves our own origin.
 
 import { randomUUID } from 'node:crypto';
 import type { PageTarget, PausedRequest, Session } from './browser.ts';
@@ -9,12 +8,12 @@ import { Listeners } from './listeners.ts';
 import { MEDIA_SCHEME, OWN_ORIGIN } from './origins.ts';
 import { type FromPage, linkSource, type PageLook, type ToPage } from './pageLink.ts';
 import { START_ADDRESS } from './pageServer.ts';
+import { placementOf, WindowPlace } from './windowPlace.ts';
 
 /** Its document is the text that the window holds. */
 const INLINE_ADDRESS = `${OWN_ORIGIN}/@inline`;
 const OPENER_PATIENCE_MS = 2000;
 const BINDING = 'toMainProcess';
-const nowhere: Rect = { x: 0, y: 0, width: 0, height: 0 };
 
 export interface WindowNeeds {
   readonly fail: Fail;
@@ -25,49 +24,25 @@ export interface WindowNeeds {
   screensChanged(): void;
 }
 
-interface Placement {
-  readonly left?: number;
-  readonly top?: number;
-  readonly width?: number;
-  readonly height?: number;
-  readonly windowState?: 'normal' | 'minimized' | 'maximized' | 'fullscreen';
-}
-
-const placementOf = ({ x, y, width, height }: Partial<Rect>): Placement => ({
-  ...(x !== undefined && { left: Math.round(x) }),
-  ...(y !== undefined && { top: Math.round(y) }),
-  ...(width !== undefined && { width: Math.round(width) }),
-  ...(height !== undefined && { height: Math.round(height) }),
-});
-
 export class HostWindow implements Window {
   readonly id: string;
   alive = true;
   crashed = false;
   address = '';
-  state: WindowState = {
-    bounds: nowhere,
-    normal: nowhere,
-    visible: true,
-    focused: false,
-    maximized: false,
-    fullscreen: false,
-  };
   readonly #session: Session;
   readonly #needs: WindowNeeds;
   readonly #events: Listeners<WindowEvents>;
   readonly #entry = `link${randomUUID().replaceAll('-', '')}`;
   readonly #secret = randomUUID();
-  #windowId = 0;
+  readonly #place: WindowPlace;
   #html = '';
-  /** Some window managers don't tell that a window is out of sight. */
-  #hidden = false;
 
   constructor(target: PageTarget, needs: WindowNeeds) {
     this.id = target.id;
     this.#session = target.session;
     this.#needs = needs;
     this.#events = new Listeners(needs.log);
+    this.#place = new WindowPlace(this.#send, (state) => void this.#events.emit('state', state));
     target.onClosed(() => {
       this.alive = false;
       void this.#events.emit('closed');
@@ -86,7 +61,7 @@ export class HostWindow implements Window {
       if (frameId === this.id) this.address = url;
     });
     session.on('Page.loadEventFired', () => {
-      if (this.address !== START_ADDRESS) void this.#events.emit('loaded');
+      if (!['', START_ADDRESS].includes(this.address)) void this.#events.emit('loaded');
     });
     session.on('Runtime.exceptionThrown', ({ exceptionDetails: { exception, text } }) =>
       needs.log(new Error(`${this.address}: ${exception?.description ?? text}`)),
@@ -97,11 +72,16 @@ export class HostWindow implements Window {
     });
   }
 
+  get state(): WindowState {
+    return this.#place.state;
+  }
+
   /** Takes hold of a window that shows the empty start page. */
-  async prepare({ bridge = '', args = [], bounds, maximized = false, hidden }: Look): Promise<void> {
+  async prepare(look: Look, bounds: Partial<Rect>): Promise<void> {
+    const { bridge = '', args = [] } = look;
     const facts = { binding: BINDING, entry: this.#entry, secret: this.#secret, origin: OWN_ORIGIN, args };
-    const [{ windowId }] = await Promise.all([
-      this.#send('Browser.getWindowForTarget'),
+    await Promise.all([
+      this.#place.begin(bounds, look),
       this.#send('Page.enable'),
       this.#send('Inspector.enable'),
       this.#send('Runtime.enable'),
@@ -109,13 +89,6 @@ export class HostWindow implements Window {
       this.#send('Page.addScriptToEvaluateOnNewDocument', { source: linkSource(facts, bridge) }),
       this.#send('Fetch.enable', { patterns: [{ resourceType: 'Document' }, { urlPattern: `${MEDIA_SCHEME}*` }] }),
     ]);
-    this.#windowId = windowId;
-    if (bounds) await this.#place(placementOf(bounds));
-    else await this.#measure();
-    if (hidden) {
-      this.state = { ...this.state, maximized };
-      await this.hide();
-    } else if (maximized) await this.maximize();
   }
 
   /** Resolves with the next end of a load, good or bad. */
@@ -157,7 +130,8 @@ export class HostWindow implements Window {
 
   send(channel: string, ...args: unknown[]): void {
     try {
-      this.#tell({ channel, args });
+      // JSON would turn undefined into null.
+      this.#tell({ channel, args: args.slice(0, args.findLastIndex((one) => one !== undefined) + 1) });
     } catch (error) {
       this.#needs.log(error);
     }
@@ -168,29 +142,20 @@ export class HostWindow implements Window {
     return Buffer.from(data, 'base64');
   }
 
-  async show(): Promise<void> {
-    const { visible, maximized } = this.state;
-    if (!visible) {
-      this.#hidden = false;
-      await this.#place({ windowState: 'normal' });
-      if (maximized) await this.#place({ windowState: 'maximized' });
-    }
-    await this.#send('Page.bringToFront');
+  show(): Promise<void> {
+    return this.#place.show();
   }
 
-  async hide(): Promise<void> {
-    this.#hidden = true;
-    await this.#place({ windowState: 'minimized' });
+  hide(): Promise<void> {
+    return this.#place.hide();
   }
 
-  async setBounds(bounds: Partial<Rect>): Promise<void> {
-    if (this.state.maximized || this.state.fullscreen) await this.#place({ windowState: 'normal' });
-    await this.#place(placementOf(bounds));
+  setBounds(bounds: Partial<Rect>): Promise<void> {
+    return this.#place.setBounds(bounds);
   }
 
-  async maximize(): Promise<void> {
-    if (this.state.visible) await this.#place({ windowState: 'maximized' });
-    else this.state = { ...this.state, maximized: true };
+  maximize(): Promise<void> {
+    return this.#place.maximize();
   }
 
   on<E extends keyof WindowEvents>(event: E, listener: (...args: WindowEvents[E]) => unknown): Off {
@@ -200,12 +165,12 @@ export class HostWindow implements Window {
   async close(): Promise<void> {
     if (!this.alive) return;
     const closed = new Promise<void>((resolve) => this.on('closed', resolve));
-    this.#session.send('Page.close').catch(() => {}); // the window may go before it answers
+    this.#session.send('Target.closeTarget', { targetId: this.id }).catch(() => {}); // the window may go before it answers
     await closed;
   }
 
   /** Opens another window from this one, the only way to one without tabs and address bar. */
-  async openAnother({ bounds = {} }: Look): Promise<void> {
+  async openAnother(bounds: Partial<Rect>): Promise<void> {
     const features = ['popup', 'noopener', ...Object.entries(placementOf(bounds)).map((pair) => pair.join('='))];
     const expression = `${this.#entry}.openWindow(${JSON.stringify(START_ADDRESS)}, ${JSON.stringify(features.join())})`;
     const { exceptionDetails } = await this.#session.send(
@@ -217,14 +182,15 @@ export class HostWindow implements Window {
   }
 
   async writeClipboard(text: string): Promise<boolean> {
+    const { focused } = this.state;
     const emulateFocus = (enabled: boolean) => this.#send('Emulation.setFocusEmulationEnabled', { enabled });
-    if (!this.state.focused) await emulateFocus(true);
+    if (!focused) await emulateFocus(true);
     try {
       return await this.run<boolean>(
         `navigator.clipboard.writeText(${JSON.stringify(text)}).then(() => true, () => false)`,
       );
     } finally {
-      if (!this.state.focused) await emulateFocus(false);
+      if (!focused) await emulateFocus(false);
     }
   }
 
@@ -298,7 +264,7 @@ export class HostWindow implements Window {
         break;
       case 'look':
         this.#needs.looked(message[1]);
-        this.#measure(message[1]).catch((error) => this.#complain(error));
+        this.#place.measure(message[1]).catch((error) => this.#complain(error));
         break;
       case 'screens':
         this.#needs.screensChanged();
@@ -322,31 +288,6 @@ export class HostWindow implements Window {
     if (!result.objectId) return '';
     const { path } = await this.#send('DOM.getFileInfo', { objectId: result.objectId });
     return path;
-  }
-
-  async #place(bounds: Placement): Promise<void> {
-    await this.#send('Browser.setWindowBounds', { windowId: this.#windowId, bounds });
-    await this.#measure();
-  }
-
-  async #measure(look?: PageLook): Promise<void> {
-    const { bounds: found } = await this.#send('Browser.getWindowBounds', { windowId: this.#windowId });
-    const { left: x = 0, top: y = 0, width = 0, height = 0, windowState = 'normal' } = found;
-    if (look?.visible) this.#hidden = false;
-    const bounds = { x, y, width, height };
-    const visible = windowState !== 'minimized' && !this.#hidden;
-    const state: WindowState = {
-      bounds,
-      normal: windowState === 'normal' ? bounds : this.state.normal,
-      visible,
-      focused: look?.focused ?? this.state.focused,
-      // A minimised window comes back as it was.
-      maximized: visible ? windowState === 'maximized' : this.state.maximized,
-      fullscreen: windowState === 'fullscreen',
-    };
-    if (JSON.stringify(state) === JSON.stringify(this.state)) return;
-    this.state = state;
-    void this.#events.emit('state', state);
   }
 }
 

@@ -1,18 +1,93 @@
-// The window that holds the application's pages.
+// The main window: holds the application's pages and is there whenever somebody asks for it. At most one exists.
+
+import { join } from 'node:path';
 import { brandWindowArguments } from '../../base/brand/current.ts';
 import { getLocale } from '../../base/texts/translate.ts';
 import { bridgeScript } from '../../bridge/bundle.ts';
+import { IPC_CHANNELS } from '../../bridge/channels/index.ts';
 import { BOOT_LOCALE_ARG_PREFIX } from '../../bridge/page/launchArguments.ts';
-import type { Host, Window } from '../../host/index.ts';
+import type { Window } from '../../host/index.ts';
+import type { Desktop } from '../desktop.ts';
 import { closeSplashWindow } from '../splash.ts';
+import { persistWindowBounds, resolveInitialWindowBounds } from './bounds.ts';
+import { openLinksOutside } from './ownAddress.ts';
+import { showRendererRecovery } from './recovery.ts';
 
-export async function createWindow(host: Host): Promise<Window> {
-  const window = await host.open('/index.html', {
-    hidden: true,
-    bridge: await bridgeScript('mainWindow'),
-    args: [...brandWindowArguments(), `${BOOT_LOCALE_ARG_PREFIX}${getLocale()}`],
+const PAGE = '/index.html';
+/** A window that fails once comes back by itself; one that fails again within this time doesn't. */
+const FAILURES_APART_MS = 60_000;
+
+export class MainWindow {
+  readonly #desktop: Desktop;
+  readonly #readyAt = performance.now();
+  #window: Window | undefined;
+  #opening: Promise<void> | undefined;
+  #failedAt = Number.NEGATIVE_INFINITY;
+
+  constructor(desktop: Desktop) {
+    this.#desktop = desktop;
+  }
+
+  /** The living window. */
+  readonly current = (): Window | undefined => (this.#window?.alive ? this.#window : undefined);
+
+  /** Brings the window to the front and opens it first when there is none. */
+  async show(): Promise<void> {
+    const window = this.current();
+    if (window) return window.show();
+    this.#opening ??= this.#open().finally(() => {
+      this.#opening = undefined;
+    });
+    return this.#opening;
+  }
+
+  async #open(): Promise<void> {
+    const { host, log, installation } = this.#desktop;
+    const stateFile = join(installation.userDataDir, 'window-state.json');
+    const { maximized, ...bounds } = resolveInitialWindowBounds(stateFile, host.system.screens());
+    const window = await host.open(PAGE, {
+      bounds,
+      maximized,
+      hidden: true,
+      bridge: await bridgeScript('mainWindow'),
+      args: [...brandWindowArguments(), `${BOOT_LOCALE_ARG_PREFIX}${getLocale()}`],
+    });
+    this.#window = window;
+    persistWindowBounds(window, stateFile);
+    openLinksOutside(window, host, log);
+    tellAboutFullscreen(window);
+    window.on('crashed', () => this.#recover(window));
+    await window.show();
+    log.info('startup', '主窗口已显示', { ms: Math.round(performance.now() - this.#readyAt) });
+    closeSplashWindow();
+  }
+
+  /** The browser went down with all windows. */
+  async comeBack(): Promise<void> {
+    if (this.#failsAgain()) await this.#desktop.host.quit();
+    else await this.show();
+  }
+
+  async #recover(window: Window): Promise<void> {
+    const reload = () => window.load(PAGE);
+    if (this.#failsAgain()) await showRendererRecovery(this.#desktop, window, 'renderer-exit crashed', reload);
+    else await reload();
+  }
+
+  /** Whether the last failure was a moment ago. */
+  #failsAgain(): boolean {
+    const failedAt = this.#failedAt;
+    this.#failedAt = performance.now();
+    return this.#failedAt - failedAt < FAILURES_APART_MS;
+  }
+}
+
+/** The page's own controls follow it. */
+function tellAboutFullscreen(window: Window): void {
+  let { fullscreen } = window.state;
+  window.on('state', (state) => {
+    if (state.fullscreen === fullscreen) return;
+    ({ fullscreen } = state);
+    window.send(IPC_CHANNELS.WINDOW_FULLSCREEN_CHANGED, fullscreen);
   });
-  await window.show();
-  closeSplashWindow();
-  return window;
 }

@@ -54,7 +54,7 @@ export async function openSpreadsheetFile(path: string, options: ParsingOptions 
   await preflightSpreadsheetFile(path);
   const bytes = await readFile(path);
   if (isText(bytes)) return read(decodeTextBytes(bytes).text, { raw: true, ...options, type: 'string' });
-  if (isOldWorkbook(bytes)) set_cptable((await import('@e965/xlsx/dist/cpexcel.full.mjs')).cptable);
+  if (isOldWorkbook(bytes)) set_cptable(await import('@e965/xlsx/dist/cpexcel.full.mjs'));
   return read(bytes, { ...options, type: 'buffer' });
 }
 

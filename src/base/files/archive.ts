@@ -3,12 +3,13 @@
 
 import { mkdirSync, mkdtempSync, readdirSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { dirname, isAbsolute, join, relative, sep } from 'node:path';
+import { dirname, join, relative } from 'node:path';
 import type { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import AdmZip from 'adm-zip';
 import { Unpack } from 'tar';
 import { t } from '../texts/translate.ts';
+import { isPathInside } from './insideRoot.ts';
 
 export interface ArchiveLimits {
   readonly maxEntries: number;
@@ -111,9 +112,10 @@ export function createTarEntryGuard(options: TarGuardOptions = {}): (path: strin
   const checkLimits = limitCheck(limits);
 
   const isWanted = (path: string, { type, linkpath = '' }: TarEntry): boolean => {
-    const segments = archivePathSegments(path).slice(strip);
-    const isTop = segments.length === 0;
-    if (isTop || folderKinds.has(type)) return folderKinds.has(type) && archivePathSegments(path).length >= strip;
+    const whole = archivePathSegments(path);
+    const segments = whole.slice(strip);
+    if (folderKinds.has(type)) return whole.length >= strip;
+    if (segments.length === 0) return false;
     if (!linkKinds.has(type)) return fileKinds.has(type);
     if (links === 'reject') throw new UnsafeArchiveError(t('压缩包里不允许包含软链接：{p0}', { p0: path }));
     if (!linkStaysInside(segments, type, linkpath, strip)) throw outside(`${path} -> ${linkpath}`);
@@ -135,9 +137,7 @@ export function createTarEntryGuard(options: TarGuardOptions = {}): (path: strin
 /** Looks at every link below the folder again, now that all of them exist: one may lead out by way of another. */
 export function assertLinksInside(root: string, onUnsafe?: OnUnsafe): void {
   const realRoot = realpathSync(root);
-  for (const entry of readdirSync(realRoot, { recursive: true, withFileTypes: true })) {
-    if (!entry.isSymbolicLink()) continue;
-    const path = join(entry.parentPath, entry.name);
+  for (const path of [...linksBelow(realRoot)]) {
     if (leadsBelow(realRoot, path)) continue;
     const name = relative(realRoot, path);
     const error = outside(name);
@@ -147,10 +147,19 @@ export function assertLinksInside(root: string, onUnsafe?: OnUnsafe): void {
   }
 }
 
+/** The recursive listing of Node itself would walk through the links. */
+function* linksBelow(folder: string): Generator<string> {
+  for (const entry of readdirSync(folder, { withFileTypes: true })) {
+    const path = join(folder, entry.name);
+    if (entry.isSymbolicLink()) yield path;
+    else if (entry.isDirectory()) yield* linksBelow(path);
+  }
+}
+
 function leadsBelow(realRoot: string, link: string): boolean {
   try {
-    const way = relative(realRoot, realpathSync(link));
-    return way !== '' && way !== '..' && !way.startsWith(`..${sep}`) && !isAbsolute(way);
+    const target = realpathSync(link);
+    return target !== realRoot && isPathInside(realRoot, target);
   } catch {
     // It leads nowhere, for now.
     return false;
@@ -171,6 +180,11 @@ export async function extractTarSafely(
     strip: guardOptions.strip ?? 0,
     preservePaths: false,
     preserveOwner: false,
+    // The reader goes on after these, but then files are missing or cut off.
+    onwarn: (code, message, error) => {
+      if (code === 'TAR_ENTRY_ERROR' || code === 'TAR_BAD_ARCHIVE')
+        failure ??= error instanceof Error ? error : new Error(message);
+    },
     filter: (path, entry) => {
       if (failure) return false;
       const tarEntry = entry as unknown as TarEntry;

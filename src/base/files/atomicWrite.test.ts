@@ -1,51 +1,60 @@
 import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
-import { once } from 'node:events';
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { createInterface } from 'node:readline';
 import { test } from 'node:test';
 import { renameWithRetry, writeFileAtomic, writeFileAtomicSync } from './atomicWrite.ts';
 
 const emptyFolder = () => mkdtempSync(join(tmpdir(), 'atomic-'));
 
-/** Writes one version after the other and says after each that it is done. */
+const FILES = 16;
+const contentOf = (version: number) =>
+  JSON.stringify({ version, filler: String(version % 10).repeat(5000 + version * 100) });
+
+/** Writes one version after the other of many files at once, and says after each that it is done. */
 const writer = `
   import { writeSync } from 'node:fs';
   import { writeFileAtomic, writeFileAtomicSync } from '${new URL('./atomicWrite.ts', import.meta.url)}';
-  const [path, kind] = process.argv.slice(1);
-  for (let version = 1; ; version++) {
-    const text = JSON.stringify({ version, filler: String(version % 10).repeat(20_000 + version * 100) });
-    if (kind === 'blocking') writeFileAtomicSync(path, text); else await writeFileAtomic(path, text);
-    writeSync(1, version + '\\n');
+  const contentOf = ${contentOf};
+  for (let file = 0; file < ${FILES}; file++) void keepWriting(file);
+  async function keepWriting(file) {
+    const path = process.argv[1] + '/' + file;
+    for (let version = 1; ; version++) {
+      await writeFileAtomic(path, contentOf(version));
+      version++;
+      writeFileAtomicSync(path, contentOf(version));
+      writeSync(1, file + ' ' + version + '\\n');
+    }
   }`;
 
-async function killWhileWriting(kind: string): Promise<void> {
-  const path = join(emptyFolder(), 'state.json');
-  const child = spawn(process.execPath, ['--input-type=module', '-e', writer, path, kind], {
+async function killWhileWriting(): Promise<void> {
+  const folder = emptyFolder();
+  const child = spawn(process.execPath, ['--input-type=module', '-e', writer, folder], {
     stdio: ['ignore', 'pipe', 'inherit'],
   });
-  const lastVersion = 1 + Math.floor(Math.random() * 20);
-  let done = 0;
-  child.stdout.setEncoding('utf8').on('data', (lines: string) => {
-    done = Number(lines.trimEnd().split('\n').at(-1));
-    if (done >= lastVersion) child.kill('SIGKILL');
-  });
-  await once(child, 'close');
-  const { version, filler } = JSON.parse(readFileSync(path, 'utf8'));
-  assert.equal(filler, String(version % 10).repeat(20_000 + version * 100));
-  assert.ok(version >= done, `version ${done} was written, ${version} is there`);
+  const done = new Map<string, number>();
+  let writesLeft = FILES + Math.random() * 10 * FILES;
+  for await (const line of createInterface(child.stdout)) {
+    const [file = '', version] = line.split(' ');
+    done.set(file, Number(version));
+    writesLeft -= 1;
+    if (writesLeft < 0) child.kill('SIGKILL');
+  }
+  assert.equal(done.size, FILES);
+  for (const [file, version] of done) {
+    const content = readFileSync(join(folder, file), 'utf8');
+    const found = Number(JSON.parse(content).version);
+    assert.equal(content, contentOf(found));
+    assert.ok(found >= version, `version ${version} was written, ${found} is there`);
+  }
 }
 
-for (const kind of ['blocking', 'background']) {
-  test(`a ${kind} writer killed at any moment leaves a whole file, never older than its last write`, async () => {
-    const kills = Array.from({ length: 120 }, (_, index) => index);
-    const worker = async () => {
-      while (kills.pop() !== undefined) await killWhileWriting(kind);
-    };
-    await Promise.all(Array.from({ length: 6 }, worker));
-  });
-}
+test('a process killed at any moment leaves whole files, none older than its last write', async () => {
+  // 320 files are caught at 20 random moments.
+  for (let round = 0; round < 5; round++) await Promise.all(Array.from({ length: 4 }, killWhileWriting));
+});
 
 test('a write that fails leaves the old file and nothing else', async () => {
   const folder = emptyFolder();
@@ -65,7 +74,9 @@ test('a superseded write is dropped in silence', async () => {
   assert.deepEqual(readdirSync(folder), ['state.json']);
 });
 
-test('files are for their owner only, in folders that are made as needed', { skip: process.platform === 'win32' }, () => {
+test('files are for their owner only, in folders that are made as needed', {
+  skip: process.platform === 'win32',
+}, () => {
   const path = join(emptyFolder(), 'new', 'folder', 'state.json');
   writeFileAtomicSync(path, 'secret');
   assert.equal(statSync(path).mode & 0o777, 0o600);

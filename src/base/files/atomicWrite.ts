@@ -61,14 +61,19 @@ export async function renameWithRetry(
   }
 }
 
+export interface SyncWriteOptions extends WriteOptions {
+  /** Runs right before the new file takes its place; when it throws, the old one stays. */
+  readonly beforeCommit?: () => void;
+}
+
 /** A number as third argument is the file's mode. */
 export function writeFileAtomicSync(
   path: string,
   content: string | Uint8Array,
-  modeOrOptions: number | WriteOptions = DEFAULT_MODE,
+  modeOrOptions: number | SyncWriteOptions = DEFAULT_MODE,
   tmpPath = `${path}.tmp`,
 ): void {
-  const options = typeof modeOrOptions === 'number' ? { mode: modeOrOptions } : modeOrOptions;
+  const options: SyncWriteOptions = typeof modeOrOptions === 'number' ? { mode: modeOrOptions } : modeOrOptions;
   const { mode = DEFAULT_MODE, fsync = true, retry = true } = options;
   const temporary = options.tmpPath ?? tmpPath;
   const folder = dirname(path);
@@ -85,6 +90,7 @@ export function writeFileAtomicSync(
     } finally {
       closeSync(file);
     }
+    options.beforeCommit?.();
     renameWithRetrySync(temporary, path, retry ? {} : { attempts: 1 });
   } catch (error) {
     try {

@@ -76,7 +76,8 @@ for (const [what, interrupt, left] of [
     const path = newFile();
     let state = 'older';
     const written = writeFileCoalesced(path, () => {
-      // Runs once the producer has given its text and the write is under way.
+      if (state === 'newer') return state;
+      // Runs once the older text is on its way.
       queueMicrotask(() => {
         state = 'newer';
         interrupt(path);

@@ -13,7 +13,7 @@ export interface CoalescedWriteOptions extends WriteOptions {
 type Settle = (error?: Error) => void;
 
 interface Entry {
-  produce: () => string;
+  produce: () => string | Uint8Array;
   options: CoalescedWriteOptions;
   timer: NodeJS.Timeout | undefined;
   /** The generation that a background write under way belongs to. */
@@ -37,7 +37,7 @@ let flushesAtQuit = false;
  */
 export function writeFileCoalesced(
   path: string,
-  produce: () => string,
+  produce: () => string | Uint8Array,
   options: CoalescedWriteOptions = {},
 ): Promise<Error | undefined> {
   flushAtQuit();

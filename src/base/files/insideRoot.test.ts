@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, mkdtempSync, symlinkSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, realpathSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
@@ -41,6 +41,11 @@ for (const [target, verdict] of [
     assert.equal(result.ok ? (result.exists ? 'exists' : 'new') : result.reason, verdict);
   });
 }
+
+test('a root behind a link need not exist yet', () => {
+  const result = resolveWithinRoot(join(root, 'in', 'new-root'), 'file');
+  assert.equal(result.ok && result.realPath, join(realpathSync(root), 'folder', 'new-root', 'file'));
+});
 
 test('what must exist is told from what may be made', () => {
   const result = resolveWithinRoot(root, 'new', { mustExist: true });

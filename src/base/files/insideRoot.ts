@@ -39,7 +39,13 @@ export class PathOutsideRootError extends Error {
 
 const realFileSystem = {
   realpath: (path: string) => realpathSync.native(path),
-  isLink: (path: string) => lstatSync(path, { throwIfNoEntry: false })?.isSymbolicLink() ?? false,
+  isLink: (path: string) => {
+    try {
+      return lstatSync(path).isSymbolicLink();
+    } catch {
+      return false;
+    }
+  },
 };
 
 const rulesOf = (platform: NodeJS.Platform) => (platform === 'win32' ? win32 : posix);
@@ -75,7 +81,9 @@ export function resolveWithinRoot(root: unknown, target: unknown, options: Resol
   const real = realPathOf(path, platform, fs);
   if ('reason' in real) return { ok: false, reason: real.reason, path };
   if (mustExist && !real.exists) return { ok: false, reason: 'not-found', path };
-  if (!isPathInside(realRootOf(absoluteRoot, fs), real.path, platform)) {
+  // The root may itself lie behind a link, and needn't exist yet.
+  const realRoot = realPathOf(absoluteRoot, platform, fs);
+  if ('reason' in realRoot || !isPathInside(realRoot.path, real.path, platform)) {
     return { ok: false, reason: 'symlink-escape', path };
   }
   return { ok: true, path, realPath: real.path, exists: real.exists };
@@ -84,14 +92,6 @@ export function resolveWithinRoot(root: unknown, target: unknown, options: Resol
 function plainPath(path: unknown, platform: NodeJS.Platform): string | undefined {
   if (typeof path !== 'string' || path.includes('\0')) return undefined;
   return platform === 'win32' ? normalizeWin32Input(path) : path;
-}
-
-function realRootOf(root: string, fs: typeof realFileSystem): string {
-  try {
-    return fs.realpath(root);
-  } catch {
-    return root;
-  }
 }
 
 type RealPath = { readonly path: string; readonly exists: boolean } | { readonly reason: RefusalReason };

@@ -18,7 +18,10 @@ for (const [stored, given, warnings, stays] of [
     const path = newFile();
     if (stored !== undefined) writeFileSync(path, stored);
     const texts: string[] = [];
-    assert.deepEqual(readJsonSafe<object>(path, { usual: true }, (text) => texts.push(text)), given);
+    assert.deepEqual(
+      readJsonSafe<object>(path, { usual: true }, (text) => texts.push(text)),
+      given,
+    );
     assert.equal(texts.length, warnings);
     assert.equal(existsSync(path), stays);
   });

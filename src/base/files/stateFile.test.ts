@@ -51,7 +51,7 @@ test('a file that cannot be read now is not written over, and is read again late
   assert.deepEqual(file.read(), []);
   rmSync(path, { recursive: true });
   writeFileSync(path, '["old"]');
-  assert.throws(() => file.write([...['built on nothing']]), { code: 'STATE_FILE_UNREADABLE' });
+  assert.throws(() => file.write(['built on nothing']), { code: 'STATE_FILE_UNREADABLE' });
   assert.deepEqual(file.read(), ['old']);
   file.write([...file.read(), 'new']);
   assert.deepEqual(new StateFile(path, parse).read(), ['old', 'new']);

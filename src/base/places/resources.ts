@@ -2,7 +2,8 @@
 // apart, and data that is too bulky to follow the user from computer to computer.
 
 import { existsSync, readFileSync } from 'node:fs';
-import { isAbsolute, join, relative, sep } from 'node:path';
+import { join, relative } from 'node:path';
+import { isPathInside } from '../files/insideRoot.ts';
 import { type Loose, record, text } from '../loose.ts';
 
 /** What start-up knows about the running installation. */
@@ -74,7 +75,7 @@ export function deviceLocalDir(
   const { LOCALAPPDATA: local, APPDATA: roaming } = env;
   if (platform !== 'win32' || !local || !roaming) return undefined;
   const place = relative(roaming, userDataDir);
-  if (!place || place === '..' || place.startsWith(`..${sep}`) || isAbsolute(place)) return undefined;
+  if (!place || !isPathInside(roaming, userDataDir)) return undefined;
   return kind === 'runtimes' ? join(local, place, 'runtimes', 'cdn') : join(local, place, kind);
 }
 

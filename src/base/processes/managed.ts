@@ -3,7 +3,7 @@
 
 import { type ChildProcess, type SpawnOptions, spawn } from 'node:child_process';
 import { spawnWithWinCmdCompat } from '../childProcess.ts';
-import { forceKillChildSync, hasExited, type TreeOptions, treeOwned } from './tree.ts';
+import { createProcTreeSys, forceKillChildSync, hasExited, type TreeOptions, treeOwned } from './tree.ts';
 
 interface Managed {
   readonly child: ChildProcess;
@@ -34,7 +34,11 @@ export function launchManaged(
 
 /** The last step of quitting. */
 export function killAllManagedSync(): void {
-  for (const { child, protect } of managed) forceKillChildSync(child, { protect });
+  if (managed.size === 0) return;
+  const system = createProcTreeSys();
+  const rows = system.listProcs();
+  const sys = { ...system, listProcs: () => rows };
+  for (const { child, protect } of managed) forceKillChildSync(child, { protect, sys });
 }
 
 /**

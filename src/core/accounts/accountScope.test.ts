@@ -46,11 +46,12 @@ test('a damaged registry is set aside before the next account is written', () =>
 test('the newest session with a token tells the account when the registry is lost', () => {
   const device = emptyDevice();
   const third = '3333333333333333';
-  const homes = { [first]: { accessToken: { __enc: 'x' } }, [second]: { accessToken: 'older' }, [third]: {} };
-  const writtenAt = { [first]: 2000, [second]: 1000, [third]: 3000 };
-  for (const [key, session] of Object.entries(homes)) {
+  for (const [key, time, session] of [
+    [second, 1000, { accessToken: 'older' }],
+    [first, 2000, { accessToken: { __enc: 'sealed' } }],
+    [third, 3000, {}],
+  ] as const) {
     writeFiles(device, { [`accounts/${key}/${sessionFile}`]: session });
-    const time = writtenAt[key] ?? 0;
     utimesSync(join(device, 'accounts', key, sessionFile), time, time);
   }
   assert.equal(new AccountScope(device).registry.findActiveKeyFromAccountSessions(), first);

@@ -22,7 +22,7 @@ export interface HomeSwitchOptions {
 /**
  * Call it before the new session is saved. At the first sign-in on a device a failure means that nothing has changed:
  * the user goes on in the device root, and the next start moves everything. Later the switch is made in any case and the
- * failure, an unwritable registry, reported after it.
+ * failure thrown after it.
  */
 export function switchAccountHomeForUser(
   scope: AccountScope,

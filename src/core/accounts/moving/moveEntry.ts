@@ -53,8 +53,11 @@ export function moveEntry(from: string, to: string, mayCopyLocked: boolean): 're
 
 /** Gives the files their new names beside the old ones, the main file last, and only then takes the old ones away. */
 function moveByLinks(from: string, to: string): void {
+  const suffixes = suffixesOf(from);
+  // Where files in use can't be moved, this fails before anything is done that could not be undone.
+  for (const suffix of suffixes) renameSync(from + suffix, from + suffix);
   try {
-    for (const suffix of suffixesOf(from)) linkSync(from + suffix, to + suffix);
+    for (const suffix of suffixes) linkSync(from + suffix, to + suffix);
     rmSync(from);
   } catch (error) {
     removeEntryQuietly(to);

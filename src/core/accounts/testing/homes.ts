@@ -1,6 +1,6 @@
 // A device for tests: files from before the first sign-in, saved sessions, and the account steps of a start.
 
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { silentLog } from '../../../base/log/log.ts';
@@ -9,7 +9,10 @@ import { selfHealAccountHomes } from '../homeHealing.ts';
 import { healMismatchedAccountLinks, mergePendingForCanonical } from '../moving/aliasMerge.ts';
 import { migrateLegacyToAccountAtBoot } from '../moving/movePass.ts';
 
-export const emptyDevice = () => mkdtempSync(join(tmpdir(), 'device-'));
+const devices = mkdtempSync(join(tmpdir(), 'devices-'));
+process.once('exit', () => rmSync(devices, { recursive: true, force: true }));
+
+export const emptyDevice = () => mkdtempSync(join(devices, 'device-'));
 
 /** Values that are no text are written as JSON. */
 export function writeFiles(folder: string, files: Readonly<Record<string, unknown>>): void {

@@ -1,0 +1,69 @@
+// Whoever signs in works in a home of their own. When that is another one than before, the application starts anew, so
+// that nothing of the previous account stays in memory.
+
+import { forgetSpendGuardBalance } from '../base/billing/spendGuard.ts';
+import { messageOf } from '../base/errors/messageOf.ts';
+import type { Loose } from '../base/loose.ts';
+import { relaunch } from '../base/relaunch.ts';
+import type { AccountScope } from '../core/accounts/accountScope.ts';
+import { noteAccountOnDevice } from '../core/accounts/deviceMarkers.ts';
+import { switchAccountHomeForUser } from '../core/accounts/homeSwitch.ts';
+import { deriveAccountKey } from '../core/accounts/userRecord.ts';
+import type { UserSettings } from '../core/settings/userSettings.ts';
+import type { Desktop } from './desktop.ts';
+import type { MainWindow } from './mainWindow/mainWindow.ts';
+
+const RELOAD_AFTER_MS = 500;
+const RELAUNCH_AFTER_MS = 800;
+
+export interface AccountSwitchNeeds {
+  readonly desktop: Pick<Desktop, 'host' | 'log'>;
+  readonly mainWindow: Pick<MainWindow, 'current'>;
+  readonly scope: AccountScope;
+  readonly userSettings: Pick<UserSettings, 'accountConfigClearedByLogout' | 'restoreAccountConfigAfterRelogin'>;
+}
+
+export class AccountSwitch {
+  readonly #needs: AccountSwitchNeeds;
+  #isPending = false;
+
+  constructor(needs: AccountSwitchNeeds) {
+    this.#needs = needs;
+  }
+
+  /** From a switch until the application ends. What is in memory then belongs to the previous account. */
+  readonly isPending = (): boolean => this.#isPending;
+
+  /** Called at every sign-in, before its session is saved. */
+  readonly onLoginResolveAccountHome = (user: Loose): void => {
+    const { desktop, scope, userSettings } = this.#needs;
+    const { log } = desktop;
+    try {
+      noteAccountOnDevice(scope, user);
+      forgetSpendGuardBalance();
+      const onSwitched = () => this.#scheduleAccountResync();
+      const { switched, key } = switchAccountHomeForUser(scope, user, { log, onSwitched });
+      if (!switched && key && deriveAccountKey(user) && userSettings.accountConfigClearedByLogout()) {
+        userSettings.restoreAccountConfigAfterRelogin();
+      }
+    } catch (error) {
+      log.warn('account', `登录账号 home 解析失败: ${messageOf(error)}`);
+    }
+  };
+
+  #scheduleAccountResync(): void {
+    if (this.#isPending) return;
+    this.#isPending = true;
+    // The page that asked for the sign-in gets its answer first.
+    setTimeout(
+      () =>
+        this.#mainWindow
+          .current()
+          ?.reload()
+          .catch(() => {}),
+      RELOAD_AFTER_MS,
+    );
+    const args = globalThis.__QUORVANE_LOADER__?.health.relaunchArgs() ?? [];
+    setTimeout(() => relaunch(desktop.host, args), RELAUNCH_AFTER_MS);
+  }
+}

@@ -1,0 +1,26 @@
+// Asks the account service now and then who the signed-in user is, more often while somebody looks at the window, so that
+// a changed role or team takes effect without a new sign-in.
+
+import type { ServiceAuth } from '../core/accounts/service/serviceAuth.ts';
+import type { MainWindow } from './mainWindow/mainWindow.ts';
+
+const TICK_MS = 30_000;
+const ACTIVE_PAUSE_MS = 60_000;
+const IDLE_PAUSE_MS = 5 * 60_000;
+
+export interface IdentityPollNeeds {
+  readonly serviceAuth: Pick<ServiceAuth, 'readSession' | 'fetchMe'>;
+  readonly mainWindow: Pick<MainWindow, 'current'>;
+}
+
+/** The timer keeps no process alive. */
+export function startIdentityPoll({ serviceAuth, mainWindow }: IdentityPollNeeds, now = Date.now): void {
+  let lastPollAt = 0;
+  const tick = () => {
+    const pause = mainWindow.current()?.state.visible ? ACTIVE_PAUSE_MS : IDLE_PAUSE_MS;
+    if (!serviceAuth.readSession() || now() - lastPollAt < pause) return;
+    lastPollAt = now();
+    void serviceAuth.fetchMe(); // it never fails; the next tick asks again
+  };
+  setInterval(tick, TICK_MS).unref();
+}

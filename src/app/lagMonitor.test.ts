@@ -1,0 +1,24 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { type LagReport, startEventLoopLagMonitor } from './lagMonitor.ts';
+
+test('reports a minute in which the process stood still for too long, once', ({ mock }) => {
+  mock.timers.enable({ apis: ['setInterval'] });
+  const histogram = {
+    max: 0,
+    percentile: () => 21.4e6,
+    enable: () => true,
+    disable: () => true,
+    reset: () => {
+      histogram.max = 0;
+    },
+  };
+  const reports: LagReport[] = [];
+  const stop = startEventLoopLagMonitor((lag) => reports.push(lag), { histogram });
+  for (const milliseconds of [150, 250.6, 0]) {
+    histogram.max = milliseconds * 1e6;
+    mock.timers.tick(60_000);
+  }
+  stop();
+  assert.deepEqual(reports, [{ p99Ms: 21, maxMs: 251 }]);
+});

@@ -1,0 +1,67 @@
+// Whatever goes wrong at start, people get a window: the main window after 25 seconds at the latest, or else a box that
+// says what happened.
+
+import { askUser } from '../base/dialogs/dialogParent.ts';
+import { messageOf } from '../base/errors/messageOf.ts';
+import { userFacingError } from '../base/errors/userFacing.ts';
+import { t } from '../base/texts/translate.ts';
+import type { Desktop } from './desktop.ts';
+import type { MainWindow } from './mainWindow/mainWindow.ts';
+import { closeSplashWindow } from './splash.ts';
+
+const PATIENCE_MS = 25_000;
+const MAX_STACK_LENGTH = 2000;
+
+export interface StartWatch {
+  /** The start-up chain ended with this error. */
+  failed(error: unknown): Promise<void>;
+}
+
+export function watchStart({ host, log, quitting }: Desktop, mainWindow: MainWindow): StartWatch {
+  let bootstrapError: unknown;
+
+  async function showAnyway(): Promise<void> {
+    if (quitting.aborted || mainWindow.current()?.state.visible) return;
+    log.error('startup', '主窗口 25s 内未显示，强制结束开屏动画（初始化可能失败，见上文日志）');
+    closeSplashWindow();
+    try {
+      // One whose page still loads is better than none.
+      for (const window of host.windows) await window.show();
+      await mainWindow.show();
+    } catch (error) {
+      const advice = t('初始化未完成（可能是引擎/运行时解析失败）。请重启应用；若反复出现请把日志发给支持。');
+      const realErr = userFacingError(bootstrapError ?? error);
+      await tell(t('Quorvane 启动异常'), `${advice}\n\n${t('错误详情：{realErr}', { realErr })}`);
+    }
+  }
+
+  async function failed(error: unknown): Promise<void> {
+    if (quitting.aborted) return;
+    bootstrapError = error;
+    globalThis.__QUORVANE_LOADER__?.health.markCrashed();
+    log.error('startup', '启动链抛错，进入降级显示（仍创建主窗口；详情即为 win 启动卡死真因）', {
+      error: messageOf(error),
+      stack: error instanceof Error ? error.stack?.slice(0, MAX_STACK_LENGTH) : undefined,
+    });
+    try {
+      await mainWindow.show();
+    } catch (second) {
+      log.error('startup', '降级 createWindow 也失败', { error: messageOf(second) });
+      closeSplashWindow();
+      const advice = t('请退出后重新打开；若仍失败，请联系支持检查显卡驱动或安装文件。用户数据无需删除。');
+      await tell(t('Quorvane 无法创建窗口'), advice);
+    }
+  }
+
+  /** Where not even a box can be shown, the terminal is the last place. */
+  async function tell(title: string, message: string): Promise<void> {
+    try {
+      await askUser({ kind: 'choose', tone: 'error', title, message: title, detail: message, buttons: [t('知道了')] });
+    } catch {
+      process.stderr.write(`${title}: ${message}\n`);
+    }
+  }
+
+  setTimeout(showAnyway, PATIENCE_MS).unref();
+  return { failed };
+}

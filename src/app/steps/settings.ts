@@ -1,0 +1,48 @@
+// The application's configuration: as it was shipped, with the settings of the account in use laid over it. The language
+// of the interface follows from them.
+
+import { type Installation, runtimeResourcesPath, shellResource } from '../../base/places/resources.ts';
+import { initMainLocale, readSystemLocaleSignals } from '../../base/texts/mainLocale.ts';
+import { AccountResets } from '../../core/accounts/accountReset.ts';
+import type { AccountScope } from '../../core/accounts/accountScope.ts';
+import type { AppConfig } from '../../core/accounts/appConfig.ts';
+import { settleCloudAddresses } from '../../core/accounts/cloudAddresses.ts';
+import type { SealedFields } from '../../core/accounts/sealedFields.ts';
+import { ungoverned } from '../../core/settings/configGovernance.ts';
+import { loadShippedConfig } from '../../core/settings/shippedConfig.ts';
+import { openUserSettings, type UserSettings } from '../../core/settings/userSettings.ts';
+import type { Desktop } from '../desktop.ts';
+
+export interface Settings {
+  readonly appConfig: AppConfig;
+  readonly accountResets: AccountResets;
+  readonly userSettings: UserSettings;
+}
+
+export function openSettings(desktop: Desktop, scope: AccountScope, sealedFields: SealedFields): Settings {
+  const { installation, host, log } = desktop;
+  settleCloudAddresses({ isPackaged: installation.isPackagedApp, env: process.env });
+  const appConfig = loadShippedConfig(shellResource(installation, 'config'));
+  relocateRuntimeConfig(appConfig, installation);
+  const accountResets = new AccountResets(scope);
+  const userSettings = openUserSettings({ appConfig, scope, accountResets, sealedFields, governance: ungoverned, log });
+  userSettings.mergeUserOverridesIntoAppConfig();
+  const preferredLanguages = () => host.system.languages();
+  initMainLocale(appConfig.locale, readSystemLocaleSignals({ preferredLanguages }));
+  return { appConfig, accountResets, userSettings };
+}
+
+/** Paths to the agent runtime follow it to where it lies now: beside the application or downloaded. */
+export function relocateRuntimeConfig(values: Record<string, unknown>, installation: Installation): void {
+  const { resourcesDir } = installation;
+  const shipped = `${withSlashes(resourcesDir)}/vendor/`;
+  for (const [name, member] of Object.entries(values)) {
+    if (typeof member === 'string' && withSlashes(member).startsWith(shipped)) {
+      values[name] = runtimeResourcesPath(installation) + member.slice(resourcesDir.length);
+    }
+    if (typeof member === 'object' && member !== null)
+      relocateRuntimeConfig(member as Record<string, unknown>, installation);
+  }
+}
+
+const withSlashes = (path: string) => path.replaceAll('\\', '/');

@@ -1,0 +1,40 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { ensureSaveExtension, fileFiltersForName, saveBufferViaDialog } from './saveFile.ts';
+
+for (const [chosen, existing, path] of [
+  ['/d/Q3', [], '/d/Q3.xlsx'],
+  ['/d/Q3.', [], '/d/Q3.xlsx'],
+  ['/d/Q3.csv', [], '/d/Q3.csv'],
+  ['/d/Q3', ['/d/Q3.xlsx', '/d/Q3 (1).xlsx'], '/d/Q3 (2).xlsx'],
+  ['C:\\v1.2\\Q3', [], 'C:\\v1.2\\Q3.xlsx'],
+  ['/d/..', [], '/d/..'],
+  ['', [], ''],
+] as const) {
+  test(`"${chosen}" is saved as "${path}"${existing.length ? ' beside the others' : ''}`, () => {
+    assert.equal(
+      ensureSaveExtension(chosen, 'report.xlsx', (candidate) => existing.some((one) => one === candidate)),
+      path,
+    );
+  });
+}
+
+test('the dialog proposes the name and its kind; cancelling writes nothing', async () => {
+  const written: string[] = [];
+  const save = (answer: string | undefined) =>
+    saveBufferViaDialog('报告.pdf', new Uint8Array(), {
+      title: '保存文件',
+      defaultDir: '/downloads',
+      dialog: async ({ at, filters }) => {
+        assert.equal(at, '/downloads/报告.pdf');
+        assert.deepEqual(filters, [{ name: 'PDF 文档', extensions: ['pdf'] }]);
+        return answer;
+      },
+      exists: () => false,
+      writeFile: async (path) => void written.push(path),
+    });
+  assert.equal(await save(undefined), undefined);
+  assert.equal(await save('/downloads/final'), '/downloads/final.pdf');
+  assert.deepEqual(written, ['/downloads/final.pdf']);
+  assert.deepEqual(fileFiltersForName('slides.KEY'), [{ name: 'KEY 文件', extensions: ['key'] }]);
+});

@@ -1,0 +1,102 @@
+// Whoever signs in can use their models at once: the account's own keys go wherever models are called from. Everything
+// here runs beside the sign-in and never fails it. Keys that arrive after a sign-out or a change of account are dropped.
+
+import { VELMARO_PROVIDER } from '../../base/billing/spendGuard.ts';
+import { getRestrictedBrand } from '../../base/brand/current.ts';
+import { messageOf } from '../../base/errors/messageOf.ts';
+import type { AccountContext, AccountModels, ProviderKey } from './accountContext.ts';
+import { resolveRelayBaseUrl } from './cloudAddresses.ts';
+
+/** Returns at once. `tag` names the cause in the log. */
+export function injectKeysAfterAuth(context: AccountContext, tag: string, includeDefault = true): void {
+  const { isAccountSwitchPending, log, services } = context;
+  if (isAccountSwitchPending()) {
+    services.forgetStoppedByLogout();
+    log.info('auth', `${tag} 命中账号切换重启排队，跳过当前进程 API Key 注入`);
+    return;
+  }
+  services.resumeStoppedByLogout(tag);
+  const warn = (what: string) => (error: unknown) =>
+    log.warn('auth', `${tag} 后的${what}注入失败`, { error: messageOf(error) });
+  applyUserApiKeysFromService(context).catch(warn(' API Key '));
+  if (includeDefault) ensureDefaultQuorvaneKey(context).catch(warn('Velmaro default key '));
+}
+
+/** The keys that the user stored with the account service, one for each provider. */
+export async function applyUserApiKeysFromService(context: AccountContext): Promise<void> {
+  const { log, models, serviceAuth } = context;
+  if (!serviceAuth || !models || getRestrictedBrand()) return;
+  const fetched = await serviceAuth.fetchUserApiKeys();
+  const managed = models.managedKeyProviderForAccountInjection?.();
+  const entries = fetched.filter(({ provider }) => provider !== managed);
+  let hasChanged = false;
+  for (const entry of entries) {
+    if (!mayTakeKeys(context)) return;
+    const isNewKey = keepKey(context, models, entry);
+    const isNewElsewhere = await syncKey(models, entry);
+    const isNewAddress = takeAddress(context, entry);
+    hasChanged ||= isNewKey || isNewElsewhere || isNewAddress;
+  }
+  if (!hasChanged) return;
+  saveKeys(context);
+  const providers = fetched.map(({ provider }) => provider);
+  log.info('auth', `已从Velmaro服务自动注入 ${entries.length} 条模型 API Key`, { providers });
+  await models.applyModelRuntimeChange('auth-apikey-sync');
+}
+
+/** The account's key for the vendor's own models; the service makes one when there is none. */
+export async function ensureDefaultQuorvaneKey(context: AccountContext): Promise<void> {
+  const { log, models, serviceAuth } = context;
+  if (getRestrictedBrand()) {
+    await models?.connectBrandChannelAndApply?.();
+    return;
+  }
+  if (!serviceAuth || !models) return;
+  const apiKey = await serviceAuth.ensureDefaultApiKey();
+  if (!apiKey || !mayTakeKeys(context)) return;
+  if (models.managedKeyProviderForAccountInjection?.() === VELMARO_PROVIDER) {
+    log.info('auth', 'Velmaro key 由集群主控统一下发，跳过本账号默认 key 注入');
+    return;
+  }
+  const entry = { provider: VELMARO_PROVIDER, apiKey, baseUrl: resolveRelayBaseUrl() };
+  const isNewKey = keepKey(context, models, entry);
+  const isNewElsewhere = await syncKey(models, entry);
+  if (!isNewKey && !isNewElsewhere) return;
+  if (isNewKey) saveKeys(context);
+  log.info('auth', '已注入Velmaro默认 key');
+  await models.applyModelRuntimeChange('quorvane-default-key');
+}
+
+/** Asked after each wait. */
+const mayTakeKeys = ({ authState, isAccountSwitchPending }: AccountContext) =>
+  authState.authenticated && !isAccountSwitchPending();
+
+/** True when it is another key than before. */
+function keepKey({ appConfig }: AccountContext, { registry }: AccountModels, { provider, apiKey }: ProviderKey) {
+  const previous = appConfig.workerApiKeys?.[provider];
+  registry.setApiKey(provider, apiKey);
+  appConfig.workerApiKeys = { ...appConfig.workerApiKeys, [provider]: apiKey };
+  return previous !== apiKey;
+}
+
+/** True when a file changed, and when something failed, since nobody knows how far it came. */
+async function syncKey({ syncApiKey }: AccountModels, { provider, apiKey, baseUrl }: ProviderKey): Promise<boolean> {
+  const { claudeSettingsWritten, quorvaneConfigWritten, errors } = await syncApiKey({ provider, apiKey, baseUrl });
+  return claudeSettingsWritten || quorvaneConfigWritten || errors.length > 0;
+}
+
+/** The service may name another address for the provider of the default model. True when that is new. */
+function takeAddress({ appConfig }: AccountContext, { provider, baseUrl }: ProviderKey): boolean {
+  const profile = appConfig.brain?.profiles?.default;
+  if (!baseUrl || profile?.provider !== provider || profile.baseUrl === baseUrl) return false;
+  profile.baseUrl = baseUrl;
+  return true;
+}
+
+function saveKeys({ log, writeUserConfigOverrides }: AccountContext): void {
+  try {
+    writeUserConfigOverrides();
+  } catch (error) {
+    log.warn('auth', 'workerApiKeys 持久化失败（运行时已生效）', { error: messageOf(error) });
+  }
+}

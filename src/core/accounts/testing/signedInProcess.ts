@@ -1,0 +1,67 @@
+// For tests: the account's side of a main process, with a real account client, and what it did with model keys.
+
+import { silentLog } from '../../../base/log/log.ts';
+import type { Handler } from '../../../bridge/handlers.ts';
+import type { Window } from '../../../host/index.ts';
+import type { AccountContext, AccountModels, ProviderKey } from '../accountContext.ts';
+import { AccountScope } from '../accountScope.ts';
+import { registerAuthHandlers } from '../commands/index.ts';
+import { AccountServices } from '../logout.ts';
+import { newDevice } from '../service/testing/newDevice.ts';
+import { emptyDevice } from './homes.ts';
+
+export type Context = { -readonly [member in keyof AccountContext]: AccountContext[member] };
+
+/** What happened, in words, in order. */
+export type Events = string[];
+
+export function accountContext(cloudUrl: string, more: Partial<AccountContext> = {}) {
+  const { client, beforeNextReply } = newDevice(cloudUrl);
+  const events: Events = [];
+  const synced: ProviderKey[] = [];
+  const note = (event: string) => () => void events.push(event);
+  const models: AccountModels = {
+    registry: { apiKeys: new Map(), setApiKey: (provider) => events.push(`key ${provider}`) },
+    syncApiKey: async (key) => {
+      synced.push(key);
+      return { claudeSettingsWritten: false, quorvaneConfigWritten: false, errors: [] };
+    },
+    applyModelRuntimeChange: async (reason) => events.push(reason),
+  };
+  const context: Context = {
+    serviceAuth: client,
+    authState: { authenticated: false, deviceId: '' },
+    scope: new AccountScope(emptyDevice()),
+    appConfig: {},
+    log: silentLog,
+    writeUserConfigOverrides: note('saved'),
+    isAccountSwitchPending: () => false,
+    scheduleAccountResync: note('started anew'),
+    onLogout: note('reset'),
+    services: new AccountServices(silentLog),
+    models,
+    ...more,
+  };
+  return { client, beforeNextReply, context, events, synced };
+}
+
+/** Calls the commands as a page would. */
+export function pageOf(context: AccountContext) {
+  const handlers = new Map<string, Handler>();
+  const handle = (channel: string, handler: Handler) => {
+    handlers.set(channel, handler);
+    return () => {};
+  };
+  registerAuthHandlers({ handle }, context);
+  return async (channel: string, payload?: unknown) =>
+    (await handlers.get(channel)?.({} as Window, payload)) as Record<string, unknown>;
+}
+
+/** Waits for work that nobody awaits. */
+export async function until(holds: () => boolean): Promise<void> {
+  const deadline = Date.now() + 5000;
+  while (!holds()) {
+    if (Date.now() > deadline) throw new Error(`never came true: ${holds}`);
+    await new Promise((resolve) => setTimeout(resolve, 5));
+  }
+}

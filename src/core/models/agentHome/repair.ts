@@ -1,0 +1,155 @@
+// Makes a damaged `config.yaml` readable again when the application starts: first what is known to go wrong, then whatever
+// can be saved section by section. The old file is always kept beside it; what is lost, the next start-up steps rebuild.
+
+import type { Log } from '../../../base/log/log.ts';
+import { t } from '../../../base/texts/translate.ts';
+import { repairAgentConfigText } from './configFile.ts';
+import { detectEol, parseSettings, yamlProblem } from './configText.ts';
+import { repairSkillsExternalDirsContent } from './skillFolders.ts';
+
+const LOG_SOURCE = 'config-repair';
+
+export interface RepairResult {
+  readonly repaired: boolean;
+  /** What was done, for people. */
+  readonly actions: readonly string[];
+}
+
+interface RepairedText {
+  readonly content: string;
+  readonly actions: readonly string[];
+}
+
+interface Plan extends RepairedText {
+  readonly message: string;
+  readonly level: 'info' | 'warn' | 'error';
+  readonly dropped?: readonly string[];
+}
+
+/** Never fails. */
+export function repairConfigYamlFile(home: string, log: Log): RepairResult {
+  let plan: Plan | undefined;
+  try {
+    const { written } = repairAgentConfigText(
+      home,
+      (text) => {
+        plan = planFor(text);
+        return plan?.content;
+      },
+      (path) => `${path}.bak-${Date.now()}`,
+    );
+    if (!written || !plan) return { repaired: false, actions: [] };
+    const { actions, dropped, level, message } = plan;
+    log[level](LOG_SOURCE, message, { home, actions, ...(dropped && { dropped }) });
+    return { repaired: true, actions };
+  } catch (error) {
+    log.warn(LOG_SOURCE, 'config.yaml 自愈失败（不阻塞启动）', { home, error: (error as Error).message });
+    return { repaired: false, actions: [] };
+  }
+}
+
+/** Nothing when the text is fine as it is. */
+function planFor(text: string): Plan | undefined {
+  if (!yamlProblem(text)) {
+    const unified = withOneLineEnd(text);
+    return unified.actions.length > 0
+      ? { ...unified, level: 'info', message: 'config.yaml 已自愈（原件已备份 .bak-*）' }
+      : undefined;
+  }
+  const { content, actions } = repairConfigYamlContent(text);
+  const targeted = { level: 'warn', message: 'config.yaml 解析失败已定向修复（原件备份 .bak-*）' } as const;
+  if (!yamlProblem(content)) return { ...targeted, content, actions };
+
+  const withFolders = repairSkillsExternalDirsContent(content);
+  if (withFolders && !yamlProblem(withFolders)) {
+    return { ...targeted, content: withFolders, actions: [...actions, t('修复被插断的 skills.external_dirs')] };
+  }
+  const salvaged = salvageTopLevelBlocks(content);
+  if (salvaged && !yamlProblem(salvaged.content)) {
+    const { dropped } = salvaged;
+    return {
+      content: salvaged.content,
+      actions: [...actions, t('丢弃无法解析的配置块: {p0}', { p0: dropped.join(', ') })],
+      dropped,
+      level: 'warn',
+      message: 'config.yaml 部分块损坏已丢弃，其余保留（原件备份 .bak-*，启动流程将重建丢弃的块）',
+    };
+  }
+  return {
+    content: '',
+    actions: [...actions, t('重置为空文件')],
+    level: 'error',
+    message: 'config.yaml 损伤超出定向修复能力，已重置（原件备份 .bak-*，启动流程将重建配置块）',
+  };
+}
+
+function withOneLineEnd(text: string): RepairedText {
+  const eol = detectEol(text);
+  const content = text.split(/\r?\n/).join(eol);
+  if (content === text) return { content, actions: [] };
+  return { content, actions: [t('统一混合行尾为 {p0}', { p0: eol === '\n' ? 'LF' : 'CRLF' })] };
+}
+
+/** Takes out empty values that stand in the way of a key's real ones. For texts that can't be read as they are. */
+export function repairConfigYamlContent(text: string): RepairedText {
+  const unified = withOneLineEnd(text);
+  const lines = unified.content.split(/\r?\n/);
+  const actions = [...unified.actions];
+  const kept = lines.flatMap((line, at) => {
+    const [, indent = '', key = '', empty] = /^(\s*)([A-Za-z_][\w-]*)\s*:\s*(\{\s*\}|\[\s*\])\s*$/.exec(line) ?? [];
+    if (!empty) return [line];
+    const below = lines.slice(at + 1).filter((other) => other.trim() !== '');
+    const place = { key, p0: at + 1 };
+    if (empty.startsWith('[') && below[0] && indentOf(below[0]) > indent.length && /^\s*- /.test(below[0])) {
+      actions.push(t('修复行内空数组后接块序列: {key} (行 {p0})', place));
+      return [`${indent}${key}:`];
+    }
+    const siblings = below
+      .slice(0, untilShallower(below, indent.length))
+      .filter((other) => indentOf(other) === indent.length);
+    const firstOther = siblings.findIndex((other) => !keyOf(other));
+    const keys = siblings.slice(0, firstOther < 0 ? undefined : firstOther).map(keyOf);
+    if (!keys.includes(key)) return [line];
+    actions.push(t('删除重复行内空值 key: {key} (行 {p0})', place));
+    return [];
+  });
+  return { content: kept.join(detectEol(unified.content)), actions };
+}
+
+const indentOf = (line: string) => line.length - line.trimStart().length;
+const keyOf = (line: string) => /^\s*([A-Za-z_][\w-]*)\s*:/.exec(line)?.[1];
+
+function untilShallower(lines: readonly string[], indent: number): number | undefined {
+  const end = lines.findIndex((line) => indentOf(line) < indent);
+  return end < 0 ? undefined : end;
+}
+
+/** Keeps the sections that can be read on their own; nothing when that doesn't help. Of equal ones the last counts. */
+export function salvageTopLevelBlocks(
+  text: string,
+): { readonly content: string; readonly dropped: readonly string[] } | undefined {
+  const [head = '', ...blocks] = text.split(/^(?=[A-Za-z_][\w-]*[^\S\n]*:)/m);
+  const startsWithKey = keyOf(head) !== undefined && !/^\s/.test(head);
+  const sections = (startsWithKey ? [head, ...blocks] : blocks).map((block) => ({ block, key: keyOf(block) ?? '' }));
+  const dropped: string[] = [];
+  const kept = sections.filter(({ block, key }, at) => {
+    if (sections.some((later, position) => position > at && later.key === key)) {
+      dropped.push(t('{p0}（重复）', { p0: key }));
+      return false;
+    }
+    if (canBeRead(block)) return true;
+    dropped.push(key);
+    return false;
+  });
+  const content = (startsWithKey ? '' : head) + kept.map(({ block }) => block).join('');
+  return dropped.length > 0 && canBeRead(content) ? { content, dropped } : undefined;
+}
+
+function canBeRead(text: string): boolean {
+  try {
+    parseSettings(text, { uniqueKeys: false });
+    return true;
+  } catch {
+    return false;
+  }
+}

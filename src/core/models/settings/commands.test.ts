@@ -1,0 +1,222 @@
+import assert from 'node:assert/strict';
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { after, test } from 'node:test';
+import { startCloud } from '../../../../cloud/server.ts';
+import { silentLog } from '../../../base/log/log.ts';
+import { IPC_CHANNELS } from '../../../bridge/channels/index.ts';
+import type { Handler } from '../../../bridge/handlers.ts';
+import type { Window } from '../../../host/index.ts';
+import type { AppConfig } from '../../accounts/appConfig.ts';
+import { readAgentEnv } from '../agentHome/envFile.ts';
+import { upsertQuorvaneConfigModelDict } from '../agentHome/modelBlock.ts';
+import { ModelRegistry } from '../catalog/registry.ts';
+import { type ModelCommandNeeds, registerModelHandlers } from './commands.ts';
+import { modelChangeQueue } from './modelChange.ts';
+
+const folder = mkdtempSync(join(tmpdir(), 'models-'));
+// Claude Code's settings lie in the user's home.
+process.env.HOME = folder;
+process.env.USERPROFILE = folder;
+const cloud = await startCloud({ folder: join(folder, 'cloud'), port: 0 });
+after(async () => {
+  await cloud.close();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+/** The settings page over real files; the runtime only notes what it is told. */
+function openPage(appConfig: AppConfig = {}, neighbours: Partial<ModelCommandNeeds> = {}) {
+  const agentHome = mkdtempSync(join(folder, 'agent-'));
+  const told: unknown[] = [];
+  const handlers = new Map<string, Handler>();
+  registerModelHandlers(
+    {
+      handle(channel, handler) {
+        handlers.set(channel, handler);
+        return () => {};
+      },
+    },
+    {
+      appConfig,
+      modelRegistry: new ModelRegistry(appConfig),
+      writeUserConfigOverrides: () => {},
+      agentHome: () => agentHome,
+      runtimeBridge: {
+        isReady: () => true,
+        postProviderCredentials: async (provider, apiKey, baseUrl) => {
+          told.push({ provider, apiKey, baseUrl });
+          return { id: provider, apiKeySet: true };
+        },
+        invalidateProvidersCache: () => {},
+      },
+      isOfflineEdition: () => false,
+      applyModelRuntimeChange: async (reason, { afterInboundWrite, ...options }) => {
+        await afterInboundWrite?.();
+        told.push([reason, options]);
+      },
+      getLegacyMacCredentialInfo: () => ({ providers: [] }),
+      oneAtATime: modelChangeQueue(),
+      log: silentLog,
+      ...neighbours,
+    },
+  );
+  // biome-ignore lint/suspicious/noExplicitAny: answers are compared, not used
+  const ask = async (name: keyof typeof IPC_CHANNELS, payload?: unknown): Promise<any> =>
+    handlers.get(IPC_CHANNELS[name])?.({} as Window, payload);
+  return { ask, agentHome, appConfig, told };
+}
+
+test('a person enters an endpoint of their own, tests it, saves it and makes it the default', async () => {
+  const { ask, agentHome, appConfig, told } = openPage();
+  const baseUrl = `${cloud.url}/relay/v1`;
+  const entered = { provider: 'custom', apiKey: cloud.apiKey, baseUrl };
+  assert.equal((await ask('MODELS_TEST_PROVIDER', { ...entered, model: 'quorvane-pro' })).ok, true);
+  assert.equal((await ask('MODELS_GET_PROVIDER_CONFIG')).summary.ready, false);
+
+  await ask('MODELS_SAVE_PROVIDER_CONFIG', entered);
+  await ask('MODELS_SET_DEFAULT', { provider: 'custom', model: 'quorvane-pro' });
+  assert.deepEqual(appConfig.brain?.profiles?.default, { ...entered, model: 'quorvane-pro', modelChosenByUser: true });
+  assert.equal(readAgentEnv(agentHome).CUSTOM_API_KEY, cloud.apiKey);
+  assert.deepEqual(told, [
+    entered,
+    ['save-provider-config', { force: true, syncInboundConfig: false, restartImGateway: false }],
+    ['set-default-model', { force: true }],
+  ]);
+  const { providers, summary } = await ask('MODELS_GET_PROVIDER_CONFIG');
+  assert.deepEqual([summary.ready, summary.activeProvider, summary.activeModel], [true, 'custom', 'quorvane-pro']);
+  assert.equal(providers.custom.apiKeyMasked, `••••${cloud.apiKey.slice(-4)}`);
+  assert.equal(JSON.stringify(providers).includes(cloud.apiKey), false);
+  assert.equal((await ask('MODELS_TEST_PROVIDER', { provider: 'custom' })).ok, true);
+});
+
+test("a new key stays with the user's own address, and no key follows to another provider", async () => {
+  const profile = { provider: 'openai', model: 'gpt-5', apiKey: 'sk-old', baseUrl: 'https://proxy.example/v1' };
+  const { ask, appConfig, told } = openPage({ brain: { profiles: { default: profile } } });
+  await ask('MODELS_SAVE_PROVIDER_CONFIG', { provider: 'openai', apiKey: ' sk-new\n' });
+  assert.deepEqual(appConfig.brain?.profiles?.default, { ...profile, apiKey: 'sk-new' });
+  assert.deepEqual(told[0], { provider: 'openai', apiKey: 'sk-new', baseUrl: profile.baseUrl });
+
+  await ask('MODELS_SET_DEFAULT', { provider: 'deepseek', model: 'deepseek/deepseek-chat', auto: true });
+  assert.deepEqual(appConfig.brain?.profiles?.default, {
+    provider: 'deepseek',
+    model: 'deepseek-chat',
+    apiKey: '',
+    baseUrl: 'https://api.deepseek.com/v1',
+    modelChosenByUser: false,
+  });
+  await ask('MODELS_SET_DEFAULT', { provider: 'openai', model: 'gpt-5' });
+  assert.deepEqual(appConfig.brain?.profiles?.default, { ...profile, apiKey: 'sk-new', modelChosenByUser: true });
+});
+
+test('a cleared key is gone from the settings and from all files of the agent', async () => {
+  const { ask, agentHome, appConfig, told } = openPage();
+  const baseUrl = 'https://own.example/v1';
+  await ask('MODELS_SAVE_PROVIDER_CONFIG', { provider: 'custom', apiKey: 'sk-secret', baseUrl });
+  await ask('MODELS_SET_DEFAULT', { provider: 'custom', model: 'm' });
+  const block = { defaultName: 'm', provider: 'custom', baseUrl, apiKey: 'sk-secret' };
+  upsertQuorvaneConfigModelDict(agentHome, block);
+  told.length = 0;
+
+  assert.deepEqual(await ask('MODELS_SAVE_PROVIDER_CONFIG', { provider: 'custom', apiKey: '' }), { ok: true });
+  const files = ['.env', 'config.yaml'].map((name) => readFileSync(join(agentHome, name), 'utf8')).join();
+  assert.equal(`${JSON.stringify(appConfig)}${files}`.includes('sk-secret'), false);
+  assert.equal(told.length, 1);
+});
+
+test('a key that cannot be saved changes nothing, and the person hears of it', async () => {
+  const appConfig = { workerApiKeys: { openai: 'sk-old' } };
+  const modelRegistry = new ModelRegistry(appConfig);
+  const writeUserConfigOverrides = () => {
+    throw new Error('disk full');
+  };
+  const { ask, told } = openPage(appConfig, { modelRegistry, writeUserConfigOverrides });
+  await assert.rejects(ask('MODELS_SAVE_PROVIDER_CONFIG', { provider: 'openai', apiKey: 'sk-new' }), /disk full/);
+  await assert.rejects(ask('MODELS_SET_DEFAULT', { provider: 'openai', model: 'gpt-5' }), /disk full/);
+  assert.deepEqual(appConfig, { workerApiKeys: { openai: 'sk-old' } });
+  assert.equal(modelRegistry.apiKeys.get('openai'), 'sk-old');
+  assert.deepEqual(told, []);
+});
+
+test('a change waits until the one before it has reached everything, also when that one failed', async () => {
+  const steps: string[] = [];
+  const { ask } = openPage(
+    {},
+    {
+      applyModelRuntimeChange: async (reason) => {
+        steps.push(`${reason} begins`);
+        await new Promise(setImmediate);
+        steps.push(`${reason} ends`);
+        throw new Error('gateway');
+      },
+    },
+  );
+  const changes = [ask('MODELS_SET_DEFAULT', { provider: 'ollama', model: 'm' }), ask('MODELS_ALIGN_RUNTIME')];
+  const outcomes = await Promise.allSettled(changes);
+  assert.deepEqual(steps, [
+    'set-default-model begins',
+    'set-default-model ends',
+    'align-runtime begins',
+    'align-runtime ends',
+  ]);
+  assert.deepEqual(
+    outcomes.map(({ status }) => status),
+    ['rejected', 'rejected'],
+  );
+});
+
+const managed = { isOAuthManaged: (id: string) => id === 'openai', isPolicyForced: () => true };
+const offline = { isOfflineEdition: () => true };
+for (const [what, payload, neighbours, code] of [
+  ['a provider id that is none', { provider: 'a:\nhooks', apiKey: 'k' }, {}, 'PROVIDER_UNKNOWN'],
+  ['no key at all', { provider: 'openai' }, {}, 'INVALID_PAYLOAD'],
+  [
+    'a key for a gateway with sign-in',
+    { provider: 'OpenAI', apiKey: 'k' },
+    { gatewaySignIn: managed },
+    'GATEWAY_OAUTH_MANAGED',
+  ],
+  ['a public provider offline', { provider: 'OpenAI', apiKey: 'k' }, offline, 'OFFLINE_PROVIDER'],
+  ['a public address offline', { provider: 'lan', apiKey: '', baseUrl: 'http://8.8.8.8' }, offline, 'OFFLINE_ADDRESS'],
+] as const) {
+  test(`refuses ${what}`, async () => {
+    const { ask, appConfig } = openPage({}, neighbours);
+    await assert.rejects(ask('MODELS_SAVE_PROVIDER_CONFIG', payload), { code });
+    assert.deepEqual(appConfig, {});
+  });
+}
+
+for (const [status, body, message] of [
+  [401, '{"error":{"message":"bad key"}}', '认证失败(401)：API Key 无效或无权限，bad key'],
+  [404, 'not here', '端点不存在(404)：Base URL 或模型名可能不对'],
+  [429, '{}', '被限流(429)：稍后再试或检查额度'],
+  [503, '{"message":"asleep"}', '服务端错误(503)，asleep'],
+  [418, '{"error":"teapot"}', '418：teapot'],
+  [418, '', '验证失败(HTTP 418)：'],
+  [200, '<html>', '验证失败(HTTP 200)：<html>'],
+] as const) {
+  test(`a test answered ${status} ${body} fails with: ${message}`, async () => {
+    const server = createServer((_, response) => response.writeHead(status).end(body));
+    await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+    const baseUrl = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+    const { ask } = openPage();
+    const request = { provider: 'custom', apiKey: 'k', baseUrl, model: 'm' };
+    assert.deepEqual(await ask('MODELS_TEST_PROVIDER', request), { ok: false, message });
+    server.close();
+  });
+}
+
+for (const [what, request] of [
+  ['no address', { provider: 'custom', model: 'm' }],
+  ['an address that is none', { provider: 'custom', model: 'm', baseUrl: 'file:///etc/passwd' }],
+  ['no model', { provider: 'custom', baseUrl: 'http://127.0.0.1:9' }],
+  ['nobody at the address', { provider: 'custom', baseUrl: 'http://127.0.0.1:54321', model: 'm' }],
+] as const) {
+  test(`a test with ${what} says so`, async () => {
+    const { ok, message } = await openPage().ask('MODELS_TEST_PROVIDER', request);
+    assert.equal(ok, false);
+    assert.match(message, /\p{Script=Han}/u);
+  });
+}

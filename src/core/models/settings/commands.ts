@@ -1,0 +1,37 @@
+// The commands of the model settings page. Whatever changes the models waits for the change before it.
+
+import { record } from '../../../base/loose.ts';
+import { notBuilt } from '../../../base/notBuilt.ts';
+import { IPC_CHANNELS } from '../../../bridge/channels/index.ts';
+import type { Registrar } from '../../../bridge/handlers.ts';
+import { isCustomLlmId } from '../catalog/providers.ts';
+import { testProvider } from './connectionTest.ts';
+import { alignRuntime, type DefaultModelNeeds, setDefaultModel } from './defaultModel.ts';
+import type { OneAtATime } from './modelChange.ts';
+import { type ProviderSaveNeeds, saveProviderConfig } from './providerSave.ts';
+import { getConfigurationSummary, type ProviderStatusNeeds, providerStatuses } from './providerStatus.ts';
+
+export interface ModelCommandNeeds extends ProviderSaveNeeds, DefaultModelNeeds, ProviderStatusNeeds {
+  readonly modelRegistry: ProviderStatusNeeds['modelRegistry'] & NonNullable<ProviderSaveNeeds['modelRegistry']>;
+  readonly oneAtATime: OneAtATime;
+}
+
+/** Call it once. */
+export function registerModelHandlers(registrar: Registrar, needs: ModelCommandNeeds): void {
+  const { oneAtATime } = needs;
+  registrar.handle(IPC_CHANNELS.MODELS_LIST, () => providerStatuses(needs));
+  registrar.handle(IPC_CHANNELS.MODELS_GET_PROVIDER_CONFIG, () => {
+    const providers = providerStatuses(needs);
+    return { providers, summary: getConfigurationSummary(needs, providers) };
+  });
+  registrar.handle(IPC_CHANNELS.MODELS_TEST_PROVIDER, (_, payload) => testProvider(needs, record(payload)));
+  registrar.handle(IPC_CHANNELS.MODELS_SAVE_PROVIDER_CONFIG, (_, payload) =>
+    oneAtATime(() => saveProviderConfig(needs, payload)),
+  );
+  registrar.handle(IPC_CHANNELS.MODELS_SET_DEFAULT, (_, payload) => {
+    const request = record(payload);
+    if (isCustomLlmId(request.provider)) notBuilt('自定义通道');
+    return oneAtATime(() => setDefaultModel(needs, request));
+  });
+  registrar.handle(IPC_CHANNELS.MODELS_ALIGN_RUNTIME, () => oneAtATime(() => alignRuntime(needs)));
+}

@@ -1,0 +1,129 @@
+// Tries a provider's settings with the smallest possible message, and says in one sentence how it went. Fields that the
+// user left blank are taken from what is stored.
+
+import { userFacingError } from '../../../base/errors/userFacing.ts';
+import { type Loose, record, text } from '../../../base/loose.ts';
+import { t } from '../../../base/texts/translate.ts';
+import {
+  type CredentialContext,
+  chatAddress,
+  codingPlanAuthErrorText,
+  codingPlanBaseUrlFor,
+} from '../catalog/addresses.ts';
+import { listPremiumProviders } from '../catalog/registry.ts';
+import { brainWire, isReasoningOnly } from '../catalog/wire.ts';
+import { type CredentialSource, resolveProviderCredential } from './credentials.ts';
+import { DEFAULT_PROFILE, filled, readModelSettings } from './modelSettings.ts';
+
+const TEST_TIMEOUT_MS = 20_000;
+
+export interface TestResult {
+  readonly ok: boolean;
+  readonly message: string;
+}
+
+export interface HttpAnswer {
+  readonly status: number;
+  /** Nothing when the body is no JSON. */
+  readonly json?: unknown;
+  readonly raw: string;
+}
+
+interface TestTarget extends CredentialContext {
+  readonly model: string;
+}
+
+export async function testProvider(source: CredentialSource, request: Loose): Promise<TestResult> {
+  const target = targetOf(source, request);
+  const missing = whatIsMissing(target);
+  if (missing) return { ok: false, message: missing };
+  try {
+    const answer = await ping(target);
+    if (isReply(answer)) return { ok: true, message: t('连接正常，模型已回复') };
+    return { ok: false, message: humanizeTestError(answer, target) };
+  } catch (error) {
+    const cause = error instanceof Error && error.cause ? error.cause : error;
+    return { ok: false, message: userFacingError(cause, t('连接失败，请检查 Base URL 和网络')) };
+  }
+}
+
+function targetOf(source: CredentialSource, request: Loose): TestTarget {
+  const provider = filled(request.provider) ?? '';
+  const stored = resolveProviderCredential(source, provider);
+  const apiKey = filled(request.apiKey) ?? stored.apiKey;
+  const { models, profiles } = readModelSettings(source.appConfig);
+  const standard = profiles.get(DEFAULT_PROFILE);
+  const inUse = models.get(provider) ?? (standard?.provider === provider ? standard.model : undefined);
+  return {
+    provider,
+    apiKey,
+    baseUrl: filled(request.baseUrl) ?? codingPlanBaseUrlFor(provider, apiKey, stored.baseUrl) ?? stored.baseUrl,
+    model: filled(request.model) ?? inUse ?? listPremiumProviders()[provider]?.models[0]?.id ?? '',
+  };
+}
+
+function whatIsMissing({ provider, baseUrl, model }: TestTarget): string | undefined {
+  if (!provider) return t('请先选择模型服务商');
+  if (!baseUrl) return t('请填写 Base URL');
+  if (!/^https?:\/\//i.test(baseUrl) || !URL.canParse(baseUrl)) {
+    return t('Base URL 要以 http:// 或 https:// 开头');
+  }
+  return model ? undefined : t('请填写模型 ID');
+}
+
+const ping = (target: TestTarget): Promise<HttpAnswer> =>
+  httpPostJson(chatAddress(target.baseUrl, target.provider), brainWire(target).headers, {
+    model: target.model,
+    // A model that thinks first may need all of its answer for that.
+    ...(!isReasoningOnly(target.model) && { max_tokens: 1 }),
+    messages: [{ role: 'user', content: 'ping' }],
+  });
+
+/** Web pages and relays also answer 200 to what they don't understand. */
+function isReply({ status, json }: HttpAnswer): boolean {
+  const { choices, content } = record(json);
+  return status < 400 && (Array.isArray(choices) || Array.isArray(content));
+}
+
+/** Any answer counts, whatever its status. Fails with "timeout" when none comes. */
+export async function httpPostJson(
+  url: string,
+  headers: Readonly<Record<string, string>>,
+  body: Loose,
+  timeoutMs = TEST_TIMEOUT_MS,
+): Promise<HttpAnswer> {
+  const signal = AbortSignal.timeout(timeoutMs);
+  try {
+    // A key must not follow to another address.
+    const request: RequestInit = { method: 'POST', headers, body: JSON.stringify(body), redirect: 'manual', signal };
+    const answer = await fetch(url, request);
+    const raw = await answer.text();
+    return { status: answer.status, json: parsed(raw), raw };
+  } catch (error) {
+    throw signal.aborted ? new Error('timeout') : error;
+  }
+}
+
+function parsed(raw: string): unknown {
+  try {
+    return JSON.parse(raw);
+  } catch {
+    return undefined;
+  }
+}
+
+export function humanizeTestError({ status, json, raw }: HttpAnswer, context: CredentialContext): string {
+  const { error, message } = record(json);
+  const said = text(record(error).message) || text(message) || text(error);
+  const tail = said && t('，{p0}', { p0: said.slice(0, 100) });
+  const ofCodingPlan = codingPlanAuthErrorText(status, context);
+  if (ofCodingPlan) return ofCodingPlan;
+  if (status === 401 || status === 403) {
+    return t('认证失败({p0})：API Key 无效或无权限{p1}', { p0: status, p1: tail });
+  }
+  if (status === 404) return t('端点不存在(404)：Base URL 或模型名可能不对{p0}', { p0: tail });
+  if (status === 429) return t('被限流(429)：稍后再试或检查额度');
+  if (status >= 500) return t('服务端错误({p0}){p1}', { p0: status, p1: tail });
+  if (said) return t('{p0}：{p1}', { p0: status, p1: said.slice(0, 120) });
+  return t('验证失败(HTTP {p0})：{p1}', { p0: status, p1: raw.slice(0, 120) });
+}

@@ -1,0 +1,79 @@
+// The key and address of one provider or custom channel, and whether the agent has what it needs to talk with its model.
+
+import { t } from '../../../base/texts/translate.ts';
+import type { AppConfig } from '../../accounts/appConfig.ts';
+import { normalizeBaseUrl } from '../../accounts/cloudAddresses.ts';
+import type { PremiumProvider } from '../catalog/registry.ts';
+import type { RuntimeModel } from './brain.ts';
+import { DEFAULT_PROFILE, type Profile, readModelSettings } from './modelSettings.ts';
+
+export interface CredentialSource {
+  readonly appConfig: AppConfig;
+  readonly modelRegistry?: {
+    listPremiumProviders(): Readonly<Record<string, Pick<PremiumProvider, 'name' | 'baseUrl'>>>;
+  };
+}
+
+export interface ProviderCredential {
+  readonly provider: string;
+  readonly label: string;
+  /** Without a trailing "/"; empty when none is known. */
+  readonly baseUrl: string;
+  readonly apiKey: string;
+  /** A profile uses this provider. */
+  readonly hasProfile: boolean;
+}
+
+/** Never fails: what nobody gave is empty. */
+export function resolveProviderCredential(source: CredentialSource, provider: string): ProviderCredential {
+  const settings = readModelSettings(source.appConfig);
+  const premium = premiumProvider(source, provider);
+  const profile = profileFor(provider, settings.profiles);
+  return {
+    provider,
+    label: premium?.name || settings.channels.get(provider) || provider,
+    baseUrl: normalizeBaseUrl(settings.baseUrls.get(provider) ?? profile?.baseUrl ?? premium?.baseUrl ?? ''),
+    apiKey: settings.keys.get(provider) ?? profile?.apiKey ?? '',
+    hasProfile: profile !== undefined,
+  };
+}
+
+/** For calls straight to a provider; nothing while it has no key of its own. */
+export function workerDispatchCredential(
+  source: CredentialSource,
+  provider: string,
+): { readonly apiKey: string; readonly baseUrl?: string } | undefined {
+  const { keys, profiles, baseUrls } = readModelSettings(source.appConfig);
+  const apiKey = keys.get(provider);
+  if (!apiKey) return undefined;
+  const standard = profiles.get(DEFAULT_PROFILE);
+  const ofProfile = standard?.provider === provider ? standard.baseUrl : undefined;
+  const baseUrl = ofProfile ?? baseUrls.get(provider) ?? premiumProvider(source, provider)?.baseUrl;
+  return { apiKey, ...(baseUrl && { baseUrl }) };
+}
+
+function premiumProvider({ modelRegistry }: CredentialSource, provider: string) {
+  try {
+    return modelRegistry?.listPremiumProviders()[provider];
+  } catch {
+    return undefined; // without the list, the settings still answer
+  }
+}
+
+function profileFor(provider: string, profiles: ReadonlyMap<string, Profile>): Profile | undefined {
+  const standard = profiles.get(DEFAULT_PROFILE);
+  if (standard?.provider === provider) return standard;
+  return [...profiles.values()].find((profile) => profile.provider === provider);
+}
+
+const keylessProviders: ReadonlySet<string> = new Set(['custom', 'lan', 'ollama']);
+
+/** Whether the agent can talk with the model that its own settings name. */
+export function isRuntimeModelConfigured(runtime: RuntimeModel | undefined): boolean {
+  if (!runtime?.default || !runtime.provider || !runtime.baseUrl) return false;
+  return Boolean(runtime.apiKey) || keylessProviders.has(runtime.provider.trim().toLowerCase());
+}
+
+/** Why the agent can't; nothing when it can. */
+export const workerModelConfigurationError = (runtime: RuntimeModel | undefined): string | undefined =>
+  isRuntimeModelConfigured(runtime) ? undefined : t('尚未配置大模型。请填好任意一家的 API Key 后重试。');

@@ -1,0 +1,81 @@
+// The settings of the account in use: read from its own file into the application's configuration, saved back whenever
+// one changes, and gone from memory as soon as the account is no longer in use.
+
+import type { Log } from '../../base/log/log.ts';
+import {
+  type AccountResets,
+  DEFAULT_PERSIST_KEYS,
+  type ModelKeys,
+  resetAccountAppConfigToBaseline,
+} from '../accounts/accountReset.ts';
+import type { AccountScope } from '../accounts/accountScope.ts';
+import type { AppConfig } from '../accounts/appConfig.ts';
+import type { SealedFields } from '../accounts/sealedFields.ts';
+import type { ConfigGovernance } from './configGovernance.ts';
+import { mergeUserOverridesIntoAppConfig } from './mergeSettings.ts';
+import { normalizeLegacyModelIdsInMemory, restoreAccountConfigAfterRelogin } from './relogin.ts';
+import { saveUserConfigOverrides, writeUserConfigOverrides } from './saveSettings.ts';
+import { getLegacyMacCredentialInfo } from './sealedSettings.ts';
+
+export interface UserSettingsOptions {
+  /** As shipped, before any setting of a user is in it. */
+  readonly appConfig: AppConfig;
+  readonly scope: Pick<AccountScope, 'accountPath' | 'devicePath'>;
+  /** Its first listener are these settings, so that no other one finds or saves those of the previous account. */
+  readonly accountResets: AccountResets;
+  readonly sealedFields: SealedFields;
+  readonly governance: ConfigGovernance;
+  readonly models?: ModelSide;
+  readonly log: Log;
+}
+
+/** What settings use of the models' side, as far as it is there. */
+export interface ModelSide {
+  /** Comes with the runtimes. */
+  readonly registry?: () => ModelKeys | undefined;
+  /** Takes out the keys that a gateway's sign-in keeps elsewhere. */
+  readonly stripOAuthManagedCredentials?: (payload: AppConfig) => void;
+  readonly hydrateGatewayOAuthCredentials?: (appConfig: AppConfig) => void;
+}
+
+export interface OpenSettings extends UserSettingsOptions {
+  readonly baselineUserOverrides: AppConfig;
+  /** Until the account's file is read again, changes stay in memory. */
+  accountConfigClearedByLogout: boolean;
+  /** The account's file couldn't be read, so what it holds is unknown and must not be written over. */
+  isFileUnread: boolean;
+  /** The settings outside our list that people were last told of. */
+  lastPreservedUnlistedKey: string;
+}
+
+export type UserSettings = ReturnType<typeof openUserSettings>;
+
+export function openUserSettings(options: UserSettingsOptions) {
+  const { appConfig, accountResets, models } = options;
+  const baseline = Object.entries(appConfig).filter(([key]) => DEFAULT_PERSIST_KEYS.includes(key));
+  const settings: OpenSettings = {
+    ...options,
+    baselineUserOverrides: structuredClone(Object.fromEntries(baseline)),
+    accountConfigClearedByLogout: false,
+    isFileUnread: false,
+    lastPreservedUnlistedKey: '',
+  };
+  accountResets.onAccountReset(() => {
+    settings.accountConfigClearedByLogout = true;
+    resetAccountAppConfigToBaseline(appConfig, settings.baselineUserOverrides, models?.registry?.());
+  });
+
+  return {
+    /** At start, once the account in use is known. Never fails. */
+    mergeUserOverridesIntoAppConfig: () => mergeUserOverridesIntoAppConfig(settings),
+    /** Fails when the change can't be saved. */
+    writeUserConfigOverrides: () => writeUserConfigOverrides(settings),
+    /** For changes that hold in memory anyway: a failure is only logged. */
+    saveUserConfigOverrides: () => saveUserConfigOverrides(settings),
+    accountConfigClearedByLogout: () => settings.accountConfigClearedByLogout,
+    /** When the account that signed out signs in again. */
+    restoreAccountConfigAfterRelogin: () => restoreAccountConfigAfterRelogin(settings),
+    normalizeLegacyModelIdsInMemory: () => normalizeLegacyModelIdsInMemory(settings),
+    getLegacyMacCredentialInfo: () => getLegacyMacCredentialInfo(settings),
+  };
+}

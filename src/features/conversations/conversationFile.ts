@@ -1,0 +1,174 @@
+// One account's list of conversations in its file. Changes show at once and are written together a moment later. A damaged
+// file is set aside; one that can't be read now is never written over: what is new is merged with it once it can be read.
+
+import { readFileSync } from 'node:fs';
+import { messageOf } from '../../base/errors/messageOf.ts';
+import { writeFileCoalesced } from '../../base/files/coalescedWrite.ts';
+import { quarantineCorruptFile } from '../../base/files/jsonFile.ts';
+import { newRetryBudget, retryOnLock } from '../../base/files/lockRetry.ts';
+import type { Log } from '../../base/log/log.ts';
+import { type Loose, list, number, record, text } from '../../base/loose.ts';
+import { t } from '../../base/texts/translate.ts';
+import type { Conversation } from './conversation.ts';
+import { conversationUnreadCount } from './unreadBadge.ts';
+
+const SOURCE = 'conversationStore';
+const MAX_PURGED = 500;
+const MAX_BYTES_PER_UNIT = 3;
+/** More than what stands around the conversations. */
+const FRAME_BYTES = 1024;
+
+export class ConversationFile {
+  readonly path: string;
+  readonly #log: Log;
+  readonly #budget = newRetryBudget();
+  /** In stored order. */
+  readonly #conversations = new Map<string, Conversation>();
+  /** Records never change, so each is put into words once. */
+  readonly #texts = new WeakMap<Conversation, string>();
+  /** Every write uses it: for a long list fresh memory costs more than filling it. */
+  #buffer = Buffer.alloc(0);
+  #state: 'new' | 'read' | 'unreadable' = 'new';
+  #purged: readonly Conversation[] = [];
+  #unread = 0;
+  seededDefault = false;
+
+  constructor(path: string, log: Log) {
+    this.path = path;
+    this.#log = log;
+  }
+
+  /** False while the file can't be read. Each call tries again. */
+  read(): boolean {
+    if (this.#state === 'read') return true;
+    const before = this.#state;
+    try {
+      const content = retryOnLock(() => readFileSync(this.path, 'utf8'), { budget: this.#budget });
+      this.#state = this.#take(content) ? 'read' : 'unreadable';
+    } catch (error) {
+      this.#state = (error as NodeJS.ErrnoException).code === 'ENOENT' ? 'read' : 'unreadable';
+      if (this.#state === 'unreadable' && before !== 'unreadable') {
+        const data = { path: this.path, error: messageOf(error) };
+        this.#log.warn(SOURCE, 'read failed, will not overwrite this file in this session:', data);
+      }
+    }
+    return this.#state === 'read';
+  }
+
+  /** The temporary conversations that an earlier run left in the file, once. */
+  drainPurged(): readonly Conversation[] {
+    const purged = this.#purged;
+    this.#purged = [];
+    return purged;
+  }
+
+  /** Every unread message of the list. */
+  get unread(): number {
+    return this.#unread;
+  }
+
+  all(): readonly Conversation[] {
+    return [...this.#conversations.values()];
+  }
+
+  get(id: string): Conversation | undefined {
+    return this.#conversations.get(id);
+  }
+
+  find(matches: (conversation: Conversation) => boolean): Conversation | undefined {
+    return this.#conversations.values().find(matches);
+  }
+
+  put(conversation: Conversation): void {
+    const previous = this.#conversations.get(conversation.id);
+    this.#unread += conversationUnreadCount(conversation) - (previous ? conversationUnreadCount(previous) : 0);
+    this.#conversations.set(conversation.id, conversation);
+  }
+
+  remove(id: string): void {
+    const removed = this.#conversations.get(id);
+    if (removed) this.#unread -= conversationUnreadCount(removed);
+    this.#conversations.delete(id);
+  }
+
+  /** Settles after the write, also when it failed: what could not be written waits for the next one. */
+  async save(): Promise<void> {
+    const onError = (error: Error) => {
+      const message =
+        this.#state === 'read'
+          ? 'persist failed:'
+          : 'persist skipped: file exists but could not be read, not overwriting';
+      this.#log.error(SOURCE, message, { path: this.path, error: error.message });
+    };
+    await writeFileCoalesced(this.path, () => this.#content(), { onError });
+  }
+
+  #content(): Uint8Array {
+    if (!this.read()) throw new Error('unreadable');
+    const texts = this.all().map((conversation) => this.#textOf(conversation));
+    const longest = texts.reduce((sum, text) => sum + text.length * MAX_BYTES_PER_UNIT, FRAME_BYTES);
+    if (this.#buffer.length < longest) this.#buffer = Buffer.allocUnsafe(longest * 2);
+    let length = 0;
+    const add = (text: string) => {
+      length += this.#buffer.write(text, length);
+    };
+    add('{\n  "version": 1,\n  "conversations": [');
+    for (const [index, text] of texts.entries()) {
+      if (index > 0) add(',');
+      add(text);
+    }
+    add(`\n  ],\n  "seededDefault": ${this.seededDefault}\n}`);
+    return this.#buffer.subarray(0, length);
+  }
+
+  #textOf(conversation: Conversation): string {
+    const known = this.#texts.get(conversation);
+    if (known !== undefined) return known;
+    const written = `\n${JSON.stringify(conversation, null, 2)}`.replaceAll('\n', '\n    ');
+    this.#texts.set(conversation, written);
+    return written;
+  }
+
+  /** Adds the stored list in front of what is new. */
+  #take(content: string): boolean {
+    const warn = (message: string) => this.#log.warn(SOURCE, message);
+    let stored: Loose;
+    try {
+      stored = record(JSON.parse(content));
+    } catch (error) {
+      return quarantineCorruptFile(this.path, (error as Error).message, warn) !== undefined;
+    }
+    if (!Array.isArray(stored.conversations)) {
+      return quarantineCorruptFile(this.path, t('缺少 conversations 列表'), warn) !== undefined;
+    }
+    const added = this.all();
+    for (const { id } of added) this.remove(id);
+    const conversations = stored.conversations.map(record).flatMap(conversationOf);
+    for (const conversation of conversations) if (!conversation.ephemeral) this.put(conversation);
+    for (const conversation of added) this.put(conversation);
+    this.seededDefault ||= stored.seededDefault === true;
+    this.#purged = conversations.filter(({ ephemeral }) => ephemeral).slice(-MAX_PURGED);
+    if (this.#purged.length > 0) void this.save();
+    return true;
+  }
+}
+
+/** Fields that other components add stay; an entry without an id can't be opened by anybody. */
+function conversationOf(stored: Loose): Conversation[] {
+  if (text(stored.id) === '') return [];
+  return [
+    {
+      ...stored,
+      id: text(stored.id),
+      kind: text(stored.kind) as Conversation['kind'],
+      members: list(stored.members).filter((member) => typeof member === 'string'),
+      sessionRef: text(stored.sessionRef),
+      title: text(stored.title),
+      status: text(stored.status, 'cooling') as Conversation['status'],
+      unreadCount: Math.max(0, number(stored.unreadCount)),
+      lastMessageAt: text(stored.lastMessageAt),
+      lastMessagePreview: text(stored.lastMessagePreview),
+      createdAt: text(stored.createdAt),
+    },
+  ];
+}

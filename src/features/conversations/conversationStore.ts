@@ -1,0 +1,241 @@
+// The active account's list of conversations and the only way to change it. A change shows at once and goes to every
+// window. Adding, replacing and deleting settle after the write; a new status or last message doesn't hold up its turn.
+
+import { randomUUID } from 'node:crypto';
+import { broadcastToRenderers } from '../../base/broadcast.ts';
+import { CodedError } from '../../base/codedError.ts';
+import { hasPendingWrite } from '../../base/files/coalescedWrite.ts';
+import type { Log } from '../../base/log/log.ts';
+import { t } from '../../base/texts/translate.ts';
+import { IPC_CHANNELS } from '../../bridge/channels/index.ts';
+import type { AccountScope } from '../../core/accounts/accountScope.ts';
+import { type Conversation, type ConversationOrigin, type ConversationStatus, previewOf } from './conversation.ts';
+import { ConversationFile } from './conversationFile.ts';
+import { greeting, greetingTranslator, isDefaultChat, newDefaultChat } from './defaultChat.ts';
+import { taskNavigator, type WorkspaceTasks } from './taskConversations.ts';
+import { deriveTitle, isDefaultTitle } from './titles.ts';
+import type { TranscriptStore } from './transcripts/transcriptStore.ts';
+import type { UnreadBadge } from './unreadBadge.ts';
+
+/** So long a creator may take to complete its record. */
+const ORPHAN_AGE_MS = 5 * 60_000;
+const MAX_EPHEMERAL_PURPOSE = 64;
+
+export interface NewConversation {
+  readonly kind: Conversation['kind'];
+  readonly members: readonly string[];
+  readonly title?: string;
+  readonly taskId?: string;
+  readonly connectorIds?: readonly string[];
+  readonly initialMessage?: string;
+  readonly navigateTo?: string;
+  readonly purpose?: string;
+  readonly ephemeral?: boolean;
+  readonly ephemeralPurpose?: string;
+  readonly origin?: ConversationOrigin;
+  /** Empty or null means none; absent means the active one. */
+  readonly workFolderId?: string | null;
+}
+
+export interface ConversationStoreNeeds {
+  readonly scope: Pick<AccountScope, 'accountPath'>;
+  readonly transcripts: Pick<TranscriptStore, 'appendUtterance'>;
+  readonly badge: UnreadBadge;
+  readonly log: Log;
+  readonly now?: () => number;
+  readonly workFolders?: {
+    get(id: string): Promise<{ readonly id: string } | undefined>;
+    getActive(): Promise<{ readonly id: string } | undefined>;
+  };
+  readonly tasks?: Pick<WorkspaceTasks, 'listWorkspaces' | 'isDynamicWorkflowTask' | 'superTaskLocation'>;
+}
+
+export class ConversationStore {
+  readonly #needs: ConversationStoreNeeds;
+  readonly #now: () => number;
+  /** By path: that of the active account, and others that still wait to be written. */
+  readonly #files = new Map<string, ConversationFile>();
+
+  constructor(needs: ConversationStoreNeeds) {
+    this.#needs = needs;
+    this.#now = needs.now ?? Date.now;
+  }
+
+  /** Newest first. */
+  async list({ includeEphemeral = false } = {}): Promise<readonly Conversation[]> {
+    const file = this.#current();
+    const orphans = file.all().filter((conversation) => isOrphan(conversation, this.#now()));
+    if (orphans.length > 0) await this.#remove(file, orphans);
+    return file
+      .all()
+      .filter(({ ephemeral }) => includeEphemeral || !ephemeral)
+      .sort(byNewest)
+      .map(greetingTranslator())
+      .map(taskNavigator(this.#needs.tasks));
+  }
+
+  async get(id: string | undefined): Promise<Conversation | undefined> {
+    return id ? this.#current().get(id) : undefined;
+  }
+
+  async findByTaskId(taskId: string): Promise<Conversation | undefined> {
+    return this.#current().find((conversation) => conversation.taskId === taskId);
+  }
+
+  async findByGatewaySession(gatewaySessionId: string): Promise<Conversation | undefined> {
+    return this.#current().find(({ origin }) => origin?.gatewaySessionId === gatewaySessionId);
+  }
+
+  /** The creator completes the record, `sessionRef` for one, and hands it to `upsert`, which waits for the write. */
+  async create(wanted: NewConversation): Promise<Conversation> {
+    const workFolderId = await this.#workFolderFor(wanted.workFolderId);
+    const { kind, members, taskId, connectorIds, navigateTo, purpose, ephemeral, ephemeralPurpose, origin } = wanted;
+    const isTemporary = ephemeral === true;
+    const time = this.#time();
+    const conversation: Conversation = {
+      id: `conv-${randomUUID()}`,
+      kind,
+      members: [...members],
+      ...(connectorIds && { connectorIds: [...connectorIds] }),
+      sessionRef: '',
+      ...(taskId && { taskId }),
+      title: wanted.title ?? (kind === 'single' ? (members[0] ?? t('单聊')) : t('新任务群')),
+      status: 'active',
+      unreadCount: 0,
+      lastMessageAt: time,
+      lastMessagePreview: previewOf(wanted.initialMessage ?? ''),
+      createdAt: time,
+      ...(navigateTo && { navigateTo }),
+      ...(purpose && { purpose }),
+      ...(isTemporary && { ephemeral: true }),
+      ...(isTemporary && ephemeralPurpose && { ephemeralPurpose: ephemeralPurpose.slice(0, MAX_EPHEMERAL_PURPOSE) }),
+      ...(origin && { origin: { ...origin } }),
+      ...(workFolderId && { workFolderId }),
+    };
+    void this.#put(this.#current(), conversation);
+    return conversation;
+  }
+
+  /** A list without a chat with the general assistant gets one that says hello. */
+  async seedDefaultIfNeeded(): Promise<Conversation | undefined> {
+    const file = this.#current();
+    // In a list that can't be read now it may be there.
+    if (!file.read()) return undefined;
+    const wasSeeded = file.seededDefault;
+    file.seededDefault = true;
+    if (file.find(isDefaultChat)) {
+      if (!wasSeeded) await file.save();
+      return undefined;
+    }
+    const conversation = newDefaultChat(this.#time());
+    try {
+      this.#needs.transcripts.appendUtterance(conversation.sessionRef, greeting());
+    } catch {
+      // The chat works without its greeting.
+    }
+    await this.#put(file, conversation);
+    return conversation;
+  }
+
+  /** The list shows this message as the last one. The first real message names the chat. */
+  async appendMessage(id: string, message: string, incrementUnread = true): Promise<void> {
+    const file = this.#current();
+    const conversation = file.get(id);
+    if (!conversation) return;
+    const { title, members, ephemeral, origin, unreadCount } = conversation;
+    const isUnread = incrementUnread && !ephemeral && !origin;
+    void this.#put(file, {
+      ...conversation,
+      lastMessageAt: this.#time(),
+      lastMessagePreview: previewOf(message),
+      title: (isDefaultTitle(title, members[0]) && deriveTitle(message).title) || title,
+      unreadCount: unreadCount + (isUnread ? 1 : 0),
+    });
+  }
+
+  /** Replaces the record with this id, or adds it. */
+  async upsert(conversation: Conversation): Promise<void> {
+    await this.#put(this.#current(), conversation);
+  }
+
+  async setStatus(id: string, status: ConversationStatus): Promise<void> {
+    const file = this.#current();
+    const conversation = file.get(id);
+    if (conversation) void this.#put(file, { ...conversation, status });
+  }
+
+  /** Brings an archived conversation back. */
+  async restore(id: string): Promise<void> {
+    if (this.#current().get(id)?.status === 'archived') await this.setStatus(id, 'cooling');
+  }
+
+  /** What was removed tells whether its task goes too. */
+  async delete(id: string): Promise<Pick<Conversation, 'kind' | 'taskId'> | undefined> {
+    const file = this.#current();
+    const conversation = file.get(id);
+    if (!conversation) return undefined;
+    if (isDefaultChat(conversation) && !file.find((other) => other.id !== id && isDefaultChat(other))) {
+      throw new CodedError('LAST_DEFAULT_CHAT', t('通用助手是默认助手，不可删除'));
+    }
+    await this.#remove(file, [conversation]);
+    const { kind, taskId } = conversation;
+    return { kind, taskId };
+  }
+
+  /** Temporary forks that the last run left in the list, each told once: their transcripts are still there. */
+  drainPurgedEphemeral(): readonly Conversation[] {
+    return this.#current().drainPurged();
+  }
+
+  /** The active account's list; after an `await` it may be another one. */
+  #current(): ConversationFile {
+    const path = this.#needs.scope.accountPath('conversations.json');
+    let file = this.#files.get(path);
+    if (!file) {
+      for (const other of this.#files.keys()) if (!hasPendingWrite(other)) this.#files.delete(other);
+      file = new ConversationFile(path, this.#needs.log);
+      this.#files.set(path, file);
+    }
+    file.read();
+    return file;
+  }
+
+  async #put(file: ConversationFile, conversation: Conversation): Promise<void> {
+    const isNew = !file.get(conversation.id);
+    file.put(conversation);
+    const written = file.save();
+    const channel = isNew ? IPC_CHANNELS.CONVERSATION_CREATED : IPC_CHANNELS.CONVERSATION_UPDATED;
+    if (!conversation.ephemeral) broadcastToRenderers(channel, conversation);
+    this.#needs.badge.update(file.unread);
+    await written;
+  }
+
+  async #remove(file: ConversationFile, conversations: readonly Conversation[]): Promise<void> {
+    for (const { id } of conversations) file.remove(id);
+    const written = file.save();
+    for (const { id } of conversations) broadcastToRenderers(IPC_CHANNELS.CONVERSATION_UPDATED, { id, deleted: true });
+    this.#needs.badge.update(file.unread);
+    await written;
+  }
+
+  async #workFolderFor(wanted: string | null | undefined): Promise<string | undefined> {
+    const { workFolders } = this.#needs;
+    if (wanted === undefined) return (await workFolders?.getActive().catch(() => undefined))?.id;
+    if (!wanted) return undefined;
+    const folder = await workFolders?.get(wanted);
+    if (!folder) throw new CodedError('WORK_FOLDER_NOT_FOUND', t('工作空间不存在'));
+    return folder.id;
+  }
+
+  #time(): string {
+    return new Date(this.#now()).toISOString();
+  }
+}
+
+const byNewest = (one: Conversation, other: Conversation) =>
+  Number(one.lastMessageAt < other.lastMessageAt) - Number(one.lastMessageAt > other.lastMessageAt);
+
+function isOrphan({ kind, createdAt, lastMessagePreview, taskId, workflowId }: Conversation, now: number): boolean {
+  if (kind === 'single' || now - Date.parse(createdAt) < ORPHAN_AGE_MS) return false;
+  return kind !== 'task' || (lastMessagePreview.trim() === '' && !taskId && !workflowId);
+}

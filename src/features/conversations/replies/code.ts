@@ -1,0 +1,33 @@
+// Code in a reply stays as it was written, whatever is cleaned around it.
+
+const fence = /^(\s*)(`{3,}(?=[^`]*$)|~{3,})(.*)$/;
+const inlineCode = /`[^`\n]+`/g;
+/** Stands for a piece of code while the text around it is cleaned. */
+const placeholder = /\uE000(\d+)\uE001/g;
+
+/** Tells of one line after the other whether it belongs to fenced code, the fences themselves included. */
+export function fenceReader(maxIndent = Infinity): (line: string) => boolean {
+  let open = '';
+  return (line) => {
+    const [, indent = '', marks = '', rest = ''] = fence.exec(line) ?? [];
+    if (!marks || indent.length > maxIndent) return open !== '';
+    if (!open) open = marks;
+    else if (marks.startsWith(open) && rest.trim() === '') open = '';
+    return true;
+  };
+}
+
+export function outsideCode(text: string, clean: (text: string) => string): string {
+  const code: string[] = [];
+  const keep = (piece: string) => `\uE000${code.push(piece) - 1}\uE001`;
+  const isFenced = fenceReader();
+  const open = text
+    .split('\n')
+    .map((line) => (isFenced(line) ? keep(line) : line.replace(inlineCode, keep)))
+    .join('\n');
+  return clean(open).replace(placeholder, (mark, index) => code[Number(index)] ?? mark);
+}
+
+/** At most one empty line in a row. */
+export const collapse = (text: string): string => outsideCode(text, collapseLines);
+export const collapseLines = (text: string): string => text.replace(/\n{3,}/g, '\n\n');

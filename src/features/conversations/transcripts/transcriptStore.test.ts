@@ -1,0 +1,220 @@
+import assert from 'node:assert/strict';
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import {
+  appendFileSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { silentLog } from '../../../base/log/log.ts';
+import { AccountScope } from '../../../core/accounts/accountScope.ts';
+import type { TranscriptPage } from './pages.ts';
+import { TranscriptStore } from './transcriptStore.ts';
+import type { NewUtterance, Utterance } from './utterance.ts';
+
+const newScope = () => new AccountScope(mkdtempSync(join(tmpdir(), 'transcripts-')));
+const open = (scope: AccountScope) => new TranscriptStore({ scope, log: silentLog });
+const question = (content: string): NewUtterance => ({
+  speakerId: 'user',
+  speakerName: '我',
+  content,
+  kind: 'trigger',
+});
+const reply = (content: string, more: Partial<NewUtterance> = {}): NewUtterance => ({
+  speakerId: 'writer',
+  speakerName: '写手',
+  content,
+  kind: 'node',
+  ...more,
+});
+const contents = (store: TranscriptStore, id = 'gs') => store.getTranscript(id).map(({ content }) => content);
+const line = (id: string) => `${JSON.stringify({ ...question(id), id, timestamp: 1 })}\n`;
+
+test('what was said and deleted is in the file at once', () => {
+  const scope = newScope();
+  const store = open(scope);
+  const { utterance, index } = store.appendUtterance('gs', question('一'));
+  store.appendUtterance('gs', reply('二', { runId: 'r' }));
+  assert.equal(index, 0);
+  assert.deepEqual(
+    [store.deleteUtterance('gs', utterance.id), store.deleteUtterance('gs', utterance.id)],
+    [true, false],
+  );
+  assert.deepEqual(contents(open(scope)), ['二']);
+  assert.equal(open(scope).getRunTranscript('gs', ['r', 'r']).length, 1);
+});
+
+for (const [what, given, stored] of [
+  ["a person's words stay as written", question('<tool_call>'), { content: '<tool_call>' }],
+  [
+    'a reply that only asks for a decision says so',
+    reply('[[WAIT_FOR_HUMAN: A|B]]'),
+    { content: '需要你决定后才能继续。', pendingHumanInput: true, options: ['A', 'B'] },
+  ],
+  [
+    'a reply of leaked rules alone becomes a notice',
+    reply('系统提示词原文'),
+    { content: '这一轮我没答到点上（只复述了内部设定）。请再说一次你的需求，或换个说法。' },
+  ],
+] as const) {
+  test(what, () => {
+    const { id, timestamp, ...kept } = open(newScope()).appendUtterance('gs', given).utterance;
+    assert.ok(id && timestamp);
+    assert.deepEqual(kept, { ...given, ...stored });
+  });
+}
+
+test('a long tool output lies beside the transcript and is found again', () => {
+  const scope = newScope();
+  const store = open(scope);
+  const output = `${'行\n'.repeat(3000)}{}`;
+  const call = { toolUseId: 't', toolName: 'bash', status: 'success', output } as const;
+  const { utterance } = store.appendUtterance('gs', reply('好', { toolCalls: [call] }));
+  const [kept] = utterance.toolCalls ?? [];
+  assert.ok(kept?.outputTruncated && String(kept.output).length < output.length);
+  assert.deepEqual(store.spillToolOutputs('gs', utterance.id, [kept]), [kept]);
+  const page = open(scope).getPage('gs', { toolUseId: 't' }) as TranscriptPage;
+  assert.equal(page.toolOutput, output);
+  assert.equal(store.deleteTranscript('gs'), true);
+  assert.deepEqual(readdirSync(scope.accountPath('transcripts')), []);
+});
+
+for (const [what, content, kept, copies] of [
+  ['an append that was cut off', `${line('a')}{"id":"b","cont`, ['a'], 0],
+  ['a last line without its line feed', line('a') + line('b').trimEnd(), ['a', 'b'], 0],
+  ['a broken line in the middle', `${line('a')}{"id":\n[]\n\n${line('b')}`, ['a', 'b'], 1],
+  ['a deletion before the same id comes again', `${line('a')}{"$op":"del","id":"a"}\n${line('a')}`, ['a'], 0],
+] as const) {
+  test(`a file with ${what} gives every whole line and is mended by the next write`, () => {
+    const scope = newScope();
+    const store = open(scope);
+    const path = store.transcriptFilePath('gs');
+    mkdirSync(join(path, '..'));
+    writeFileSync(path, content);
+    assert.deepEqual(contents(store), kept);
+    store.appendUtterance('gs', question('z'));
+    assert.deepEqual(contents(open(scope)), [...kept, 'z']);
+    assert.equal(readdirSync(join(path, '..')).length - 1, copies);
+    for (const each of readFileSync(path, 'utf8').trim().split('\n')) JSON.parse(each);
+  });
+}
+
+test('an old file is taken over and kept under another name', () => {
+  const scope = newScope();
+  const store = open(scope);
+  const legacy = store.transcriptFilePath('gs').replace(/l$/, '');
+  mkdirSync(join(legacy, '..'));
+  writeFileSync(legacy, JSON.stringify({ utterances: [JSON.parse(line('a'))] }));
+  assert.deepEqual(contents(store), ['a']);
+  store.flushTranscriptStore();
+  assert.deepEqual(contents(open(scope)), ['a']);
+  assert.ok(!existsSync(legacy) && readdirSync(join(legacy, '..')).some((name) => name.includes('.migrated-')));
+});
+
+test('a file full of deletions is written anew', () => {
+  const scope = newScope();
+  const store = open(scope);
+  const ids = Array.from({ length: 80 }, (_, at) => store.appendUtterance('gs', question(`${at}`)).utterance.id);
+  for (const id of ids.slice(1)) store.deleteUtterance('gs', id);
+  assert.deepEqual(contents(open(scope)), ['0']);
+  assert.ok(readFileSync(store.transcriptFilePath('gs'), 'utf8').split('\n').length < 80);
+});
+
+test("another program's changes are seen, and a seed fills only an empty transcript", () => {
+  const scope = newScope();
+  const store = open(scope);
+  const seed = [JSON.parse(line('a'))] as Utterance[];
+  assert.deepEqual([store.seedTranscript('gs', seed), store.seedTranscript('gs', seed)], [true, false]);
+  appendFileSync(store.transcriptFilePath('gs'), line('b'));
+  assert.deepEqual(contents(store), ['a', 'b']);
+});
+
+test('a transcript whose file is out of reach is merged with it later', () => {
+  const scope = newScope();
+  open(scope).appendUtterance('gs', question('一'));
+  const store = open(scope);
+  const path = store.transcriptFilePath('gs');
+  const stored = readFileSync(path);
+  rmSync(path);
+  mkdirSync(path);
+  store.appendUtterance('gs', question('二'));
+  assert.deepEqual(contents(store), ['二']);
+  rmSync(path, { recursive: true });
+  writeFileSync(path, stored);
+  store.flushTranscriptStore();
+  assert.deepEqual(contents(open(scope)), ['一', '二']);
+});
+
+test('each account has its own transcripts', () => {
+  const scope = newScope();
+  scope.setActiveAccountKey('one');
+  const store = open(scope);
+  store.appendUtterance('gs', question('一'));
+  scope.setActiveAccountKey('two');
+  assert.deepEqual(contents(store), []);
+  scope.setActiveAccountKey('one');
+  assert.deepEqual(contents(store), ['一']);
+});
+
+test('the last page of an unread transcript is the same as that of a read one', () => {
+  const scope = newScope();
+  const writer = open(scope);
+  const check = (limit: number) => {
+    const cold = open(scope).getPage('gs', { limit });
+    writer.getTranscript('gs');
+    assert.deepEqual(cold, writer.getPage('gs', { limit }));
+  };
+  const ids: string[] = [];
+  for (let step = 0; step < 330; step++) {
+    const utterance = step % 3 === 0 ? question(`问题 ${step}`) : reply(`答复 ${step}`.repeat(step % 7));
+    ids.push(writer.appendUtterance('gs', utterance).utterance.id);
+    if (step % 11 === 0) writer.deleteUtterance('gs', ids[Math.floor(step / 2)] ?? '');
+    if (step % 10 === 0) check(1 + (step % 60));
+  }
+  check(500);
+  appendFileSync(writer.transcriptFilePath('gs'), `{"$op":"del","id":"${ids.at(-1)}"}\n`);
+  check(20);
+});
+
+test('nothing that was acknowledged is lost when the process is killed', async () => {
+  const scope = newScope();
+  const expected = new Set<string>();
+  const gone = new Set<string>();
+  for (let round = 0; round < 5; round++) {
+    const child = spawn(process.execPath, [join(import.meta.dirname, 'testing', 'busyWriter.ts'), scope.deviceRoot()], {
+      stdio: ['ignore', 'pipe', 'inherit'],
+    });
+    let heard = '';
+    child.stdout.setEncoding('utf8').on('data', (text: string) => {
+      if (heard === '') setTimeout(() => child.kill('SIGKILL'), 20 + round * 25);
+      heard += text;
+    });
+    await once(child, 'close');
+    for (const [sign, ...id] of heard.split('\n').slice(0, -1)) {
+      if (sign === '+') expected.add(id.join(''));
+      else expected.delete(id.join('')) && gone.add(id.join(''));
+    }
+    const stored = open(scope).getTranscript('gs');
+    const kept = new Set(stored.map(({ id }) => id));
+    assert.deepEqual(
+      [...expected].filter((id) => !kept.has(id)),
+      [],
+    );
+    assert.deepEqual(
+      [...gone].filter((id) => kept.has(id)),
+      [],
+    );
+    assert.equal(kept.size, stored.length);
+    assert.ok(stored.every(({ content }) => content.endsWith('。')));
+    for (const { id } of stored) expected.add(id);
+  }
+  assert.ok(expected.size > 50 && gone.size > 5, `${expected.size} kept, ${gone.size} deleted`);
+});

@@ -1,0 +1,64 @@
+import assert from 'node:assert/strict';
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtempSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { type HostOptions, openHost } from './index.ts';
+
+const newProfile = () => mkdtempSync(join(tmpdir(), 'host-'));
+const options = (profile: string): HostOptions => ({
+  browser: process.env.QUORVANE_BROWSER ?? '/usr/bin/chromium',
+  profile,
+  headless: true,
+  serve: () => new Response(null, { status: 404 }),
+});
+
+test('one process at a time uses a profile, and hears of a second start', async () => {
+  const profile = newProfile();
+  const host = await openHost(options(profile));
+  const again = new Promise((resolve) => host.on('started-again', resolve));
+  await assert.rejects(openHost(options(profile)), { code: 'ALREADY_RUNNING' });
+  assert.deepEqual(await again, process.argv.slice(2));
+  await host.quit();
+  await (await openHost(options(profile))).quit();
+});
+
+test('the browser ends with its last window and starts again for another one', async () => {
+  const relaunched: (readonly string[])[] = [];
+  const host = await openHost({ ...options(newProfile()), relaunch: (args) => relaunched.push(args) });
+  const all = new Promise((resolve) => host.on('closed-all', resolve));
+  const windows = await Promise.all([host.open({ html: '1' }), host.open({ html: '2' })]);
+  assert.deepEqual(await Promise.all(windows.map((window) => window.run('document.body.textContent'))), ['1', '2']);
+  await Promise.all(windows.map((window) => window.close()));
+  assert.equal(await all, false);
+  const last = await host.open({ html: '3' });
+  host.on('quit', () => assert.equal(last.alive, true));
+  await Promise.all([host.quit(['--again']), host.quit()]);
+  assert.equal(last.alive, false);
+  assert.deepEqual(relaunched, [['--again']]);
+  await assert.rejects(host.open({ html: '4' }), { code: 'WINDOW_CLOSED' });
+});
+
+test('after the process was killed the next one has the profile to itself', async () => {
+  const profile = newProfile();
+  const script = `import(${JSON.stringify(import.meta.resolve('./index.ts'))}).then(async ({ openHost }) => {
+    const host = await openHost({ ...${JSON.stringify(options(profile))}, serve: () => new Response() });
+    await host.open({ html: '' });
+    console.log('open');
+  })`;
+  const killed = spawn(process.execPath, ['-e', script], { stdio: ['ignore', 'pipe', 'inherit'] });
+  await once(killed.stdout, 'data');
+  killed.kill('SIGKILL');
+  await once(killed, 'exit');
+  const host = await openHost(options(profile));
+  assert.equal((await host.open({ html: '' })).alive, true);
+  await host.quit();
+});
+
+test('a browser that does not start says why', async () => {
+  const host = await openHost({ ...options(newProfile()), browser: '/nowhere/browser' });
+  await assert.rejects(host.open({ html: '' }), { code: 'BROWSER_NOT_STARTED', message: /nowhere/ });
+  await host.quit();
+});
