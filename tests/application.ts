@@ -69,7 +69,10 @@ export async function startApplication(options: ApplicationOptions = {}): Promis
     return running.ready;
   };
   const stop = () => running.stop();
-  await start(['--headless', ...args]);
+  await start(['--headless', ...args]).catch(async (error) => {
+    await cloud.close();
+    throw error;
+  });
   return {
     page: pageOf((script) => running.ask(script)),
     cloud,

@@ -2,7 +2,17 @@
 // killed agent continues where it was. Several processes may use one file: lines are only ever appended, or blanked
 // where they stand.
 
-import { appendFileSync, closeSync, mkdirSync, openSync, readFileSync, renameSync, statSync, writeSync } from 'node:fs';
+import {
+  appendFileSync,
+  closeSync,
+  mkdirSync,
+  openSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeSync,
+} from 'node:fs';
 import { dirname, join } from 'node:path';
 import { sha256Hex } from '../../src/base/digest.ts';
 import { number, record, text } from '../../src/base/loose.ts';
@@ -99,6 +109,11 @@ export class Session {
     // The file grows, so that a running agent notices.
     appendFileSync(this.#path, '\n');
     return undefined;
+  }
+
+  /** Forgets the whole session. */
+  erase(): void {
+    rmSync(this.#path, { force: true });
   }
 
   #append(content: Message | Summary): void {

@@ -31,6 +31,9 @@ export async function complete(folder: string, body: Loose, signal: AbortSignal)
   const endpoint = endpointFor({ provider: provider === 'default' ? '' : provider, model: text(body.model) }, home);
   if (!endpoint) throw new Refusal(404, 'model_not_configured', `No model is set up for "${provider || 'default'}"`);
   const given = list(body.messages).map(record);
+  if (given.some(({ content }) => Array.isArray(content))) {
+    throw new Refusal(400, 'content_unsupported', 'Only texts can be answered, no images');
+  }
   const system = given.filter(({ role }) => role === 'system').map(({ content }) => text(content));
   const messages = given
     .filter(({ role }) => role !== 'system')

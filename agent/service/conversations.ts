@@ -1,8 +1,13 @@
-// Corrections of a session's history from outside its turns.
+// Corrections of a session's history from outside its turns, and its end.
 
 import { type Loose, number, text } from '../../src/base/loose.ts';
 import { Session } from '../memory/session.ts';
 import { Refusal } from './refusal.ts';
+
+export function deleteConversation(home: string, id: string): Loose {
+  new Session(home, id).erase();
+  return { ok: true };
+}
 
 /** Forgets what the person took back. */
 export function deleteMessages(home: string, id: string, body: Loose): Loose {

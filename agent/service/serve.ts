@@ -9,7 +9,7 @@ import { type Loose, record } from '../../src/base/loose.ts';
 import { CAPABILITIES, ENVIRONMENT, SERVICE_PATHS } from '../contract.ts';
 import { useProxies } from '../model/proxies.ts';
 import { complete, providers } from './completions.ts';
-import { deleteMessages } from './conversations.ts';
+import { deleteConversation, deleteMessages } from './conversations.ts';
 import { Refusal } from './refusal.ts';
 
 const MAX_BODY_BYTES = 64 * 1024 * 1024;
@@ -27,9 +27,14 @@ type Route = readonly [method: string, path: string, answer: (call: Call) => unk
 
 const routesFor = (version: string): readonly Route[] => [
   ['GET', SERVICE_PATHS.health, () => ({ version, features: CAPABILITIES, sandbox: { backend: 'none' } })],
-  ['GET', SERVICE_PATHS.pool, () => ({ pool_available: false, idle_workers: 0, busy_workers: 0, total_workers: 0 })],
+  [
+    'GET',
+    SERVICE_PATHS.pool,
+    () => ({ pool_supported: false, pool_available: false, idle_workers: 0, busy_workers: 0, total_workers: 0 }),
+  ],
   ['GET', SERVICE_PATHS.providers, ({ home }) => providers(home)],
   ['POST', SERVICE_PATHS.completions, ({ home, body, signal }) => complete(home, body, signal)],
+  ['DELETE', `${SERVICE_PATHS.conversation}/{id}`, ({ home, id }) => deleteConversation(home, id)],
   [
     'POST',
     `${SERVICE_PATHS.conversation}/{id}/messages/delete`,

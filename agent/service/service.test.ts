@@ -106,6 +106,8 @@ test("answers a single completion, and a provider's refusal is not one of the se
   const refused = await ask('POST', '/v1/chat/completions', { messages });
   assert.deepEqual(refused, { status: 502, body: { detail: 'Wrong key', code: 'unauthorized' } });
   assert.equal((await ask('POST', '/v1/chat/completions', { provider: 'nobody', messages })).status, 404);
+  const picture = [{ role: 'user', content: [{ type: 'image_url', image_url: { url: 'data:,' } }] }];
+  assert.equal((await ask('POST', '/v1/chat/completions', { messages: picture })).status, 400);
 });
 
 test('what the person takes back, a running chat forgets', async () => {
@@ -117,4 +119,6 @@ test('what the person takes back, a running chat forgets', async () => {
   assert.equal((await ask('POST', path.replace('conv-1', 'conv-2'), remove)).status, 404);
   await agent.say('What do you know?');
   assert.doesNotMatch(JSON.stringify(model.requests.at(-1)), /555/);
+  assert.equal((await ask('DELETE', '/v1/chat/conversation/conv-1')).status, 200);
+  assert.equal((await ask('POST', path, remove)).status, 404);
 });

@@ -41,8 +41,7 @@ export class AccountSwitch {
     try {
       noteAccountOnDevice(scope, user);
       forgetSpendGuardBalance();
-      const onSwitched = () => this.#scheduleAccountResync();
-      const { switched, key } = switchAccountHomeForUser(scope, user, { log, onSwitched });
+      const { switched, key } = switchAccountHomeForUser(scope, user, { log, onSwitched: this.scheduleAccountResync });
       if (!switched && key && deriveAccountKey(user) && userSettings.accountConfigClearedByLogout()) {
         userSettings.restoreAccountConfigAfterRelogin();
       }
@@ -51,19 +50,20 @@ export class AccountSwitch {
     }
   };
 
-  #scheduleAccountResync(): void {
+  /** The window first, then the whole application. */
+  readonly scheduleAccountResync = (): void => {
     if (this.#isPending) return;
     this.#isPending = true;
-    // The page that asked for the sign-in gets its answer first.
-    setTimeout(
-      () =>
-        this.#mainWindow
-          .current()
-          ?.reload()
-          .catch(() => {}),
-      RELOAD_AFTER_MS,
-    );
+    const { host } = this.#needs.desktop;
     const args = globalThis.__QUORVANE_LOADER__?.health.relaunchArgs() ?? [];
-    setTimeout(() => relaunch(desktop.host, args), RELAUNCH_AFTER_MS);
+    // The page that asked for the sign-in gets its answer first.
+    setTimeout(() => void this.#reloadWindow(), RELOAD_AFTER_MS);
+    setTimeout(() => void relaunch(host, args), RELAUNCH_AFTER_MS);
+  };
+
+  async #reloadWindow(): Promise<void> {
+    try {
+      await this.#needs.mainWindow.current()?.reload();
+    } catch {} // the relaunch brings a new window anyway
   }
 }

@@ -4,7 +4,7 @@
 import { join } from 'node:path';
 import { applyBrandEarly, findRepositoryRoot, getBrand } from '../base/brand/current.ts';
 import { openBroadcast } from '../base/broadcast.ts';
-import { type LogEntry, Logger } from '../base/log/logger.ts';
+import { Logger } from '../base/log/logger.ts';
 import type { Installation } from '../base/places/resources.ts';
 import { openDictionaries } from '../base/texts/dictionaries.ts';
 import { initMainLocale, readSystemLocaleSignals } from '../base/texts/mainLocale.ts';
@@ -22,8 +22,6 @@ export interface Desktop {
   readonly log: Logger;
   /** Fires when the application begins to quit. */
   readonly quitting: AbortSignal;
-  /** Hears every entry of the log. */
-  onLogEntry?: (entry: LogEntry) => void;
 }
 
 export async function openDesktop(): Promise<Desktop> {
@@ -41,7 +39,6 @@ export async function openDesktop(): Promise<Desktop> {
   const log = new Logger({
     logDir: join(installation.userDataDir, 'logs'),
     mirrorToConsole: !isPackagedApp,
-    onEntry: (entry) => desktop.onLogEntry?.(entry),
   });
   const host = await openHost({
     browser: process.env.QUORVANE_BROWSER ?? '',
@@ -56,8 +53,7 @@ export async function openDesktop(): Promise<Desktop> {
   host.on('quit', () => quitting.abort());
   quitInOrder(host, log);
   openBroadcast(() => host.windows);
-  const desktop: Desktop = { installation, host, log, quitting: quitting.signal };
-  return desktop;
+  return { installation, host, log, quitting: quitting.signal };
 }
 
 /** Whoever started the application in the foreground starts it there again. */

@@ -5,17 +5,17 @@ import { installDialogParentGuard } from '../base/dialogs/dialogParent.ts';
 import { openAuditTrail } from '../base/log/auditTrail.ts';
 import { installIpcHandlerRegistry } from '../bridge/handlers.ts';
 import { AccountScope } from '../core/accounts/accountScope.ts';
+import { registerAuthHandlers } from '../core/accounts/commands/index.ts';
 import { SealedFields } from '../core/accounts/sealedFields.ts';
-import { AccountSwitch } from './accountSwitch.ts';
 import { bootSteps } from './bootSteps.ts';
 import type { Desktop } from './desktop.ts';
 import { startIdentityPoll } from './identityPoll.ts';
 import { startEventLoopLagMonitor } from './lagMonitor.ts';
 import { MainWindow } from './mainWindow/mainWindow.ts';
 import { watchStart } from './startTrouble.ts';
-import { resolveAccount } from './steps/account.ts';
-import { createAccountClient } from './steps/accountClient.ts';
-import { openSettings } from './steps/settings.ts';
+import { openAccount } from './steps/openAccount.ts';
+import { openSettings } from './steps/openSettings.ts';
+import { resolveAccount } from './steps/resolveAccount.ts';
 import { openTestChannel } from './testChannel.ts';
 
 export async function start(desktop: Desktop): Promise<void> {
@@ -34,15 +34,15 @@ export async function start(desktop: Desktop): Promise<void> {
     const settings = openSettings(desktop, scope, sealedFields);
     done('配置');
 
-    const accountSwitch = new AccountSwitch({ desktop, mainWindow, scope, ...settings });
-    const needs = { desktop, mainWindow, scope, settings, sealedFields, accountSwitch };
-    const { serviceAuth } = createAccountClient(needs);
-    startIdentityPoll({ serviceAuth, mainWindow });
+    const account = openAccount({ desktop, mainWindow, scope, settings, sealedFields });
+    startIdentityPoll({ ...account, mainWindow });
     done('账号服务');
 
     const handlers = installIpcHandlerRegistry(host, {
       onSlow: (channel, report) => log.warn('ipc', `处理 ${channel} 时主进程停顿`, report),
     });
+    void registerAuthHandlers(handlers, account);
+    done('窗口命令');
 
     await mainWindow.show();
     done('主窗口');

@@ -55,6 +55,9 @@ export function isSubAccount(user: unknown): boolean {
   return Boolean(isSubAccount) || filled(masterPhone) !== '' || filled(masterId) !== '';
 }
 
+/** How a sub-account's main account is named to agents; empty for a main account. */
+export const masterRefOf = (user: unknown): string => filled(record(user).masterPhone) || filled(record(user).masterId);
+
 /** The main account of its team: whoever signed in and is no sub-account. */
 export const isAccountOwner = (user: unknown): boolean => isUserProfile(user) && !isSubAccount(user);
 

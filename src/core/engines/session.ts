@@ -6,8 +6,10 @@
 
 import type { Log } from '../../base/log/log.ts';
 import type { Loose } from '../../base/loose.ts';
+import type { ResolvedBrain } from '../models/settings/brain.ts';
 import type { PermissionDecision, SessionState } from './protocol/frames.ts';
 import type { CompletionStats } from './protocol/turnEnd.ts';
+import type { TurnOptions } from './protocol/turnFields.ts';
 import { SessionEmitter, type StateChange } from './sessionEvents.ts';
 
 export type SteerOutcome =
@@ -155,7 +157,8 @@ export interface EngineSessionOptions {
   readonly sessionId?: string;
   readonly conversationId?: string;
   readonly role?: { readonly id: string; readonly systemPrompt?: string };
-  readonly brain?: SessionBrain;
+  /** The model that answers. */
+  readonly brain?: Partial<ResolvedBrain>;
   readonly workingDirectory?: string;
   /** The interface language in which replies are written. */
   readonly responseLocale?: string;
@@ -181,14 +184,20 @@ export interface EngineSessionOptions {
   readonly extraWritableRoots?: readonly string[];
 }
 
-/** The model that answers. */
-export interface SessionBrain {
-  readonly model?: string;
-  readonly provider?: string;
-  readonly baseUrl?: string;
-  readonly apiKeyRef?: string;
-  readonly apiKey?: string;
-  readonly extraHeaders?: Readonly<Record<string, string>>;
-  readonly temperature?: number;
-  readonly maxTokens?: number;
+/** What the session provider adds for an engine that starts a process of its own. */
+export interface EngineProcessOptions extends EngineSessionOptions {
+  /** Keeps the computer awake until the returned function is called. */
+  readonly powerGuard?: (label: string) => () => void;
+  /** Variables for the process; those that the system sets itself win over them. */
+  readonly envDefaults?: () => Readonly<Record<string, string>>;
+  /** Variables read anew at every start of the process. */
+  readonly dynamicEnv?: () => Readonly<Record<string, string>>;
+  /** The agent works in a copy of the folder's repository. */
+  readonly worktree?: boolean;
+  /** Read at the start of every turn; only what the agent declared is sent. */
+  readonly turnOptions?: () => TurnOptions;
+  /** The end of the system prompt, for an agent that takes no context sections. */
+  readonly systemPromptSuffix?: () => string;
+  /** What the same agent declared elsewhere, before this process has said anything. */
+  readonly knownCapabilities?: () => readonly string[];
 }

@@ -1,8 +1,13 @@
 // Reads a tool call once, for everything that judges it: what it is about, which of its actions a person must confirm
 // in every mode, what the command rules say, and the descriptors that the approval rules are matched against.
 
+import { analyzeCommand } from '../command/analyze.ts';
+import { policyFor } from '../rules/judge.ts';
 import type { ExecPolicyRule, ExecPolicyVerdict } from '../rules/rule.ts';
-import type { ToolSubject } from './subjects.ts';
+import { isShellTool } from '../toolNames.ts';
+import { collectHighRisk, OPAQUE_COMMAND_REASON } from './alwaysConfirm.ts';
+import { buildDescGroups } from './descriptors.ts';
+import { readInput, type ToolSubject } from './subjects.ts';
 
 export interface ToolCallAssessment {
   readonly subjects: readonly Pick<ToolSubject, 'category' | 'text'>[];
@@ -15,8 +20,19 @@ export interface ToolCallAssessment {
 
 export function assessToolCall(
   toolName: string,
-  _toolInput: unknown,
-  _rules: readonly ExecPolicyRule[] = [],
+  toolInput: unknown,
+  rules: readonly ExecPolicyRule[] = [],
 ): ToolCallAssessment {
-  return { subjects: [], highRisk: ['命令无法完整解析'], policy: {}, descGroups: [[`${toolName}()`]] };
+  const { subjects, isComplete } = readInput(toolName, toolInput);
+  const analyzed = subjects.map((subject) =>
+    subject.category === 'command' ? { ...subject, analysis: analyzeCommand(subject.text) } : subject,
+  );
+  const highRisk = collectHighRisk(toolName, analyzed);
+  if (!isComplete && isShellTool(toolName)) highRisk.push(OPAQUE_COMMAND_REASON);
+  return {
+    subjects: subjects.map(({ category, text }) => ({ category, text })),
+    highRisk: [...new Set(highRisk)],
+    policy: policyFor(analyzed, rules),
+    descGroups: buildDescGroups(toolName, analyzed),
+  };
 }

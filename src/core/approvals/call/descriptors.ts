@@ -1,5 +1,38 @@
 // Descriptors such as "Bash(rm -rf build)", by which approval rules name tool calls.
 
+import { normalizeForMatch } from '../command/normalize.ts';
+import { isShellTool, WRITE_TOOLS } from '../toolNames.ts';
+import type { ToolSubject } from './subjects.ts';
+import { normalizeAbs } from './writtenPaths.ts';
+
+const collapseWs = (text: string) => text.replace(/\s+/g, ' ').trim();
+
+/** Without detours such as "/tmp/../etc/hosts". */
+const normalizePathSubject = (path: string) => normalizeAbs(path.trim()) ?? path.trim().replaceAll('\\', '/');
+
+/** One group for each thing that the call does; a rule that names any descriptor of a group speaks for it. */
+export function buildDescGroups(toolName: string, subjects: readonly ToolSubject[]): string[][] {
+  const name = toolName.toLowerCase();
+  const aliases = [
+    toolName,
+    ...(isShellTool(toolName) && name !== 'bash' ? ['Bash'] : []),
+    ...(WRITE_TOOLS.has(name.trim()) && name !== 'edit' ? ['Edit'] : []),
+  ];
+  const groups = subjects.flatMap(({ category, text, analysis }) => {
+    if (analysis) {
+      const parts = analysis.segments.filter(({ source }) => source !== 'fragment');
+      return parts.map((segment) => [collapseWs(segment.text)]);
+    }
+    const normalized = normalizeForMatch(text);
+    return [
+      category === 'path' ? [collapseWs(normalized), normalizePathSubject(normalized)] : [collapseWs(normalized)],
+    ];
+  });
+  const describe = (texts: readonly string[]) =>
+    aliases.flatMap((alias) => [...new Set(texts)].map((text) => `${alias}(${text})`));
+  return (subjects.length === 0 ? [['']] : groups).map(describe);
+}
+
 /** "*" stands for any text; letter case doesn't count. */
 export function globMatch(pattern: string, text: string): boolean {
   const [wanted, given] = [pattern.toLowerCase(), text.toLowerCase()];

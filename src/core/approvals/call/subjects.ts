@@ -1,6 +1,9 @@
 // What a tool call is about: the commands, paths and other values found in its arguments.
 
+import { type Loose, record, text } from '../../../base/loose.ts';
 import type { CommandAnalysis } from '../command/analyze.ts';
+import { quoteArg } from '../command/normalize.ts';
+import { isShellTool } from '../toolNames.ts';
 
 export type SubjectCategory = 'command' | 'path' | 'sql' | 'other';
 
@@ -11,11 +14,118 @@ export interface ToolSubject {
   readonly analysis?: CommandAnalysis;
 }
 
-export function extractSubjects(_toolName: string, _toolInput: unknown): ToolSubject[] {
-  return [];
+interface InputReading {
+  readonly subjects: readonly ToolSubject[];
+  /** Whether a limit left texts out. */
+  readonly isComplete: boolean;
 }
 
-/** The line that approval cards and the audit trail show. */
-export function describeToolInput(_toolName: string, toolInput: unknown): string {
-  return JSON.stringify(toolInput ?? {});
+const keys = (category: SubjectCategory, names: string) => names.split(/\s+/).map((name) => [name, category] as const);
+
+const CATEGORY_BY_KEY: ReadonlyMap<string, SubjectCategory> = new Map([
+  ...keys('command', 'command commands cmd cmdline command_line commandline shell_command argv'),
+  ...keys(
+    'path',
+    `path paths file files file_path filepath filename notebook_path old_path new_path source_path target_path output_path
+    destination dest directory dir`,
+  ),
+  ...keys('sql', 'sql'),
+]);
+/** Lists whose elements are the words of one command. */
+const ARGV_KEYS = new Set(['command', 'cmd', 'argv']);
+const ARG_KEYS = ['args', 'arguments', 'argv', 'params'];
+/** Texts that a call carries along, and what it says about itself; they count where nothing else tells what it does. */
+const BULK_TEXT_KEYS = new Set(
+  `content contents data html markdown diff patch file_text old_string new_string old_text new_text old_str new_str
+  description reason justification explanation cwd workdir working_directory`.split(/\s+/),
+);
+
+const MAX_CATEGORY_DEPTH = 3;
+const MAX_LEAF_DEPTH = 4;
+const MAX_LEAVES = 100;
+const MAX_LEAF_CHARACTERS = 4096;
+
+const isText = (value: unknown): value is string => typeof value === 'string' && value.trim() !== '';
+const isRecord = (value: unknown): value is Loose =>
+  typeof value === 'object' && value !== null && !Array.isArray(value);
+const commandOf = (words: readonly string[]) => words.map(quoteArg).join(' ');
+
+const isWords = (value: unknown): value is string[] =>
+  Array.isArray(value) && value.length > 0 && value.every((word) => typeof word === 'string');
+
+function categorized(input: Loose, depth = 0): ToolSubject[] {
+  if (depth > MAX_CATEGORY_DEPTH) return [];
+  const program = text(input.command ?? input.cmd);
+  return [
+    ...Object.entries(input).flatMap(([key, value]) => valuesOf(key.toLowerCase(), value, depth)),
+    ...(program === '' ? [] : ARG_KEYS.map((key) => input[key]).filter(isWords)).map(
+      (words): ToolSubject => ({ category: 'command', text: `${program} ${commandOf(words)}` }),
+    ),
+  ];
+}
+
+function valuesOf(key: string, value: unknown, depth: number): ToolSubject[] {
+  const category = CATEGORY_BY_KEY.get(key);
+  if (isRecord(value)) return categorized(value, depth + 1);
+  if (!Array.isArray(value)) return category && isText(value) ? [{ category, text: value }] : [];
+  const nested = value.filter(isRecord).flatMap((element) => categorized(element, depth + 1));
+  if (!category) return nested;
+  const isVector = ARGV_KEYS.has(key) && isWords(value);
+  const texts = value.filter(isText).filter((word) => !isVector || /\s/.test(word));
+  return [...(isVector ? [commandOf(value)] : []), ...texts]
+    .map((text): ToolSubject => ({ category, text }))
+    .concat(nested);
+}
+
+/** The texts under keys that name no category. */
+function leavesOf(input: Loose, isSkipped: (key: string) => boolean) {
+  const texts: string[] = [];
+  let isComplete = true;
+  const walk = (value: unknown, key: string, depth: number) => {
+    if (isText(value)) {
+      if (texts.length < MAX_LEAVES && value.length <= MAX_LEAF_CHARACTERS) texts.push(value);
+      else isComplete = false;
+    } else if (typeof value === 'object' && value !== null) {
+      if (depth > MAX_LEAF_DEPTH) isComplete = false;
+      else if (Array.isArray(value)) for (const element of value) walk(element, key, depth + 1);
+      else {
+        for (const [name, inner] of Object.entries(value)) {
+          if (!isSkipped(name.toLowerCase()) && !ARG_KEYS.includes(name)) walk(inner, name, depth + 1);
+        }
+      }
+    }
+  };
+  walk(input, '', 0);
+  return { texts, isComplete };
+}
+
+export function readInput(toolName: string, toolInput: unknown): InputReading {
+  const input = record(toolInput);
+  const found = categorized(input);
+  const isBareShell = isShellTool(toolName) && !found.some(({ category }) => category === 'command');
+  const isSkipped = (key: string) =>
+    CATEGORY_BY_KEY.has(key) || (found.length > 0 && !isBareShell && BULK_TEXT_KEYS.has(key));
+  const { texts, isComplete } = leavesOf(input, isSkipped);
+  const leaves = texts.flatMap((text): ToolSubject[] => [
+    { category: 'other', text },
+    ...(isBareShell ? [{ category: 'command' as const, text }] : []),
+  ]);
+  return { subjects: [...found, ...leaves], isComplete };
+}
+
+export const extractSubjects = (toolName: string, toolInput: unknown): readonly ToolSubject[] =>
+  readInput(toolName, toolInput).subjects;
+
+/** What approval cards and the audit trail show: the real commands and paths. */
+export function describeToolInput(toolName: string, toolInput: unknown): string {
+  const subjects = extractSubjects(toolName, toolInput);
+  const named = subjects.filter(({ category }) => category !== 'other');
+  const texts = (named.length > 0 ? named : subjects).map(({ text }) => text);
+  if (texts.length > 0) return [...new Set(texts)].join('\n');
+  try {
+    return JSON.stringify(toolInput ?? {}) ?? '';
+  } catch {
+    // A value that holds itself; the call is still judged.
+    return '';
+  }
 }

@@ -1,16 +1,214 @@
-// Reads a shell command in full.
+// Reads a shell command in full: every simple command that could run, at any depth, whichever shell it is written for.
+// What can't be read is named in `opaque`, and then a person decides.
 
-export interface CommandSegment {
-  readonly text: string;
-  readonly tokenVariants: readonly (readonly string[])[];
-  readonly program: string;
-  readonly args: readonly string[];
-  readonly privileged: boolean;
-  readonly source: 'top' | 'unwrapped' | 'inner' | 'fragment';
-}
+import { codeReachesFurther, isInterpreter } from './code.ts';
+import { normalizeForMatch } from './normalize.ts';
+import { extractPayloads, type Payload } from './payloads.ts';
+import { type HereDocument, roughFragments, type Scan, scan } from './scan.ts';
+import { MAX_CHARACTERS_READ, MAX_DEPTH, MAX_SEGMENTS, MAX_SUBJECT_LENGTH, RUNS_CMD } from './tables.ts';
+import {
+  buildSegment,
+  type CommandSegment,
+  type SegmentSource,
+  stripWrappers,
+  tokenize,
+  type Unwrapped,
+} from './words.ts';
+
+export type { CommandSegment } from './words.ts';
 
 export interface CommandAnalysis {
+  /** The segments of each pipeline, joined by " | ". */
   readonly pipelines: readonly string[];
   readonly segments: readonly CommandSegment[];
+  /** Why a part could not be read. */
   readonly opaque: readonly string[];
+}
+
+/** How a text is read. */
+interface Manner {
+  readonly depth: number;
+  readonly source: SegmentSource;
+  /** For cmd or PowerShell, where quotes protect other texts than in a POSIX shell. */
+  readonly isWindows: boolean;
+  /** Texts that are only written somewhere hold much that looks like a command but can't be read as one. */
+  readonly isData?: boolean;
+}
+
+interface Reading {
+  readonly command: string;
+  readonly pipelines: string[];
+  readonly segments: Map<string, CommandSegment>;
+  readonly opaque: Set<string>;
+  readonly seen: Set<string>;
+  charactersRead: number;
+}
+
+const WINDOWS_QUOTES_DIFFER = /[\\^`]["']|[“”„‘’]|<#|@["']\n/;
+const KEEPS_TEXT = /^(?:cat|tee)$/;
+/** Other files than scripts for a shell. */
+const OTHER_FILE = /\.(?!(?:sh|bash|zsh|fish|command|bat|cmd|ps1)\b)[a-z]\w*["']?$/i;
+/** PowerShell's way to run what an expression gives. */
+const CALLS_EXPRESSION = /(?:^|[\s;{|])&\s*\(/;
+
+/** Whether quotes may end elsewhere than they seem to, because Windows reads the command. */
+export const hasDoubtfulQuotes = (command: string): boolean => RUNS_CMD && WINDOWS_QUOTES_DIFFER.test(command);
+
+export function analyzeCommand(command: unknown, depth = 0): CommandAnalysis {
+  const text = command === undefined || command === null ? '' : String(command);
+  const reading: Reading = {
+    command: text,
+    pipelines: [],
+    segments: new Map(),
+    opaque: new Set(),
+    seen: new Set(),
+    charactersRead: 0,
+  };
+  readCommand(reading, text, { depth, source: 'top', isWindows: RUNS_CMD });
+  if (reading.segments.size > MAX_SEGMENTS) reading.opaque.add('too-complex');
+  return { pipelines: reading.pipelines, segments: [...reading.segments.values()], opaque: [...reading.opaque] };
+}
+
+const isFull = (reading: Reading) => reading.segments.size > MAX_SEGMENTS || reading.opaque.has('too-complex');
+
+function readCommand(reading: Reading, given: string, manner: Manner): void {
+  if (given.length > MAX_SUBJECT_LENGTH) {
+    reading.opaque.add('too-long');
+    return;
+  }
+  const text = normalizeForMatch(given);
+  if (text.trim() === '') return;
+  if (manner.depth > MAX_DEPTH) {
+    reading.opaque.add('too-deep');
+    return;
+  }
+  const key = `${manner.source === 'fragment'} ${manner.isWindows} ${manner.isData} ${given}`;
+  if (reading.seen.has(key) || isFull(reading)) return;
+  reading.seen.add(key);
+  reading.charactersRead += given.length;
+  if (reading.charactersRead > MAX_CHARACTERS_READ) {
+    reading.opaque.add('too-complex');
+    return;
+  }
+  readText(reading, text, manner);
+  const asPiece: Manner = { ...manner, source: 'fragment' };
+  // Signs that a shell takes literally may have become syntax.
+  const asWritten = text === given ? text : given.replaceAll('\t', ' ');
+  if (asWritten !== text) readText(reading, asWritten, asPiece);
+  for (const fragment of roughFragments(text)) {
+    if (isFull(reading)) return;
+    if (reading.segments.has(`s:${fragment}`) || reading.segments.has(`f:${fragment}`)) continue;
+    if (manner.isWindows) readSegment(reading, fragment, asPiece);
+    else add(reading, buildSegment(fragment, 'fragment'));
+  }
+  if (manner.isWindows && WINDOWS_QUOTES_DIFFER.test(given)) readText(reading, withoutQuotes(text), asPiece);
+}
+
+/** Lines that a backslash joins are given both joined and apart. */
+function withoutQuotes(text: string): string {
+  const isJoined = text.includes('\\\n');
+  return (isJoined ? `${text.replaceAll('\\\n', '')}\n${text}` : text).replace(/["'\\^“”„‘’]/g, '');
+}
+
+function readText(reading: Reading, text: string, manner: Manner): void {
+  const found = scan(text);
+  if (!manner.isData && (found.isUnclear || (manner.isWindows && CALLS_EXPRESSION.test(text))))
+    reading.opaque.add('unclear-syntax');
+  for (const pipeline of found.pipelines) {
+    reading.pipelines.push(pipeline.join(' | '));
+    for (const segment of pipeline) {
+      if (isFull(reading)) return;
+      readSegment(reading, segment, manner);
+    }
+  }
+  readNested(reading, found, manner);
+}
+
+function readNested(reading: Reading, { inners, documents }: Scan, manner: Manner): void {
+  for (const inner of inners) readCommand(reading, inner, nested(manner, 'inner'));
+  for (const document of documents) readDocument(reading, document, manner);
+}
+
+const nested = (manner: Manner, source: SegmentSource): Manner => ({
+  ...manner,
+  depth: manner.depth + 1,
+  source: manner.source === 'top' ? source : manner.source,
+});
+
+/** Lines for a shell are commands; lines for an interpreter are code; lines for a file matter if it may be run. */
+function readDocument(reading: Reading, document: HereDocument, manner: Manner): void {
+  const { receiver, restOfLine, body, isLiteral, isLast } = document;
+  const { program } = stripWrappers(tokenize(receiver));
+  const isData = !/[|(`]/.test(restOfLine) && (KEEPS_TEXT.test(program) || isInterpreter(program));
+  const inner = nested(manner, 'inner');
+  if (!isData) {
+    readCommand(reading, body, inner);
+    return;
+  }
+  if (!isLiteral) readNested(reading, scan(`"${body.replaceAll('"', '')}"`), manner);
+  if (isInterpreter(program)) {
+    if (codeReachesFurther(program, body)) reading.opaque.add('program-code');
+    return;
+  }
+  const isWritten = program === 'tee' || /[>]/.test(receiver + restOfLine);
+  const mayRun = isWritten && !OTHER_FILE.test(restOfLine.trim() || receiver.trim());
+  if (mayRun && !(isLast && manner.depth === 0)) {
+    readText(reading, body, { ...inner, source: 'fragment', isData: true });
+  }
+}
+
+function readSegment(reading: Reading, text: string, manner: Manner): void {
+  const segment = buildSegment(text, manner.source);
+  if (!add(reading, segment) || manner.isData) return;
+  for (const words of segment.tokenVariants) {
+    const unwrapped = stripWrappers(words);
+    const { program, args, word } = unwrapped;
+    if (isComputed(unwrapped, text, reading.command)) reading.opaque.add('computed-program');
+    for (const payload of [...commandsInWords(text, words, word), ...extractPayloads(program, args)]) {
+      if (payload.opaque) reading.opaque.add(payload.opaque);
+      if (payload.text === undefined) continue;
+      const isWindows = manner.isWindows || payload.isWindows === true;
+      readCommand(reading, payload.text, { ...nested(manner, payload.isGuess ? 'fragment' : 'unwrapped'), isWindows });
+    }
+  }
+}
+
+/** Commands that stand where a program's name is expected. */
+function commandsInWords(text: string, words: readonly string[], word: string): readonly Payload[] {
+  const assigned = POWERSHELL_ASSIGNMENT.test(text) ? text.replace(POWERSHELL_ASSIGNMENT, '').trimStart() : '';
+  return [
+    ...(/\s/.test(word) ? [{ text: word }] : []),
+    ...(/^[A-Za-z.]/.test(assigned) ? [{ text: assigned }] : []),
+    // Its window's title can look like a program.
+    ...(/^start\s/i.test(text) ? extractPayloads('start', words.slice(1)) : []),
+  ];
+}
+
+/** Whether the segment is new. */
+function add({ segments }: Reading, segment: CommandSegment): boolean {
+  const key = `${segment.source === 'fragment' ? 'f' : 's'}:${segment.text}`;
+  if (segments.has(key)) return false;
+  segments.set(key, segment);
+  return true;
+}
+
+const QUOTED_PATH = /^"\$\{?\w+\}?[^"$`]*\/[\w.+-]+"(?=\s|$)/;
+const HOME_PATH = /^\$\{?(?:HOME|PWD)\}?\/[\w./+-]+(?=\s|$)/;
+const POWERSHELL_ASSIGNMENT = /^\$(?:[A-Za-z]\w*)(?::\w+)?\s*[-+*/]?=/;
+/** With any of these a POSIX shell may have given a variable its value. */
+const POSIX_ASSIGNMENT =
+  /\b(?:printf|read|readarray|mapfile|declare|typeset|local|export|readonly|eval|getopts|select|source|for\s+\w)\b|(?<![$\w:.{])[A-Za-z_]\w*=/;
+
+/** Whether the program's name only comes about as the command runs. */
+function isComputed({ word, args }: Unwrapped, text: string, command: string): boolean {
+  if (!/[$`*?[{%!]/.test(word)) return false;
+  const name = word.slice(Math.max(word.lastIndexOf('/'), word.lastIndexOf('\\')) + 1);
+  if (/[$`]/.test(word)) {
+    // Quoted, or before anything could change the variable, the value is only a folder.
+    if (QUOTED_PATH.test(text) || (command.startsWith(text) && HOME_PATH.test(text))) return false;
+    return !POWERSHELL_ASSIGNMENT.test(text) || POSIX_ASSIGNMENT.test(command.replace(/["'\\]/g, ''));
+  }
+  if (/\{.*(?:,|\.\.)/.test(word) || /%[^%\s]+%|![A-Za-z_]\w*!/.test(name)) return true;
+  const isFileList = args.length === 0 && /^\*\.\w+$/.test(name);
+  return /[*?[]/.test(name) && !/^(?:\[\[?|\?)$/.test(name) && !isFileList;
 }

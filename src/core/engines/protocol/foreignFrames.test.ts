@@ -3,11 +3,19 @@ import { test } from 'node:test';
 import type { Loose } from '../../../base/loose.ts';
 import { declaredCapabilities, frameState, frameStreamSeq } from './frames.ts';
 import { mapPermissionRequestPayload } from './permissionRequest.ts';
+import { mapRuntimeFrame } from './runtimeFrames.ts';
 import { mapSubagentCompletePayload, mapSubagentProgressPayload, mapSubagentStartPayload } from './subagents.ts';
 import { detectApprovalRequiredText, mapToolResultPayload, mapToolUsePayload, toolInputDigest } from './toolCalls.ts';
 import { mapCompletionStats, mapContextUsage, mapTurnOutcome } from './turnEnd.ts';
 import { mapTokenPayload, mapTurnStarted } from './turnStart.ts';
 import { mapErrorFields, mapReceiptWarning, mapWarningPayload } from './warnings.ts';
+
+const runtimeTypes =
+  `reasoning steerApplied toolOutputDelta patchPreview turnDiff retryStatus reviewResult clarifyRequest
+  elicitationRequest backgroundProcess deliverables contextCompacted`.split(/\s+/);
+
+const withType = (type: string, frame: Loose): Loose =>
+  new Proxy({}, { get: (_, name) => (name === 'type' ? type : frame[String(name)]) });
 
 const mappers: readonly ((frame: Loose) => unknown)[] = [
   declaredCapabilities,
@@ -29,6 +37,7 @@ const mappers: readonly ((frame: Loose) => unknown)[] = [
   (frame) => mapCompletionStats(frame, 0, frame),
   (frame) => toolInputDigest(frame.tool_input),
   (frame) => detectApprovalRequiredText(frame.output),
+  ...runtimeTypes.map((type) => (frame: Loose) => mapRuntimeFrame(withType(type, frame))),
 ];
 
 const depth = 100_000;

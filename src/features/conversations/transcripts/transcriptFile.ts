@@ -26,6 +26,9 @@ export interface StoredTranscript {
 
 type Warn = (message: string) => void;
 
+/** Where the same transcript lay in the older form. */
+export const legacyPathOf = (path: string): string => path.replace(/l$/, '');
+
 // Readers skip lines with `$v`.
 
 export const headerLine = (groupSessionId: string): string => `${JSON.stringify({ $v: 1, groupSessionId })}\n`;

@@ -2,15 +2,15 @@
 // the call returns, so that a crash costs nothing. What could not be written is kept, tried again and merged with the
 // file; a file that can't be read is never written over.
 
-import { appendFileSync, existsSync, readdirSync, renameSync, rmSync, statSync } from 'node:fs';
+import { readdirSync, rmSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { sha256Hex } from '../../../base/digest.ts';
 import { messageOf } from '../../../base/errors/messageOf.ts';
-import { writeFileAtomicSync } from '../../../base/files/atomicWrite.ts';
 import type { Log } from '../../../base/log/log.ts';
 import type { AccountScope } from '../../../core/accounts/accountScope.ts';
 import { cleanUtterance } from './incoming.ts';
 import { readLastPage } from './lastPage.ts';
+import { OpenTranscript } from './openTranscript.ts';
 import {
   type PageSources,
   pageSize,
@@ -19,24 +19,13 @@ import {
   transcriptPageOrAll,
 } from './pages.ts';
 import { readSpilledOutput, spillOutputs } from './toolOutputs.ts';
-import {
-  addition,
-  type Change,
-  countLine,
-  deletion,
-  headerLine,
-  readLegacyFile,
-  readTranscriptFile,
-} from './transcriptFile.ts';
+import { addition, type Change, deletion, legacyPathOf } from './transcriptFile.ts';
 import { makeUtteranceId, type NewUtterance, type ToolCallRecord, type Utterance } from './utterance.ts';
 
 const TRANSCRIPT_FLUSH_DELAY_MS = 150;
 const RETRY_DELAY_MS = 5000;
-const TRANSCRIPT_DEAD_LINES_MIN = 64;
 const TRANSCRIPT_CACHE_MAX = 32;
 const TRANSCRIPT_MIGRATE_PER_FLUSH = 16;
-/** In utterances. A deletion, which changes the count, is followed by one too. */
-const COUNT_EVERY = 100;
 const plainId = /^[\w-]{1,128}$/;
 
 export interface TranscriptStoreNeeds {
@@ -45,28 +34,12 @@ export interface TranscriptStoreNeeds {
   readonly now?: () => number;
 }
 
-/** What is known of one file, with the changes that it still lacks. */
-interface Entry {
-  readonly path: string;
-  readonly groupSessionId: string;
-  utterances: Utterance[];
-  pending: Change[];
-  /** The next write must replace the file. */
-  rewrite: boolean;
-  dead: number;
-  /** Size and time of the file when it was last read or written. */
-  version: string;
-  /** An older file that still holds the transcript. */
-  legacy: string | undefined;
-  unreadable: boolean;
-}
-
 export class TranscriptStore {
   readonly #scope: TranscriptStoreNeeds['scope'];
   readonly #now: () => number;
   readonly #warn: (message: string, error?: unknown) => void;
   /** By path, the least recently used first. */
-  readonly #entries = new Map<string, Entry>();
+  readonly #open = new Map<string, OpenTranscript>();
   readonly #unsubscribe: () => void;
   #timer: NodeJS.Timeout | undefined;
 
@@ -86,7 +59,7 @@ export class TranscriptStore {
 
   /** The utterances in order. The list grows with later ones. */
   getTranscript(groupSessionId: string): readonly Utterance[] {
-    return this.#open(groupSessionId).utterances;
+    return this.#transcript(groupSessionId).utterances;
   }
 
   getRunTranscript(groupSessionId: string, runIds: string | readonly string[]): readonly Utterance[] {
@@ -102,7 +75,7 @@ export class TranscriptStore {
   ): readonly Utterance[] | TranscriptPage {
     const path = this.transcriptFilePath(groupSessionId);
     const asksForLastPage = Object.entries(request).every(([field, value]) => field === 'limit' || value === undefined);
-    if (asksForLastPage && request.limit !== undefined && !this.#entries.has(path)) {
+    if (asksForLastPage && request.limit !== undefined && !this.#open.has(path)) {
       const page = readLastPage(path, pageSize(request.limit));
       if (page) return sources.map ? { ...page, utterances: page.utterances.map(sources.map) } : page;
     }
@@ -111,8 +84,8 @@ export class TranscriptStore {
   }
 
   appendUtterance(groupSessionId: string, written: NewUtterance): { utterance: Utterance; index: number } {
-    const entry = this.#open(groupSessionId);
-    const index = entry.utterances.length;
+    const transcript = this.#transcript(groupSessionId);
+    const index = transcript.utterances.length;
     const cleaned = cleanUtterance(written);
     const id = cleaned.id || makeUtteranceId(index);
     const utterance: Utterance = {
@@ -121,7 +94,7 @@ export class TranscriptStore {
       timestamp: cleaned.timestamp ?? this.#now(),
       ...(cleaned.toolCalls && { toolCalls: this.spillToolOutputs(groupSessionId, id, cleaned.toolCalls) }),
     };
-    this.#change(entry, [addition(utterance)]);
+    this.#change(transcript, [addition(utterance)]);
     return { utterance, index };
   }
 
@@ -131,27 +104,27 @@ export class TranscriptStore {
 
   /** The number removed. */
   deleteUtterances(groupSessionId: string, ids: readonly string[]): number {
-    const entry = this.#open(groupSessionId);
+    const transcript = this.#transcript(groupSessionId);
     const doomed = new Set(ids);
-    const found = new Set(entry.utterances.filter(({ id }) => doomed.has(id)).map(({ id }) => id));
+    const found = new Set(transcript.utterances.filter(({ id }) => doomed.has(id)).map(({ id }) => id));
     if (found.size === 0) return 0;
-    const before = entry.utterances.length;
-    this.#change(entry, [...found].map(deletion));
-    return before - entry.utterances.length;
+    const before = transcript.utterances.length;
+    this.#change(transcript, [...found].map(deletion));
+    return before - transcript.utterances.length;
   }
 
   /** Fills an empty transcript. False when it is not empty or could not be written. */
   seedTranscript(groupSessionId: string, utterances: readonly Utterance[]): boolean {
-    const entry = this.#open(groupSessionId);
-    if (entry.unreadable || entry.utterances.length > 0 || !Array.isArray(utterances)) return false;
-    return this.#change(entry, utterances.map(addition));
+    const transcript = this.#transcript(groupSessionId);
+    if (!transcript.isEmpty || !Array.isArray(utterances)) return false;
+    return this.#change(transcript, utterances.map(addition));
   }
 
   /** Removes every file of the transcript. False when one is left; `onFailed` gets its path. */
   deleteTranscript(groupSessionId: string, onFailed: (path: string) => void = () => {}): boolean {
     const path = this.transcriptFilePath(groupSessionId);
     const legacy = legacyPathOf(path);
-    this.#entries.delete(path);
+    this.#open.delete(path);
     const belongs = (name: string) =>
       name === basename(legacy) || name.startsWith(`${basename(legacy)}.`) || name.startsWith(basename(path));
     const paths = [
@@ -177,7 +150,7 @@ export class TranscriptStore {
 
   /** For whoever reads the files themselves, and at quit. */
   flushTranscriptStore(): void {
-    for (const entry of this.#entries.values()) this.#save(entry);
+    for (const transcript of this.#open.values()) this.#save(transcript);
   }
 
   transcriptFilePath(groupSessionId: string): string {
@@ -185,91 +158,29 @@ export class TranscriptStore {
     return this.#scope.accountPath('transcripts', `${name}.jsonl`);
   }
 
-  /** The entry as its file stands now. */
-  #open(groupSessionId: string): Entry {
+  /** As its file stands now. */
+  #transcript(groupSessionId: string): OpenTranscript {
     const path = this.transcriptFilePath(groupSessionId);
-    const known = this.#entries.get(path);
-    const entry = known ?? newEntry(path, groupSessionId);
-    if (known) this.#refresh(entry);
-    else this.#load(entry);
-    this.#entries.delete(path);
-    this.#entries.set(path, entry);
-    if (this.#entries.size > TRANSCRIPT_CACHE_MAX) this.#makeRoom(entry);
-    return entry;
-  }
-
-  /** Another program may have written, or a file may be readable again. */
-  #refresh(entry: Entry): void {
-    const version = versionOf(entry.path);
-    if (entry.unreadable || (version !== '' && version !== entry.version)) this.#load(entry);
-  }
-
-  #load(entry: Entry): void {
-    const warn = (message: string) => this.#warn(message);
-    const version = versionOf(entry.path);
-    const legacy = legacyPathOf(entry.path);
-    let stored = readTranscriptFile(entry.path, warn);
-    entry.legacy = undefined;
-    if (stored === 'missing') {
-      stored = readLegacyFile(legacy, warn);
-      if (typeof stored === 'object') entry.legacy = legacy;
-    }
-    entry.unreadable = stored === 'unreadable';
-    if (stored === 'unreadable') return;
-    const { utterances, dead, damaged } = stored === 'missing' ? nothingStored() : stored;
-    Object.assign(entry, { utterances, dead, version, rewrite: damaged });
-    const known = new Set(entry.pending.length > 0 ? utterances.map(({ id }) => id) : []);
-    entry.pending = entry.pending.filter((change) => !('added' in change && known.has(change.added.id)));
-    for (const change of entry.pending) apply(entry, change);
-    if (isUnsaved(entry)) this.#saveLater();
+    const known = this.#open.get(path);
+    known?.refresh();
+    const transcript = known ?? new OpenTranscript(path, groupSessionId, this.#warn);
+    if (transcript.isUnsaved) this.#saveLater();
+    this.#open.delete(path);
+    this.#open.set(path, transcript);
+    if (this.#open.size > TRANSCRIPT_CACHE_MAX) this.#makeRoom(transcript);
+    return transcript;
   }
 
   /** True once the changes are in the file. */
-  #change(entry: Entry, changes: readonly Change[]): boolean {
-    for (const change of changes) {
-      apply(entry, change);
-      entry.pending.push(change);
-    }
-    return this.#save(entry);
+  #change(transcript: OpenTranscript, changes: readonly Change[]): boolean {
+    transcript.change(changes);
+    return this.#save(transcript);
   }
 
-  #save(entry: Entry): boolean {
-    if (!isUnsaved(entry)) return true;
-    this.#refresh(entry);
-    if (entry.unreadable) {
-      this.#warn(`文件仍无法读取，暂不写入：${entry.path}`);
-      this.#saveLater(RETRY_DELAY_MS);
-      return false;
-    }
-    try {
-      const hasMostlyDeadLines = entry.dead >= TRANSCRIPT_DEAD_LINES_MIN && entry.dead > entry.utterances.length;
-      if (entry.rewrite || hasMostlyDeadLines || !existsSync(entry.path)) this.#rewrite(entry);
-      else appendFileSync(entry.path, newLines(entry));
-      entry.pending = [];
-      entry.rewrite = false;
-      entry.version = versionOf(entry.path);
-      return true;
-    } catch (error) {
-      this.#warn('保存失败:', error);
-      this.#saveLater(RETRY_DELAY_MS);
-      return false;
-    }
-  }
-
-  #rewrite(entry: Entry): void {
-    const lines = entry.utterances.map((utterance) => addition(utterance).line);
-    const content = [headerLine(entry.groupSessionId), ...lines, countLine(entry.utterances)].join('');
-    writeFileAtomicSync(entry.path, content);
-    entry.dead = 0;
-    const { legacy } = entry;
-    entry.legacy = undefined;
-    if (!legacy) return;
-    try {
-      renameSync(legacy, `${legacy}.migrated-${this.#now()}`);
-      rmSync(`${legacy}.tmp`, { force: true });
-    } catch {
-      this.#warn(`旧格式记录已迁移，但改名留档失败：${legacy}`);
-    }
+  #save(transcript: OpenTranscript): boolean {
+    const isSaved = transcript.save();
+    if (!isSaved) this.#saveLater(RETRY_DELAY_MS);
+    return isSaved;
   }
 
   #saveLater(delay = TRANSCRIPT_FLUSH_DELAY_MS): void {
@@ -282,23 +193,22 @@ export class TranscriptStore {
   /** Moving many old transcripts to the new form at once would hold up everything else. */
   #saveSome(): void {
     let migrations = 0;
-    for (const entry of this.#entries.values()) {
-      const isMigration = entry.legacy !== undefined && entry.pending.length === 0;
-      if (isMigration) migrations += 1;
-      if (isMigration && migrations > TRANSCRIPT_MIGRATE_PER_FLUSH) this.#saveLater();
-      else this.#save(entry);
+    for (const transcript of this.#open.values()) {
+      if (transcript.onlyMigrates) migrations += 1;
+      if (transcript.onlyMigrates && migrations > TRANSCRIPT_MIGRATE_PER_FLUSH) this.#saveLater();
+      else this.#save(transcript);
     }
   }
 
-  #makeRoom(newest: Entry): void {
-    for (const entry of this.#entries.values()) {
-      if (this.#entries.size <= TRANSCRIPT_CACHE_MAX) return;
-      if (entry !== newest && this.#save(entry)) this.#entries.delete(entry.path);
+  #makeRoom(newest: OpenTranscript): void {
+    for (const [path, transcript] of this.#open) {
+      if (this.#open.size <= TRANSCRIPT_CACHE_MAX) return;
+      if (transcript !== newest && this.#save(transcript)) this.#open.delete(path);
     }
   }
 
   #forgetSaved(): void {
-    for (const entry of this.#entries.values()) if (this.#save(entry)) this.#entries.delete(entry.path);
+    for (const [path, transcript] of this.#open) if (this.#save(transcript)) this.#open.delete(path);
   }
 
   #remove(path: string): boolean {
@@ -312,48 +222,7 @@ export class TranscriptStore {
   }
 }
 
-const legacyPathOf = (path: string) => path.replace(/l$/, '');
 const spillDirOf = (path: string) => path.replace(/\.jsonl$/, '.outputs');
-const isUnsaved = ({ pending, rewrite }: Entry) => rewrite || pending.length > 0;
-const nothingStored = () => ({ utterances: [] as Utterance[], dead: 0, damaged: false });
-
-const newEntry = (path: string, groupSessionId: string): Entry => ({
-  path,
-  groupSessionId,
-  utterances: [],
-  pending: [],
-  rewrite: false,
-  dead: 0,
-  version: '',
-  legacy: undefined,
-  unreadable: false,
-});
-
-function newLines({ utterances, pending }: Entry): string {
-  const lines = pending.map(({ line }) => line).join('');
-  const isCountDue =
-    utterances.length % COUNT_EVERY < pending.length || pending.some((change) => 'deletedId' in change);
-  return isCountDue ? lines + countLine(utterances) : lines;
-}
-
-function apply(entry: Entry, change: Change): void {
-  if ('added' in change) {
-    entry.utterances.push(change.added);
-    return;
-  }
-  const kept = entry.utterances.filter(({ id }) => id !== change.deletedId);
-  entry.dead += 1 + entry.utterances.length - kept.length;
-  entry.utterances = kept;
-}
-
-function versionOf(path: string): string {
-  try {
-    const { mtimeMs, size } = statSync(path);
-    return `${mtimeMs}:${size}`;
-  } catch {
-    return ''; // missing, or it can't be examined now
-  }
-}
 
 function namesIn(folder: string): string[] {
   try {

@@ -6,7 +6,7 @@ import { test } from 'node:test';
 import { silentLog } from '../../base/log/log.ts';
 import { AccountScope } from '../../core/accounts/accountScope.ts';
 import { deriveAccountKey } from '../../core/accounts/userRecord.ts';
-import { resolveAccount } from './account.ts';
+import { resolveAccount } from './resolveAccount.ts';
 
 const SESSION = 'auth/service-auth-session.json';
 const [ann, ben] = [{ id: 'u1', email: 'ann@example.com', phone: '13800001234' }, { id: 'u2' }];

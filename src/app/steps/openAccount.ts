@@ -5,42 +5,35 @@ import { brandTokenWebPathAllowed } from '../../base/brand/accountService.ts';
 import { getBrand } from '../../base/brand/current.ts';
 import { type Loose, text } from '../../base/loose.ts';
 import { IPC_CHANNELS } from '../../bridge/channels/index.ts';
+import type { AccountContext, AuthState } from '../../core/accounts/accountContext.ts';
 import type { AccountScope } from '../../core/accounts/accountScope.ts';
 import { noteAccountOnDevice, readOrCreateInstallId } from '../../core/accounts/deviceMarkers.ts';
+import { AccountServices } from '../../core/accounts/logout.ts';
 import type { SealedFields } from '../../core/accounts/sealedFields.ts';
 import { createServiceAuth, type ServiceAuth } from '../../core/accounts/service/serviceAuth.ts';
 import { userIdOf } from '../../core/accounts/userRecord.ts';
-import type { AccountSwitch } from '../accountSwitch.ts';
+import { AccountSwitch } from '../accountSwitch.ts';
 import type { Desktop } from '../desktop.ts';
 import type { MainWindow } from '../mainWindow/mainWindow.ts';
-import type { Settings } from './settings.ts';
+import type { Settings } from './openSettings.ts';
 
 const APP_ID = 'quorvane-yelvo-app';
 
-/** One record for everybody: it is changed, never replaced. */
-export interface AuthFlags {
-  authenticated: boolean;
-  deviceId: string;
-}
-
-export interface AccountClientNeeds {
+export interface AccountNeeds {
   readonly desktop: Desktop;
   readonly mainWindow: Pick<MainWindow, 'current'>;
   readonly scope: AccountScope;
   readonly settings: Settings;
   readonly sealedFields: SealedFields;
-  readonly accountSwitch: AccountSwitch;
 }
 
-export interface AccountClient {
-  readonly serviceAuth: ServiceAuth;
-  readonly authState: AuthFlags;
-}
-
-export function createAccountClient(needs: AccountClientNeeds): AccountClient {
-  const { desktop, mainWindow, scope, settings, sealedFields, accountSwitch } = needs;
+/** What the account's commands work with, except for the models. */
+export function openAccount(needs: AccountNeeds): AccountContext & { readonly serviceAuth: ServiceAuth } {
+  const { desktop, mainWindow, scope, settings, sealedFields } = needs;
   const { host, log } = desktop;
-  const { auth } = settings.appConfig;
+  const { appConfig, accountResets, userSettings } = settings;
+  const { auth } = appConfig;
+  const accountSwitch = new AccountSwitch({ desktop, mainWindow, scope, userSettings });
   let lastIdentity = '';
 
   const serviceAuth = createServiceAuth({
@@ -58,7 +51,7 @@ export function createAccountClient(needs: AccountClientNeeds): AccountClient {
       log.warn('auth-service', '会话被服务端强制下线', { message });
       lastIdentity = '';
       authState.authenticated = false;
-      settings.accountResets.notifyAccountReset();
+      accountResets.notifyAccountReset();
       mainWindow.current()?.send(IPC_CHANNELS.AUTH_SESSION_EVICTED, { message, ts: Date.now() });
     },
     onIdentityRefreshed: (user) => {
@@ -71,8 +64,19 @@ export function createAccountClient(needs: AccountClientNeeds): AccountClient {
     },
   });
   const { loggedIn, user } = serviceAuth.getAuthState();
-  const authState: AuthFlags = { authenticated: loggedIn, deviceId: userIdOf(user) };
-  return { serviceAuth, authState };
+  const authState: AuthState = { authenticated: loggedIn, deviceId: userIdOf(user) };
+  return {
+    serviceAuth,
+    authState,
+    scope,
+    appConfig,
+    log,
+    writeUserConfigOverrides: userSettings.writeUserConfigOverrides,
+    isAccountSwitchPending: accountSwitch.isPending,
+    scheduleAccountResync: accountSwitch.scheduleAccountResync,
+    onLogout: () => accountResets.notifyAccountReset(),
+    services: new AccountServices(log),
+  };
 }
 
 const displayNameOf = ({ displayName, nickname, email }: Loose): string =>

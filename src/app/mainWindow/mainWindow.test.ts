@@ -1,0 +1,76 @@
+import assert from 'node:assert/strict';
+import { existsSync, mkdtempSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { after, before, test } from 'node:test';
+import { setTimeout as wait } from 'node:timers/promises';
+import { installDialogParentGuard } from '../../base/dialogs/dialogParent.ts';
+import { Logger } from '../../base/log/logger.ts';
+import { type Host, openHost, type Question } from '../../host/index.ts';
+import { findInstallation } from '../installation.ts';
+import { MainWindow } from './mainWindow.ts';
+
+const folder = mkdtempSync(join(tmpdir(), 'main-window-'));
+process.env.QUORVANE_USER_DATA_DIR = folder;
+const questions: Question[] = [];
+const opened: string[] = [];
+let host: Host;
+let mainWindow: MainWindow;
+
+async function until(condition: () => unknown): Promise<void> {
+  while (!condition()) await wait(10);
+}
+
+before(async () => {
+  host = await openHost({
+    browser: process.env.QUORVANE_BROWSER ?? '/usr/bin/chromium',
+    profile: join(folder, 'windows'),
+    headless: true,
+    serve: () => new Response('<!doctype html><title>main</title>', { headers: { 'content-type': 'text/html' } }),
+    // The first button: load the page again.
+    answer: (question) => questions.push(question) - questions.length,
+    openAddress: (address) => opened.push(address) > 0,
+  });
+  const log = new Logger({ logDir: join(folder, 'logs') });
+  const quitting = new AbortController().signal;
+  mainWindow = new MainWindow({ host, log, quitting, installation: findInstallation('Quorvane') });
+  installDialogParentGuard(host, mainWindow.current);
+  await mainWindow.show();
+});
+after(() => host.quit());
+
+const run = <T>(script: string) => mainWindow.current()?.run<T>(script);
+
+test('asked for several times at once, one window comes up', async () => {
+  await mainWindow.current()?.close();
+  await Promise.all([mainWindow.show(), mainWindow.show()]);
+  assert.equal(host.windows.size, 1);
+});
+
+test('web links open in the system browser, other addresses nowhere', async () => {
+  await run(`open('mailto:a@example.com'); open('/own.html'); open('https://example.com/a');`);
+  await until(() => opened.length > 0);
+  assert.deepEqual(opened, ['https://example.com/a']);
+});
+
+test('the place of the window is remembered', async () => {
+  await mainWindow.current()?.setBounds({ width: 1000, height: 700 });
+  await until(() => existsSync(join(folder, 'window-state.json')));
+});
+
+test('a page that dies comes back by itself; when it dies again, the user decides', async () => {
+  const dies = async () => {
+    const window = mainWindow.current();
+    const gone = new Promise<void>((resolve) => window?.on('crashed', resolve));
+    const back = new Promise<void>((resolve) => window?.on('loaded', resolve));
+    run('while (true) document.body.append("x".repeat(1e8))')?.catch(() => {});
+    await gone;
+    await back;
+  };
+  await dies();
+  assert.equal(await run('document.title'), 'main');
+  assert.deepEqual(questions, []);
+  await dies();
+  await until(() => mainWindow.current()?.address.endsWith('/index.html'));
+  assert.deepEqual(questions[0]?.buttons, ['重新加载', '打开日志目录', '退出应用']);
+});

@@ -1,0 +1,61 @@
+// Tells whether a command deletes files, or changes what others have already fetched from a git remote.
+
+import { normalizeProgram } from '../command/normalize.ts';
+
+const words = (text: string): ReadonlySet<string> => new Set(text.split(/\s+/));
+
+/** These delete even without naming a file: it may come from the command before. */
+const DELETE_ALWAYS = words(
+  'remove-item ri clear-content clc clear-item clear-recyclebin srm wipe sdelete rimraf del-cli trash-empty',
+);
+const DELETE_FILE_PROGRAMS = words('rm grm rmdir rd del erase unlink shred trash trash-put truncate gio-trash');
+const TAKES_SLASH_OPTIONS = words('del erase rd rmdir');
+const COPIES = words('cp ln mv install copy move mklink copy-item new-item');
+const GIT_VALUE_OPTIONS = words('-C -c --git-dir --work-tree --namespace --super-prefix --config-env --exec-path');
+
+/** Without what is left of quotes in a text that was cut apart. */
+const cleanArg = (word: string) => word.replace(/^["'`]+|["'`)]+$/g, '');
+
+function hasDeleteTarget(program: string, args: readonly string[]): boolean {
+  const end = args.indexOf('--');
+  const isOption = (word: string) =>
+    word === '' ||
+    (/^-/.test(word) && !/^-\w+:./.test(word)) ||
+    (TAKES_SLASH_OPTIONS.has(program) && /^\/\w$/.test(word));
+  return args.some((word, at) => (end >= 0 && at > end) || !isOption(word));
+}
+
+/** The subcommand behind git's own options. */
+export function gitSubcommand(args: readonly string[]): { readonly name: string; readonly rest: readonly string[] } {
+  let at = 0;
+  while (args[at]?.startsWith('-')) at += GIT_VALUE_OPTIONS.has(args[at] ?? '') ? 2 : 1;
+  return { name: (args[at] ?? '').toLowerCase(), rest: args.slice(at + 1) };
+}
+
+export function detectDelete(program: string, given: readonly string[]): boolean {
+  const args = given.map(cleanArg);
+  if (DELETE_ALWAYS.has(program)) return true;
+  if (DELETE_FILE_PROGRAMS.has(program)) return hasDeleteTarget(program, args);
+  if (program === 'gio') return args[0]?.toLowerCase() === 'trash' && hasDeleteTarget('gio-trash', args.slice(1));
+  if (program === 'find') return args.includes('-delete');
+  if (program === 'rsync') return args.some((word) => /^--(?:del|remove-source)/.test(word));
+  if (COPIES.has(program)) return replacesOrRenames(args);
+  if (program !== 'git') return false;
+  const { name, rest } = gitSubcommand(args);
+  if (name === 'rm') return !rest.includes('--cached') && hasDeleteTarget('rm', rest);
+  return name === 'clean' && rest.some((word) => /^--f|^-[a-zA-Z]*f/.test(word));
+}
+
+/** A program that deletes gets another name, or a file is replaced by nothing. */
+function replacesOrRenames(args: readonly string[]): boolean {
+  const deletes = (path: string) => DELETE_FILE_PROGRAMS.has(normalizeProgram(path));
+  return args.includes('/dev/null') || args.slice(0, -1).some((path) => /(?:^|\/)bin\//.test(path) && deletes(path));
+}
+
+export function detectForcePush(program: string, args: readonly string[]): boolean {
+  if (program !== 'git') return false;
+  const { name, rest } = gitSubcommand(args.map(cleanArg));
+  // Long options may be shortened as long as they stay unique.
+  const isForced = (word: string) => /^--(?:force|m|de|pru)/i.test(word) || /^-[a-zA-Z]*[fd]|^[+:]\S/.test(word);
+  return name === 'push' && rest.some(isForced);
+}

@@ -1,0 +1,177 @@
+// The commands that programs are told to run: as an option, as the rest of their line, or for each line of their input.
+
+import { codePayloads, readsStream } from './code.ts';
+import { quoteArg } from './normalize.ts';
+import { shellPayloads } from './shells.ts';
+
+export interface Payload {
+  /** A command line. */
+  readonly text?: string;
+  /** Why what runs can't be read. */
+  readonly opaque?: string;
+  /** Read by cmd or PowerShell, whose quotes differ. */
+  readonly isWindows?: boolean;
+  /** May also be no command at all. */
+  readonly isGuess?: boolean;
+}
+
+type Reader = (args: readonly string[]) => readonly Payload[];
+
+/** Stands for what is only known as the command runs. */
+const UNKNOWN = '$item';
+const MAX_POSITIONS = 40;
+const INPUT: Payload = { opaque: 'shell-input' };
+
+const joined = (words: readonly string[]): string => words.map(quoteArg).join(' ');
+
+/** The index of the first word after the options; the named ones take the next word as their value. */
+function firstOperand(args: readonly string[], valueOptions: RegExp): number {
+  let at = 0;
+  while (args[at]?.startsWith('-')) {
+    const option = args[at] ?? '';
+    at += valueOptions.test(option) ? 2 : 1;
+    if (option === '--') break;
+  }
+  return at;
+}
+
+/** Options that need knowing stand before the command, so each word may be its program. */
+const anywhere =
+  (after?: RegExp, ownWords = 0): Reader =>
+  (args) => {
+    const start = after ? args.findIndex((word) => after.test(word)) + 1 : 0;
+    if (after && start === 0) return [];
+    const isValue = (at: number) => /^--?\w[^=]*$/.test(args[at - 1] ?? '') && args[at]?.includes('$');
+    const positions = [...args.keys()].filter((at) => at >= start && !args[at]?.startsWith('-')).slice(ownWords);
+    if (positions.length > MAX_POSITIONS) return [{ opaque: 'too-complex' }];
+    return positions.filter((at) => !isValue(at)).map((at) => ({ text: joined(args.slice(at)), isGuess: true }));
+  };
+
+/** The value of an option: what the pattern captures, or else the next word. */
+const option =
+  (pattern: RegExp): Reader =>
+  (args) =>
+    args.flatMap((word, at) => {
+      const found = pattern.exec(word);
+      return found ? [{ text: found[1] ?? args[at + 1] ?? '' }] : [];
+    });
+
+const perItem = (words: readonly string[], mark: string): Payload => {
+  const isMarked = words.some((word) => word.includes(mark));
+  return { text: joined(isMarked ? words.map((word) => word.replaceAll(mark, UNKNOWN)) : [...words, UNKNOWN]) };
+};
+
+const xargs: Reader = (args) => {
+  const start = firstOperand(args, /^-\w*[adEILnPsRS]$|^--(?:arg-file|delimiter|max-(?:args|procs|lines|chars))$/);
+  const options = args.slice(0, start).join(' ');
+  const mark = /(?:^| )(?:-\w*I ?|--replace=)(\S+)/.exec(options)?.[1] ?? '{}';
+  return start < args.length ? [perItem(args.slice(start), mark)] : [];
+};
+
+const parallel: Reader = (args) => {
+  const words = args.slice(firstOperand(args, /^-(?:[jnNISPa]|-(?:jobs|delay|timeout|results|joblog|colsep))$/));
+  const items = words.findIndex((word) => word.startsWith(':::'));
+  const command = items < 0 ? words : words.slice(0, items);
+  if (command.length > 0) return [{ text: `${command.join(' ').replace(/\{[^}]*\}/g, UNKNOWN)} '${UNKNOWN}'` }];
+  return items < 0 ? [INPUT] : words.slice(1).map((text) => ({ text }));
+};
+
+const find: Reader = (args) =>
+  args.flatMap((word, at) => {
+    if (!/^-(?:exec|execdir|ok|okdir|x|X|-exec|-exec-batch)$/.test(word)) return [];
+    const end = args.findIndex((other, index) => index > at && (other === ';' || other === '+'));
+    return [perItem(args.slice(at + 1, end < 0 ? undefined : end), '{}')];
+  });
+
+const ssh: Reader = (args) => {
+  const settings = args.flatMap((word, at) =>
+    word === '-o' ? (args[at + 1] ?? '') : (/^-o(.+)/.exec(word)?.[1] ?? []),
+  );
+  const local = settings.flatMap((setting) => {
+    const text = /^\w*command[= ]+(.*)$/is.exec(setting)?.[1] ?? 'none';
+    return text === 'none' ? [] : [{ text }];
+  });
+  const host = firstOperand(args, /^-\w*[bcDEeFIiJLlmOopQRSWwB]$/);
+  const remote = args.slice(host + 1).filter((word) => word !== '--');
+  if (remote.length > 0 && !remote[0]?.startsWith('<<')) return [...local, { text: remote.join(' ') }];
+  const runsNothing = args.includes('<<') || args.some((word) => /^-\w*[NVGQ]|^git@/.test(word));
+  return runsNothing ? local : [...local, INPUT];
+};
+
+/** Settings of git whose value is a command. */
+const GIT_COMMANDS =
+  /^alias\.|(?:command|pager|editor|fsmonitor|hookspath|textconv|helper|askpass|\.cmd|process|clean|smudge|driver|program)$/i;
+const gitOptions = option(/^(?:-x|--(?:exec|extcmd|upload-pack|receive-pack|[a-z]+-filter)(?:=(.*))?)$/s);
+
+const git: Reader = (args) => {
+  const settings = args.flatMap((word, at) => {
+    if (args[at - 1] !== '-c' && !args.includes('config')) return [];
+    const [, key = '', value = args[at + 1] ?? ''] = /^([\w.-]+)(?:=(.*))?$/s.exec(word) ?? [];
+    if (!GIT_COMMANDS.test(key)) return [];
+    return [{ text: /^alias\.[^=]*$/i.test(key) && !value.startsWith('!') ? `git ${value}` : value.replace(/^!/, '') }];
+  });
+  const runsRest = args.includes('bisect') || args.includes('submodule');
+  return [...settings, ...gitOptions(args), ...(runsRest ? anywhere(/^(?:run|foreach)$/)(args) : [])];
+};
+
+/** From then on names mean something else. */
+const renames: Reader = (args) => (args.length > 0 ? [{ opaque: 'computed-program' }] : []);
+const source: Reader = ([file]) => (file === undefined || readsStream(file) ? [INPUT] : []);
+const windowsCommand: Reader = (args) => {
+  const text = args.filter((word) => !/^-\w+$/.test(word)).join(' ');
+  return [text === '' ? INPUT : { text, isWindows: true }];
+};
+const envSplit: Reader = (args) => {
+  const at = args.findIndex((word) => /^(?:-[A-Za-z]*S|--split-string)/.test(word));
+  const own = args[at]?.replace(/^(?:-[A-Za-z]*?S|--split-string=?)/, '');
+  return at < 0 ? [] : [{ text: [own, ...args.slice(at + 1)].join(' ') }];
+};
+
+const packages = anywhere(/^(?:exec|run|x|dlx|shell)$/);
+const scripts = anywhere(/^(?:exec|x|dlx)$/);
+const containers = anywhere(/^(?:exec|run|create|debug|rsh)$/, 1);
+
+const readers = (names: string, reader: Reader) => names.split(/\s+/).map((name) => [name, reader] as const);
+
+const READERS: ReadonlyMap<string, Reader> = new Map([
+  ...readers('eval', (args) => [{ text: args.join(' ') }]),
+  ...readers('env', envSplit),
+  ...readers('trap', ([command = '-']) => (command.startsWith('-') ? [] : [{ text: command }])),
+  ...readers('alias set-alias new-alias sal nal doskey', renames),
+  ...readers('hash', (args) => (args.includes('-p') ? renames(args) : [])),
+  ...readers('source .', source),
+  ...readers('xargs gxargs', xargs),
+  ...readers('parallel', parallel),
+  ...readers('find gfind fd fdfind', find),
+  ...readers('ssh', ssh),
+  ...readers('git', git),
+  ...readers('su', option(/^(?:-\w*c|--(?:session-)?command(?:=(.*))?)$/s)),
+  ...readers('invoke-expression iex invoke-command icm start-process saps', windowsCommand),
+  ...readers('forfiles', (args) => args.filter((word) => /\s/.test(word)).map((text) => ({ text, isWindows: true }))),
+  ...readers(
+    'tar gtar bsdtar',
+    option(/^(?:-[IF]|--(?:to-command|checkpoint-action=exec|use-compress-program|info-script)(?:=(.*))?)$/s),
+  ),
+  ...readers('rsync', option(/^(?:-\w*e|--(?:rsh|rsync-path)(?:=(.*))?)$/s)),
+  ...readers('npm pnpm yarn', scripts),
+  ...readers('uv poetry pipenv pipx conda mamba bundle mise direnv op doppler aws-vault adb', packages),
+  ...readers('docker podman nerdctl docker-compose kubectl oc lxc', containers),
+  ...readers(
+    `start runuser watch hyperfine concurrently entr tmux screen script flock nsenter wsl npx bunx uvx systemd-run
+    cross-env dotenv`,
+    anywhere(),
+  ),
+]);
+
+/** Options of any program that are named after a command. */
+const commandOptions = option(/^--(?:[a-z]+-)*(?:command|cmd|exec|run)(?:=(.*))?$/s);
+
+export function extractPayloads(program: string, args: readonly string[]): readonly Payload[] {
+  const known = READERS.get(program)?.(args) ?? [...shellPayloads(program, args), ...codePayloads(program, args)];
+  if (known.length > 0 || !args.some((word) => word.startsWith('--'))) return known;
+  return commandOptions(args).map((payload) => ({ ...payload, isGuess: true }));
+}
+
+/** Whether a program is told to run a command beyond the words that a rule can name. */
+export const carriesPayload = (program: string, args: readonly string[]): boolean =>
+  extractPayloads(program, args).some((payload) => !payload.isGuess);

@@ -1,0 +1,29 @@
+// Which workflow run an engine session works for at the moment, so that what the session asks counts as the run's.
+
+import type { ConversationMode } from './modes.ts';
+
+export interface WorkflowApprovalScope {
+  readonly runId: string;
+  readonly conversationId?: string;
+  readonly permissionMode?: ConversationMode;
+}
+
+const workflowApprovalSessions = new Map<string, WorkflowApprovalScope>();
+
+/** Gives the function that ends it; a later registration of the same session stays. */
+export function registerWorkflowApprovalSession(
+  sessionId: string,
+  runId: string,
+  conversationId?: string,
+  permissionMode?: ConversationMode,
+): () => void {
+  if (!sessionId || !runId) return () => {};
+  const scope = { runId, conversationId, permissionMode };
+  workflowApprovalSessions.set(sessionId, scope);
+  return () => {
+    if (workflowApprovalSessions.get(sessionId) === scope) workflowApprovalSessions.delete(sessionId);
+  };
+}
+
+export const workflowScopeOf = (sessionId: string | undefined): WorkflowApprovalScope | undefined =>
+  workflowApprovalSessions.get(sessionId ?? '');

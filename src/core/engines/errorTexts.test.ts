@@ -1,0 +1,33 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { classifyError } from '../../base/errors/classify.ts';
+import { classifyEngineStartFailure } from '../../base/errors/engineStart.ts';
+import { humanizeExit, humanizeSpawnError, humanizeStreamError } from './errorTexts.ts';
+
+for (const raw of ['HTTP 401: invalid api key', 'HTTP 402 insufficient balance', 'model not found: m-1']) {
+  test(`"${raw}" becomes a sentence that still tells its kind`, () => {
+    for (const shown of [humanizeStreamError(raw), humanizeExit(raw)]) {
+      assert.match(shown, /请/);
+      assert.equal(classifyError(shown).kind, classifyError(raw).kind);
+    }
+  });
+}
+
+test('what the agent wrote for people stays, what it wrote for engineers goes', () => {
+  assert.equal(humanizeStreamError('这一轮没有正常做完，请重试'), '这一轮没有正常做完，请重试');
+  const trace = 'TypeError: Cannot read properties of undefined\n    at run (/opt/agent/turn.ts:3:1)';
+  assert.equal(humanizeStreamError(trace), 'AI 运行时处理出错，请重试；若反复出现，请重启应用');
+  assert.equal(humanizeExit(trace, '它中途退出了'), '它中途退出了');
+});
+
+for (const [code, cause] of [
+  ['ENOENT', 'missing_files'],
+  ['UNKNOWN', 'crash'],
+] as const) {
+  test(`a start that failed with ${code} is recognised by engine repair`, () => {
+    const shown = humanizeSpawnError(Object.assign(new Error(`spawn /opt/quorvane ${code}`), { code }));
+    assert.doesNotMatch(shown, /spawn|opt/);
+    assert.equal(classifyEngineStartFailure(shown)?.cause, cause);
+    assert.equal(classifyEngineStartFailure(humanizeExit(''))?.cause, 'crash');
+  });
+}

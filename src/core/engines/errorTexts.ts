@@ -1,0 +1,38 @@
+// What people read when the agent can't start, ends by itself or reports an error: one sentence each, never a path or a
+// stack trace. The two general sentences about a failed start are known to `classifyEngineStartFailure`.
+
+import { balanceText } from '../../base/billing/spendGuard.ts';
+import { CodedError } from '../../base/codedError.ts';
+import { classifyError } from '../../base/errors/classify.ts';
+import { technicalHeadline } from '../../base/errors/headline.ts';
+import { technicalHint } from '../../base/errors/kindHints.ts';
+import { userFacingError } from '../../base/errors/userFacing.ts';
+import { record } from '../../base/loose.ts';
+import { t } from '../../base/texts/translate.ts';
+
+/** An error that the running agent reported. The agent's own sentences are translated, technical texts replaced. */
+export const humanizeStreamError = (raw: string): string =>
+  userFacingError(t(raw), t('AI 运行时处理出错，请重试；若反复出现，请重启应用'));
+
+/** An error with which the agent's process failed to start. */
+export function humanizeSpawnError(error: unknown): string {
+  const { code } = record(error);
+  if (code === 'ENOENT' || code === 'ENOTDIR') return t('Quorvane 运行时文件缺失或不可用，请重试或重启应用');
+  if (error instanceof CodedError) return error.message;
+  return technicalHeadline(error, { fallback: t('Quorvane 运行时启动失败，请重试；若反复出现，请重启应用') });
+}
+
+/**
+ * An agent that ended by itself, from the end of its error output. `otherwise` is said when that tells nothing; left out,
+ * it says that the agent ended right at its start.
+ */
+export function humanizeExit(
+  errorOutput: string,
+  otherwise = t('Quorvane 运行时启动即退出，请重试；若反复出现，请重启应用'),
+): string {
+  const balance = balanceText(errorOutput);
+  if (balance) return balance;
+  const classification = classifyError(errorOutput);
+  // "The process failed to start" says less than what the caller knows.
+  return (classification.kind !== 'spawn_failed' && technicalHint(classification)) || otherwise;
+}

@@ -1,0 +1,33 @@
+// What engine repair hangs into the starts of the agent: faults to play in development, and word of starts that failed.
+
+/** "probe" starts the agent only to see whether it runs. */
+export type LaunchStage = 'spawn' | 'probe';
+
+export interface StartFailure {
+  /** "spawn": the child could not be started; "exit": it ended before it was ready. */
+  readonly stage: 'spawn' | 'exit';
+  /** What people read. */
+  readonly message: string;
+  readonly sysCode?: string;
+}
+
+type FaultInjector = (stage: LaunchStage) => Error | undefined;
+type StartFailureListener = (failure: StartFailure) => void;
+
+let injectFault: FaultInjector | undefined;
+let listener: StartFailureListener | undefined;
+
+export function setEngineLaunchFaultInjector(injector?: FaultInjector): void {
+  injectFault = injector;
+}
+
+/** The error with which a launch has to fail. */
+export const launchFault = (stage: LaunchStage): Error | undefined => injectFault?.(stage);
+
+export function setEngineStartFailureListener(listen?: StartFailureListener): void {
+  listener = listen;
+}
+
+export function reportStartFailure(failure: StartFailure): void {
+  listener?.(failure);
+}

@@ -1,0 +1,19 @@
+// Asks the system's own small commands. Nothing comes back when one isn't there, fails or takes too long.
+
+import { execFile } from 'node:child_process';
+import { promisify } from 'node:util';
+
+const MAX_BYTES = 32 * 1024 * 1024;
+
+export async function commandOutput(
+  command: string,
+  args: readonly string[],
+  timeout: number,
+): Promise<string | undefined> {
+  try {
+    const { stdout } = await promisify(execFile)(command, args, { timeout, maxBuffer: MAX_BYTES, windowsHide: true });
+    return stdout;
+  } catch {
+    return undefined;
+  }
+}
