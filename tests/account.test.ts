@@ -25,12 +25,15 @@ test('people stay signed in over a restart, and each account has a home of its o
   await restart();
   assert.equal(await page.run('quorvane.authStatus().then(({ user }) => user.email)'), 'ann@example.com');
 
+  await page.run(`quorvane.locale.set('ms')`);
   await page.run('quorvane.authLogout()');
   await restart();
   assert.equal(await page.run('quorvane.authStatus().then(({ authenticated }) => authenticated)'), false);
 
   const ben = await signIn('ben@example.com');
   assert.notEqual(ben, ann);
+  assert.notEqual(await page.run('quorvane.bootLocale'), 'ms');
   assert.equal(await signIn('ann@example.com'), ann);
+  assert.equal(await page.run('quorvane.bootLocale'), 'ms');
   assert.deepEqual(Object.keys(record(registry().accounts)).sort(), [ann, ben].sort());
 });

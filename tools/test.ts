@@ -5,6 +5,7 @@ import { spawn } from 'node:child_process';
 import { globSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { brokenFloors, readSources } from './floors.ts';
+import { buildPages } from './pages.ts';
 import { missingTranslations } from './texts.ts';
 
 const root = dirname(import.meta.dirname);
@@ -64,6 +65,8 @@ await Promise.all(Object.entries(checks).map(([name, start]) => check(name, star
 const testFiles = (chosen.length > 0 ? chosen : ['src', 'agent', 'cloud', 'pages', 'tools', 'tests']).flatMap((path) =>
   path.endsWith('.test.ts') ? [path] : globSync(`${path}/**/*.test.ts`, { cwd: root }),
 );
+// Tests of the whole application look at the built pages.
+if (testFiles.some((path) => path.startsWith('tests'))) await buildPages();
 if (testFiles.length > 0) {
   const tests = spawn('node', ['--test', '--test-reporter=./tools/reporter.ts', ...testFiles], {
     cwd: root,

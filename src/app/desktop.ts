@@ -9,6 +9,7 @@ import type { Installation } from '../base/places/resources.ts';
 import { openDictionaries } from '../base/texts/dictionaries.ts';
 import { initMainLocale, readSystemLocaleSignals } from '../base/texts/mainLocale.ts';
 import { type Host, openHost } from '../host/index.ts';
+import { readDeviceLocale } from './deviceLocale.ts';
 import { explainHostFailure } from './hostFailures.ts';
 import { findInstallation, installedFolder, isPackagedApp, resourcesFolder } from './installation.ts';
 import { brandImageAddress, serveOwnPage } from './ownPages.ts';
@@ -26,7 +27,6 @@ export interface Desktop {
 
 export async function openDesktop(): Promise<Desktop> {
   openDictionaries(['src', 'pages', 'agent'].map((folder) => join(installedFolder, folder)));
-  initMainLocale(undefined, readSystemLocaleSignals({}));
   applyBrandEarly({
     isPackaged: isPackagedApp,
     resourcesPath: resourcesFolder,
@@ -36,10 +36,12 @@ export async function openDesktop(): Promise<Desktop> {
     moveUserData: () => {}, // the folder is named just below
   });
   const installation = findInstallation(getBrand()?.dataName ?? DATA_FOLDER);
+  initMainLocale(readDeviceLocale(installation.userDataDir), readSystemLocaleSignals({}));
   const log = new Logger({
     logDir: join(installation.userDataDir, 'logs'),
     mirrorToConsole: !isPackagedApp,
   });
+  process.on('warning', ({ name, message }) => log.warn('process', message, { name }));
   const host = await openHost({
     browser: process.env.QUORVANE_BROWSER ?? '',
     profile: join(installation.userDataDir, 'windows'),

@@ -26,15 +26,18 @@ const contentTypes: Readonly<Record<string, string>> = {
 export const brandImageAddress = (file: string): string => `${OWN_ORIGIN}${BRAND_PATH}${basename(file)}`;
 
 export async function serveOwnPage(address: string): Promise<Response> {
+  const notFound = new Response(null, { status: 404 });
+  const { origin, pathname } = new URL(address);
+  if (origin !== OWN_ORIGIN) return notFound;
   try {
-    const path = decodeURIComponent(new URL(address).pathname);
+    const path = decodeURIComponent(pathname);
     const headers = {
       'content-type': contentTypes[extname(path)] ?? 'application/octet-stream',
       'cache-control': path.startsWith(ASSETS_PATH) ? 'max-age=31536000, immutable' : 'no-cache',
     };
     return new Response(await readFile(fileAt(path)), { headers });
   } catch {
-    return new Response(null, { status: 404 });
+    return notFound;
   }
 }
 

@@ -7,16 +7,20 @@ import { installIpcHandlerRegistry } from '../bridge/handlers.ts';
 import { AccountScope } from '../core/accounts/accountScope.ts';
 import { registerAuthHandlers } from '../core/accounts/commands/index.ts';
 import { SealedFields } from '../core/accounts/sealedFields.ts';
+import { shutUntilKeysArrive } from '../core/models/settings/startupKey.ts';
 import { bootSteps } from './bootSteps.ts';
 import type { Desktop } from './desktop.ts';
 import { startIdentityPoll } from './identityPoll.ts';
 import { startEventLoopLagMonitor } from './lagMonitor.ts';
 import { MainWindow } from './mainWindow/mainWindow.ts';
+import { initRuntimes } from './runtimes/initRuntimes.ts';
 import { watchStart } from './startTrouble.ts';
+import { checkBuild } from './steps/checkBuild.ts';
 import { openAccount } from './steps/openAccount.ts';
 import { openSettings } from './steps/openSettings.ts';
 import { resolveAccount } from './steps/resolveAccount.ts';
 import { openTestChannel } from './testChannel.ts';
+import { registerLocaleCommand } from './uiLanguage.ts';
 
 export async function start(desktop: Desktop): Promise<void> {
   const { installation, host, log } = desktop;
@@ -24,7 +28,10 @@ export async function start(desktop: Desktop): Promise<void> {
   const watch = watchStart(desktop, mainWindow);
   const done = bootSteps(log);
   installDialogParentGuard(host, mainWindow.current);
+  host.on('started-again', () => mainWindow.show());
+  host.on('closed-all', (crashed) => (crashed ? mainWindow.comeBack() : host.quit()));
   try {
+    checkBuild(desktop);
     const scope = new AccountScope(installation.userDataDir);
     await resolveAccount(scope, log);
     openAuditTrail(scope.accountPath('audit'));
@@ -41,8 +48,10 @@ export async function start(desktop: Desktop): Promise<void> {
     const handlers = installIpcHandlerRegistry(host, {
       onSlow: (channel, report) => log.warn('ipc', `处理 ${channel} 时主进程停顿`, report),
     });
-    void registerAuthHandlers(handlers, account);
-    done('窗口命令');
+    registerLocaleCommand(handlers, settings, scope.deviceRoot());
+    const { accountModels } = await initRuntimes({ desktop, mainWindow, scope, settings, account, handlers });
+    shutUntilKeysArrive(registerAuthHandlers(handlers, { ...account, models: accountModels }));
+    done('运行时');
 
     await mainWindow.show();
     done('主窗口');
@@ -51,6 +60,4 @@ export async function start(desktop: Desktop): Promise<void> {
   }
   openTestChannel(mainWindow.current);
   startEventLoopLagMonitor((lag) => log.warn('startup', '主线程停顿', lag));
-  host.on('started-again', () => mainWindow.show());
-  host.on('closed-all', (crashed) => (crashed ? mainWindow.comeBack() : host.quit()));
 }

@@ -1,6 +1,7 @@
 // Whatever goes wrong at start, people get a window: the main window after 25 seconds at the latest, or else a box that
 // says what happened.
 
+import { CodedError } from '../base/codedError.ts';
 import { askUser } from '../base/dialogs/dialogParent.ts';
 import { messageOf } from '../base/errors/messageOf.ts';
 import { userFacingError } from '../base/errors/userFacing.ts';
@@ -26,7 +27,7 @@ export function watchStart({ host, log, quitting }: Desktop, mainWindow: MainWin
     closeSplashWindow();
     try {
       // One whose page still loads is better than none.
-      for (const window of host.windows) await window.show();
+      await Promise.allSettled([...host.windows].map((window) => window.show()));
       await mainWindow.show();
     } catch (error) {
       const advice = t('初始化未完成（可能是引擎/运行时解析失败）。请重启应用；若反复出现请把日志发给支持。');
@@ -37,6 +38,10 @@ export function watchStart({ host, log, quitting }: Desktop, mainWindow: MainWin
 
   async function failed(error: unknown): Promise<void> {
     if (quitting.aborted) return;
+    if (error instanceof CodedError && error.code === 'BUILD_MANIFEST_INVALID') {
+      await tell(t('Quorvane 启动异常'), error.message);
+      return host.quit();
+    }
     bootstrapError = error;
     globalThis.__QUORVANE_LOADER__?.health.markCrashed();
     log.error('startup', '启动链抛错，进入降级显示（仍创建主窗口；详情即为 win 启动卡死真因）', {
@@ -53,12 +58,14 @@ export function watchStart({ host, log, quitting }: Desktop, mainWindow: MainWin
     }
   }
 
-  /** Where not even a box can be shown, the terminal is the last place. */
+  /** Where not even a box can be shown, the terminal is the last place, and nobody could end the application. */
   async function tell(title: string, message: string): Promise<void> {
     try {
       await askUser({ kind: 'choose', tone: 'error', title, message: title, detail: message, buttons: [t('知道了')] });
     } catch {
       process.stderr.write(`${title}: ${message}\n`);
+      process.exitCode = 1;
+      await host.quit();
     }
   }
 

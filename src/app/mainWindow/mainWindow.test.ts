@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
 import { existsSync, mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -35,15 +36,13 @@ before(async () => {
   const quitting = new AbortController().signal;
   mainWindow = new MainWindow({ host, log, quitting, installation: findInstallation('Quorvane') });
   installDialogParentGuard(host, mainWindow.current);
-  await mainWindow.show();
+  await Promise.all([mainWindow.show(), mainWindow.show()]);
 });
 after(() => host.quit());
 
 const run = <T>(script: string) => mainWindow.current()?.run<T>(script);
 
-test('asked for several times at once, one window comes up', async () => {
-  await mainWindow.current()?.close();
-  await Promise.all([mainWindow.show(), mainWindow.show()]);
+test('asked for twice at once, one window comes up', () => {
   assert.equal(host.windows.size, 1);
 });
 
@@ -58,19 +57,21 @@ test('the place of the window is remembered', async () => {
   await until(() => existsSync(join(folder, 'window-state.json')));
 });
 
+/** Ends the process of the page; resolves when a page is there again. */
+async function killPage(): Promise<void> {
+  const back = new Promise<void>((resolve) => mainWindow.current()?.on('loaded', resolve));
+  const processes = execFileSync('ps', ['-axwwo', 'pid=,args='], { encoding: 'utf8' }).split('\n');
+  for (const line of processes) {
+    if (line.includes('--type=renderer') && line.includes(folder)) process.kill(Number.parseInt(line, 10), 'SIGKILL');
+  }
+  await back;
+}
+
 test('a page that dies comes back by itself; when it dies again, the user decides', async () => {
-  const dies = async () => {
-    const window = mainWindow.current();
-    const gone = new Promise<void>((resolve) => window?.on('crashed', resolve));
-    const back = new Promise<void>((resolve) => window?.on('loaded', resolve));
-    run('while (true) document.body.append("x".repeat(1e8))')?.catch(() => {});
-    await gone;
-    await back;
-  };
-  await dies();
+  await killPage();
   assert.equal(await run('document.title'), 'main');
-  assert.deepEqual(questions, []);
-  await dies();
+  assert.equal(questions.length, 0);
+  await killPage();
   await until(() => mainWindow.current()?.address.endsWith('/index.html'));
   assert.deepEqual(questions[0]?.buttons, ['重新加载', '打开日志目录', '退出应用']);
 });

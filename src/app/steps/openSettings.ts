@@ -8,6 +8,7 @@ import type { AccountScope } from '../../core/accounts/accountScope.ts';
 import type { AppConfig } from '../../core/accounts/appConfig.ts';
 import { settleCloudAddresses } from '../../core/accounts/cloudAddresses.ts';
 import type { SealedFields } from '../../core/accounts/sealedFields.ts';
+import { ModelRegistry } from '../../core/models/catalog/registry.ts';
 import { ungoverned } from '../../core/settings/configGovernance.ts';
 import { loadShippedConfig } from '../../core/settings/shippedConfig.ts';
 import { openUserSettings, type UserSettings } from '../../core/settings/userSettings.ts';
@@ -17,6 +18,7 @@ export interface Settings {
   readonly appConfig: AppConfig;
   readonly accountResets: AccountResets;
   readonly userSettings: UserSettings;
+  readonly modelRegistry: ModelRegistry;
 }
 
 export function openSettings(desktop: Desktop, scope: AccountScope, sealedFields: SealedFields): Settings {
@@ -25,11 +27,20 @@ export function openSettings(desktop: Desktop, scope: AccountScope, sealedFields
   const appConfig = loadShippedConfig(shellResource(installation, 'config'));
   relocateRuntimeConfig(appConfig, installation);
   const accountResets = new AccountResets(scope);
-  const userSettings = openUserSettings({ appConfig, scope, accountResets, sealedFields, governance: ungoverned, log });
+  const userSettings = openUserSettings({
+    appConfig,
+    scope,
+    accountResets,
+    sealedFields,
+    governance: ungoverned,
+    models: { registry: () => modelRegistry },
+    log,
+  });
   userSettings.mergeUserOverridesIntoAppConfig();
+  const modelRegistry = new ModelRegistry(appConfig);
   const preferredLanguages = () => host.system.languages();
   initMainLocale(appConfig.locale, readSystemLocaleSignals({ preferredLanguages }));
-  return { appConfig, accountResets, userSettings };
+  return { appConfig, accountResets, userSettings, modelRegistry };
 }
 
 /** Paths to the agent runtime follow it to where it lies now: beside the application or downloaded. */
@@ -37,11 +48,11 @@ export function relocateRuntimeConfig(values: Record<string, unknown>, installat
   const { resourcesDir } = installation;
   const shipped = `${withSlashes(resourcesDir)}/vendor/`;
   for (const [name, member] of Object.entries(values)) {
-    if (typeof member === 'string' && withSlashes(member).startsWith(shipped)) {
+    if (typeof member === 'object' && member !== null) {
+      relocateRuntimeConfig(member as Record<string, unknown>, installation);
+    } else if (typeof member === 'string' && withSlashes(member).startsWith(shipped)) {
       values[name] = runtimeResourcesPath(installation) + member.slice(resourcesDir.length);
     }
-    if (typeof member === 'object' && member !== null)
-      relocateRuntimeConfig(member as Record<string, unknown>, installation);
   }
 }
 

@@ -31,6 +31,12 @@ export class StateFile<T> {
     return value;
   }
 
+  /** False while the file is there but can't be read. */
+  isReadable(): boolean {
+    this.read();
+    return !this.#unreadable;
+  }
+
   write(value: T): void {
     // What was read as an empty state may have become the start of this one.
     const mayLoseContent = this.#unreadable;

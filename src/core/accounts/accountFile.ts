@@ -21,6 +21,11 @@ export class AccountFile<T> {
     return this.#current().read();
   }
 
+  /** False while the file is there but can't be read: `read` then gives the state of an empty one. */
+  isReadable(): boolean {
+    return this.#current().isReadable();
+  }
+
   /** On disk before it returns; fails when it can't be saved. */
   write(value: T): void {
     this.#current().write(value);

@@ -5,7 +5,6 @@
 import { randomUUID } from 'node:crypto';
 import { EventEmitter } from 'node:events';
 import { CodedError } from '../../base/codedError.ts';
-import type { Loose } from '../../base/loose.ts';
 import { i18nKey, t } from '../../base/texts/translate.ts';
 import { assessToolCall, type ToolCallAssessment } from './call/assess.ts';
 import type { ConsequenceClass } from './call/consequence.ts';
@@ -147,7 +146,11 @@ export class ApprovalEngine extends EventEmitter<ApprovalEngineEvents> {
       return { ...found, ...alwaysConfirm, level: 'elevated', denied: true, reason: forbiddenReason(rule) };
     }
     if (isDangerous) return { ...asked('elevated', dangerReason(call.highRisk)), alwaysConfirm: true };
-    const tableLevel = level === 'full-auto' ? 'auto' : this.#tableLevel(toolName, call, level, options.cwd);
+    const leavesFolder =
+      options.cwd !== undefined &&
+      isFileEdit(toolName) &&
+      !editsOnlyInside(options.cwd, { toolName, toolInput, subjects: call.subjects });
+    const tableLevel = level === 'full-auto' ? 'auto' : this.#tableLevel(call, level, leavesFolder);
     if (decision === 'prompt') return asked(maxLevel(tableLevel, 'normal'), promptReason(rule));
     if (decision === 'allow' && level !== 'strict') return asked('auto', t('命令策略已允许'));
     if (tableLevel === 'auto') return asked('auto', t('当前模式下无需确认'));
@@ -170,10 +173,10 @@ export class ApprovalEngine extends EventEmitter<ApprovalEngineEvents> {
     const { level, denied, reason, alwaysConfirm, alwaysConfirmReasons } = evaluation;
     const refused = (why: string): ModeEvaluation => ({ level: 'elevated', denied: true, reason: why });
 
-    if (denied || alwaysConfirm) {
-      const isSkipped = !denied && unattended !== undefined;
-      const judged = isSkipped ? refused(unattendedDangerReason(alwaysConfirmReasons)) : { level, denied, reason };
-      return { ...judged, ...(alwaysConfirm && { alwaysConfirm }) };
+    if (denied) return { level, denied, reason, alwaysConfirm };
+    if (alwaysConfirm) {
+      const judged = unattended ? refused(unattendedDangerReason(alwaysConfirmReasons)) : { level, denied, reason };
+      return { ...judged, alwaysConfirm };
     }
     if (unattended) {
       return isPreauthorized(toolName, toolInput, unattended.preauthorized)
@@ -245,14 +248,13 @@ export class ApprovalEngine extends EventEmitter<ApprovalEngineEvents> {
   }
 
   /** The highest level of all that the call does. */
-  #tableLevel(toolName: string, call: ToolCallAssessment, level: AutomationLevel, cwd?: string): ApprovalLevel {
+  #tableLevel(call: ToolCallAssessment, level: AutomationLevel, leavesFolder: boolean): ApprovalLevel {
     const levelOf = (descriptors: readonly string[]): ApprovalLevel => {
       const rule = this.#rules.find(({ pattern }) => matchesAny(pattern, descriptors));
       if (level !== 'strict') return rule?.level ?? 'auto';
       if (!rule) return 'normal';
       return rule.level === 'auto' ? 'auto' : 'elevated';
     };
-    const leavesFolder = cwd && isFileEdit(toolName) && !editsOnlyInside(cwd, toolName, call.subjects);
     return call.descGroups.map(levelOf).reduce(maxLevel, leavesFolder ? 'normal' : 'auto');
   }
 }
@@ -263,7 +265,7 @@ const matchesAny = (pattern: string, descriptors: readonly string[]): boolean =>
 function isPreauthorized(toolName: string, toolInput: unknown, preauthorized: readonly string[]): boolean {
   const patterns = preauthorized.filter((pattern) => pattern.trim() !== '');
   const { descGroups } = assessToolCall(toolName, toolInput);
-  return descGroups.every((group) => patterns.some((pattern) => matchesAny(pattern, group)));
+  return descGroups.length > 0 && descGroups.every((group) => patterns.some((pattern) => matchesAny(pattern, group)));
 }
 
 /** Throws unless it can be a rule's pattern. */

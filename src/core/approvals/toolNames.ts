@@ -18,7 +18,7 @@ export const WRITE_TOOLS = names(
   excel_write excel_append excel_patch`,
 );
 
-const SHELL_TOOLS = names(
+export const SHELL_TOOLS = names(
   `terminal bash execute_command run_command shell sh zsh cmd powershell pwsh exec exec_command run_shell_command
   shell_command local_shell run_in_terminal run_terminal_cmd`,
 );

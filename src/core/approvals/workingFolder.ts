@@ -1,21 +1,34 @@
 // Edits inside the working folder are what an AI employee is there for: they needn't be asked about one by one.
 
 import { resolveWithinRoot } from '../../base/files/insideRoot.ts';
+import { record, text } from '../../base/loose.ts';
 import type { ToolCallAssessment } from './call/assess.ts';
 import { WRITE_TOOLS } from './toolNames.ts';
+
+export interface FileCall {
+  readonly toolName: string;
+  readonly toolInput: unknown;
+  readonly subjects: ToolCallAssessment['subjects'];
+  readonly fileChanges?: readonly { readonly path: string }[];
+}
+
+const CWD_KEYS = ['cwd', 'workdir', 'work_dir', 'working_directory', 'workingDirectory', 'working_dir'];
+
+/** The folder that a call's own arguments name. */
+export const folderNamedBy = (toolInput: unknown): string | undefined =>
+  CWD_KEYS.map((key) => text(record(toolInput)[key]).trim()).find((folder) => folder !== '');
 
 export const isFileEdit = (toolName: string): boolean => WRITE_TOOLS.has(toolName.trim().toLowerCase());
 
 /** True when the call edits files and all of them lie in the folder, also behind links. */
 export function editsOnlyInside(
   folder: string,
-  toolName: string,
-  subjects: ToolCallAssessment['subjects'],
-  fileChanges: readonly { readonly path: string }[] = [],
+  { toolName, toolInput, subjects, fileChanges = [] }: FileCall,
 ): boolean {
-  const named = subjects.filter(({ category }) => category === 'path').map(({ text }) => text);
-  const paths = [...named, ...fileChanges.map(({ path }) => path)];
+  // Its paths would start from a folder that the agent chose.
+  if (!isFileEdit(toolName) || folderNamedBy(toolInput) !== undefined) return false;
+  const named = subjects.filter(({ category }) => category === 'path').map((subject) => subject.text);
   // "~" is the user's home for some tools.
   const isInside = (path: string) => !path.startsWith('~') && resolveWithinRoot(folder, path).ok;
-  return isFileEdit(toolName) && named.length > 0 && paths.every(isInside);
+  return named.length > 0 && [...named, ...fileChanges.map(({ path }) => path)].every(isInside);
 }

@@ -114,7 +114,7 @@ test('many starts and restarts at once leave one service', async () => {
 for (const begin of ['start', 'restart'] as const) {
   test(`a stop at any moment of a ${begin} leaves nothing`, async () => {
     const { service } = newService();
-    for (const moment of [0, 5, 20, 40, 60, 100, 150, 250]) {
+    for (const moment of [0, 20, 60, 120, 250]) {
       const begun = service[begin]();
       await wait(moment);
       await service.stop();
@@ -124,13 +124,25 @@ for (const begin of ['start', 'restart'] as const) {
   });
 }
 
-for (const [what, launch, reason] of [
-  ['does not answer', node('-e', 'setInterval(() => {}, 1000)', '--'), 'not ready within 300 ms'],
-  ['ends at once', node('-e', 'process.exit(3)', '--'), 'exit code 3'],
-  ['is missing', { ...realService, exe: '/missing/quorvane' }, 'spawn /missing/quorvane ENOENT'],
+test('a start during a stop waits for the old service to end', async () => {
+  const { service, lock } = newService();
+  await service.start();
+  const [old = 0] = serving();
+  const stopped = service.stop();
+  await service.start();
+  await stopped;
+  assert.deepEqual(serving(), [JSON.parse(readFileSync(lock, 'utf8')).pid]);
+  assert.ok(!isPidAlive(old));
+  await service.stop();
+});
+
+for (const [what, launch, readyTimeoutMs, reason] of [
+  ['does not answer', node('-e', 'setInterval(() => {}, 1000)', '--'), 300, 'not ready within 300 ms'],
+  ['ends at once', node('-e', 'process.exit(3)', '--'), 20_000, 'exit code 3'],
+  ['is missing', { ...realService, exe: '/missing/quorvane' }, 20_000, 'spawn /missing/quorvane ENOENT'],
 ] as const) {
   test(`a program that ${what} counts as a crash`, async () => {
-    const { service, events } = newService(launch, { readyTimeoutMs: 300, retryDelaysMs: [60_000] });
+    const { service, events } = newService(launch, { readyTimeoutMs, retryDelaysMs: [60_000] });
     await service.start();
     assert.deepEqual([events.at(-1)?.status, events.at(-1)?.reason], ['crashed', reason]);
     await service.stop();

@@ -3,15 +3,13 @@
 
 import { randomBytes } from 'node:crypto';
 import { EventEmitter } from 'node:events';
-import { setTimeout as wait } from 'node:timers/promises';
 import { SERVICE_PATHS } from '../../../agent/contract.ts';
 import { blockedStartGuidance, classifyEngineStartFailure } from '../../base/errors/engineStart.ts';
 import { messageOf } from '../../base/errors/messageOf.ts';
 import type { Log } from '../../base/log/log.ts';
 import { readRegisteredBackgroundPids } from '../../base/processes/backgroundPids.ts';
-import { hasExited } from '../../base/processes/tree.ts';
 import { t } from '../../base/texts/translate.ts';
-import { askService } from './askService.ts';
+import { askService, type ServiceAddress, waitForHealth } from './askService.ts';
 import type { AutomationChoices } from './automationChoice.ts';
 import { findFreePort } from './freePort.ts';
 import { type FindServiceLaunch, resolveSpawnTarget, type SpawnTarget } from './launchTarget.ts';
@@ -64,8 +62,6 @@ const defaultTiming: ServiceTiming = {
   readyTimeoutMs: 60_000,
   stableUptimeMs: 30_000,
 };
-const HEALTH_POLL_INTERVAL_MS = 100;
-const HEALTH_REQUEST_MS = 3000;
 
 interface Instance extends ServiceProcess {
   readyAt?: number;
@@ -92,6 +88,8 @@ export class YelvoApiProc extends EventEmitter<{ status: [YelvoApiStatusEvent]; 
   /** The latest start; nothing when it has come to nothing. */
   #started: Promise<void> | undefined;
   #instance: Instance | undefined;
+  /** Until then the last instance may still run. */
+  #ended = Promise.resolve();
   /** False from a stop until somebody wants the service again. */
   #wanted = true;
   #crashes = 0;
@@ -107,7 +105,7 @@ export class YelvoApiProc extends EventEmitter<{ status: [YelvoApiStatusEvent]; 
       log: options.log,
       isReady: () => this.#instance !== undefined && this.isReady(),
       isStopped: () => this.#life.signal.aborted,
-      ask: (timeoutMs) => this.#ask(SERVICE_PATHS.pool, timeoutMs),
+      ask: (timeoutMs) => askService(this.#address(), SERVICE_PATHS.pool, timeoutMs),
       restart: (reason) => this.restart(reason),
       tell: (event) => this.emit('warmup', event),
     });
@@ -160,7 +158,7 @@ export class YelvoApiProc extends EventEmitter<{ status: [YelvoApiStatusEvent]; 
 
   /** Whether the service answers within this time. */
   async ping(timeoutMs = 3000): Promise<boolean> {
-    return this.isReady() && (await this.#ask(SERVICE_PATHS.health, timeoutMs)) !== undefined;
+    return this.isReady() && (await askService(this.#address(), SERVICE_PATHS.health, timeoutMs)) !== undefined;
   }
 
   /** True when the service is ready afterwards. */
@@ -177,6 +175,7 @@ export class YelvoApiProc extends EventEmitter<{ status: [YelvoApiStatusEvent]; 
 
   async #launch(signal: AbortSignal): Promise<void> {
     const { stateDir, deviceRoot, log } = this.#options;
+    await this.#ended;
     await reapStaleServices({ stateDir, deviceRoot, ...this.#ending });
     const port = await findFreePort();
     if (signal.aborted) return;
@@ -192,13 +191,14 @@ export class YelvoApiProc extends EventEmitter<{ status: [YelvoApiStatusEvent]; 
       return;
     }
     const instance = this.#spawn(target);
-    const isReady = await this.#waitForReady(instance);
-    if (this.#instance !== instance || signal.aborted) return;
-    if (!isReady) {
+    const health = await waitForHealth(this.#address(), instance.child, this.#timing.readyTimeoutMs);
+    if (this.#instance !== instance) return;
+    if (health === undefined) {
       instance.fault = `not ready within ${this.#timing.readyTimeoutMs} ms`;
       await endService(instance, this.#ending);
       return;
     }
+    this.#tellHealth(health);
     instance.readyAt = Date.now();
     instance.stableTimer = setTimeout(() => {
       instance.stableTimer = undefined;
@@ -221,19 +221,6 @@ export class YelvoApiProc extends EventEmitter<{ status: [YelvoApiStatusEvent]; 
       if (child.pid === undefined) this.#lose(instance, error.message);
     });
     return instance;
-  }
-
-  async #waitForReady({ child }: Instance): Promise<boolean> {
-    const deadline = performance.now() + this.#timing.readyTimeoutMs;
-    for (let left = this.#timing.readyTimeoutMs; left > 0 && !hasExited(child); left = deadline - performance.now()) {
-      const answer = await this.#ask(SERVICE_PATHS.health, Math.min(left, HEALTH_REQUEST_MS));
-      if (answer !== undefined) {
-        this.#tellHealth(answer);
-        return true;
-      }
-      await wait(HEALTH_POLL_INTERVAL_MS);
-    }
-    return false;
   }
 
   #tellHealth(answer: unknown): void {
@@ -259,7 +246,6 @@ export class YelvoApiProc extends EventEmitter<{ status: [YelvoApiStatusEvent]; 
     this.#instance = undefined;
     this.#pool.reset();
     clearTimeout(instance.stableTimer);
-    if (this.#life.signal.aborted) return;
     if (instance.stableTimer) {
       const uptimeMs = instance.readyAt && Date.now() - instance.readyAt;
       log.info('yelvo-api', '[yelvo-api] 未达稳定运行 30s 即崩，本次不重置 retryCount', { uptimeMs });
@@ -291,15 +277,20 @@ export class YelvoApiProc extends EventEmitter<{ status: [YelvoApiStatusEvent]; 
     this.#transition('crashed', { reason, nextRetryAt: Date.now() + delay });
   }
 
-  async #end(): Promise<void> {
+  #end(): Promise<void> {
     const instance = this.#instance;
-    this.#life.abort();
+    // From here on its exit is no crash.
+    this.#instance = undefined;
     this.#started = undefined;
+    this.#life.abort();
     clearTimeout(this.#retryTimer);
+    clearTimeout(instance?.stableTimer);
     this.#pool.reset();
-    if (instance) await endService(instance, this.#ending);
-    if (this.#instance === instance) this.#instance = undefined;
-    clearPidLock(this.#options.stateDir);
+    this.#ended = this.#ended.then(async () => {
+      if (instance) await endService(instance, this.#ending);
+      clearPidLock(this.#options.stateDir);
+    });
+    return this.#ended;
   }
 
   #transition(status: YelvoApiStatus, more: Pick<YelvoApiStatusEvent, 'reason' | 'nextRetryAt'> = {}): void {
@@ -308,6 +299,5 @@ export class YelvoApiProc extends EventEmitter<{ status: [YelvoApiStatusEvent]; 
     this.emit('status', { status, port: this.#port, ...more });
   }
 
-  #ask = (path: string, timeoutMs: number): Promise<unknown> =>
-    askService({ baseUrl: this.getBaseUrl(), token: this.#bearerToken }, path, timeoutMs);
+  #address = (): ServiceAddress => ({ baseUrl: this.getBaseUrl(), token: this.#bearerToken });
 }

@@ -35,7 +35,7 @@ const SYSTEM_FOLDER =
 const SECRET_FILE =
   /\.ssh[/\\](?!config\b|known_hosts|authorized_keys)[\w.-]+(?<!\.pub)(?![\w.-])|\.aws[/\\]credentials|\.gnupg[/\\]|\/etc\/(?:shadow|sudoers)|\.git-credentials|\.netrc|\.kube[/\\]config|Login Data|\.docker[/\\]config\.json/;
 const USES_KEYS = /^(?:ssh\S*|scp|sftp|rsync|git|ls|dir|stat|chmod|test|\[\[?|mkdir|kubectl|docker)$/;
-const SQL_CHANGES = String.raw`\b(?:drop\s+(?:table|database|schema|view|user|role|column|index)|truncate\s+(?:table\s+)?\w|delete\s+from)\b`;
+const SQL_CHANGES = String.raw`\b(?:drop\s+(?:table|database|schema|view|user|role|column|index)|truncate\s+(?:table\s+)?\w+|delete\s+from)\b`;
 const SQL_CLIENT = String.raw`\b(?:psql|mysql|mariadb|sqlite3?|sqlcmd|osql|duckdb|clickhouse\S*|mongosh?|cockroach)\b`;
 const MONGO_CHANGES = String.raw`\bdropDatabase\b|\.drop\(|\bdeleteMany\(`;
 
@@ -77,7 +77,7 @@ export const ALWAYS_CONFIRM: readonly ConfirmEntry[] = [
     pattern:
       /\b(?:curl|wget|iwr|irm|invoke-webrequest|invoke-restmethod)\b.*\|\s*(?:\S+\s+)?(?:\S*\/)?(?:\w{0,2}sh|iex|invoke-expression)\b/is,
   },
-  { reason: '耗尽系统资源', appliesTo: ['command'], granularity: 'pipeline', pattern: /^(\S+) \| \1$/ },
+  { reason: '耗尽系统资源', appliesTo: ['command'], granularity: 'pipeline', pattern: /(?:^| \| )(\S+) \| \1(?: \||$)/ },
   {
     reason: '格式化或改写磁盘',
     appliesTo: ['command'],

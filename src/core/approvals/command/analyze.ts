@@ -90,12 +90,12 @@ function readCommand(reading: Reading, given: string, manner: Manner): void {
     reading.opaque.add('too-complex');
     return;
   }
-  readText(reading, text, manner);
+  const rest = readText(reading, text, manner);
   const asPiece: Manner = { ...manner, source: 'fragment' };
   // Signs that a shell takes literally may have become syntax.
   const asWritten = text === given ? text : given.replaceAll('\t', ' ');
   if (asWritten !== text) readText(reading, asWritten, asPiece);
-  for (const fragment of roughFragments(text)) {
+  for (const fragment of roughFragments(rest)) {
     if (isFull(reading)) return;
     if (reading.segments.has(`s:${fragment}`) || reading.segments.has(`f:${fragment}`)) continue;
     if (manner.isWindows) readSegment(reading, fragment, asPiece);
@@ -110,18 +110,20 @@ function withoutQuotes(text: string): string {
   return (isJoined ? `${text.replaceAll('\\\n', '')}\n${text}` : text).replace(/["'\\^“”„‘’]/g, '');
 }
 
-function readText(reading: Reading, text: string, manner: Manner): void {
+/** Gives the text without its here-documents. */
+function readText(reading: Reading, text: string, manner: Manner): string {
   const found = scan(text);
   if (!manner.isData && (found.isUnclear || (manner.isWindows && CALLS_EXPRESSION.test(text))))
     reading.opaque.add('unclear-syntax');
   for (const pipeline of found.pipelines) {
     reading.pipelines.push(pipeline.join(' | '));
     for (const segment of pipeline) {
-      if (isFull(reading)) return;
+      if (isFull(reading)) return '';
       readSegment(reading, segment, manner);
     }
   }
   readNested(reading, found, manner);
+  return found.rest;
 }
 
 function readNested(reading: Reading, { inners, documents }: Scan, manner: Manner): void {

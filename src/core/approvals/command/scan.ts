@@ -20,6 +20,8 @@ export interface Scan {
   /** Commands whose output or file becomes part of another. */
   readonly inners: readonly string[];
   readonly documents: readonly HereDocument[];
+  /** The text without the documents. */
+  readonly rest: string;
   /** Shells may see the ends of quotes, comments or documents elsewhere. */
   readonly isUnclear: boolean;
 }
@@ -35,6 +37,7 @@ interface DocumentMark {
 interface Group {
   readonly content: string;
   readonly next: number;
+  readonly isClosed: boolean;
 }
 
 const DOCUMENT_MARK = /<<(-?) *((?:'[^'\n]*'|"[^"\n]*"|\\.|[^\s;&|<>()'"\\])+)/y;
@@ -70,7 +73,7 @@ function readMark(text: string, at: number, receiver: string): { mark: DocumentM
   const [whole, dash, word] = matchAt(DOCUMENT_MARK, text, at) ?? [];
   if (whole === undefined || word === undefined) return undefined;
   const restOfLine = text.slice(at + whole.length, endOfLine(text, at));
-  const delimiter = word.replace(/\\(.)|['"]/g, '$1');
+  const delimiter = word.replace(/'([^']*)'|"([^"]*)"|\\(.)/g, '$1$2$3');
   const mark = { receiver, restOfLine, delimiter, isLiteral: /['"\\]/.test(word), isIndented: dash === '-' };
   return { mark, length: whole.length };
 }
@@ -125,16 +128,17 @@ export function readParenGroup(text: string, start: number, level = 0): Group {
       at = readDocuments(text, at, marks).next - 1;
       marks = [];
     } else if (char === '(') depth++;
-    else if (char === ')' && --depth === 0) return { content: text.slice(start, at), next: at + 1 };
+    else if (char === ')' && --depth === 0) return { content: text.slice(start, at), next: at + 1, isClosed: true };
   }
-  return { content: text.slice(start), next: text.length };
+  return { content: text.slice(start), next: text.length, isClosed: false };
 }
 
 /** Reads from just after a backquote to the next; what was escaped for the outer shell no longer is. */
 export function readBacktick(text: string, start: number): Group {
   let end = start;
   while (end < text.length && text[end] !== '`') end += text[end] === '\\' ? 2 : 1;
-  return { content: text.slice(start, end).replace(/\\([`\\$])/g, '$1'), next: Math.min(end + 1, text.length) };
+  const content = text.slice(start, end).replace(/\\([`\\$])/g, '$1');
+  return { content, next: Math.min(end + 1, text.length), isClosed: end < text.length };
 }
 
 /** "${ command; }", which newer shells run in place. */
@@ -150,6 +154,7 @@ export function scan(text: string): Scan {
   const documents: HereDocument[] = [];
   const braces: ('group' | 'word')[] = [];
   let [current, quote, isUnclear] = ['', '', false];
+  let [rest, restStart] = ['', 0];
   let pipeline: string[] = [];
   let marks: DocumentMark[] = [];
 
@@ -165,8 +170,8 @@ export function scan(text: string): Scan {
   };
   const readInner = (group: Group) => {
     const { content } = group;
-    isUnclear ||= CASE_WORD.test(content);
-    const isArithmetic = content.startsWith('(') && readParenGroup(content, 1).next === content.length;
+    isUnclear ||= !group.isClosed || CASE_WORD.test(content);
+    const isArithmetic = group.isClosed && content.startsWith('(') && readParenGroup(content, 1).next === content.length;
     if (isArithmetic) inners.push(...scan(content.slice(1, -1).replaceAll('#', ' ')).inners);
     else inners.push(content);
     return group.next;
@@ -237,6 +242,8 @@ export function scan(text: string): Scan {
       documents.push(...read.documents);
       isUnclear ||= read.isUnclear;
       marks = [];
+      rest += text.slice(restStart, at + 1);
+      restStart = read.next;
       at = read.next - 1;
     } else if (char === ';') endPipeline();
     else if (char === '&' && next === '&') {
@@ -252,7 +259,7 @@ export function scan(text: string): Scan {
     } else current += char;
   }
   endPipeline();
-  return { pipelines, inners, documents, isUnclear };
+  return { pipelines, inners, documents, rest: rest + text.slice(restStart), isUnclear };
 }
 
 /** As cmd would cut the text: only double quotes protect. */

@@ -32,7 +32,7 @@ export type HostToolDispatcher = (
 ) => HostToolResult | Promise<HostToolResult> | undefined;
 
 /** Carries out the calls of all sessions; absent until a component offers tools. */
-export let hostToolDispatcher: HostToolDispatcher | undefined;
+let hostToolDispatcher: HostToolDispatcher | undefined;
 
 export function setHostToolDispatcher(dispatcher: HostToolDispatcher | undefined): void {
   hostToolDispatcher = dispatcher;

@@ -1,6 +1,6 @@
 // Code reviews: what the user wants reviewed on the way to the agent, and its findings on the way back.
 
-import { type Loose, list, number, text } from '../../../base/loose.ts';
+import { type Loose, list, number, record, text } from '../../../base/loose.ts';
 import { cut, finiteNumber, isRecord, present } from './fields.ts';
 import { REVIEW_MAX_FINDINGS } from './frames.ts';
 
@@ -66,7 +66,7 @@ export function parseReviewRequest(value: unknown): ReviewRequest | undefined {
 export function mapReviewResult(value: unknown): ReviewResult | undefined {
   if (!isRecord(value)) return undefined;
   const reported = list(value.findings);
-  const findings = firstFindings(reported);
+  const findings = reported.flatMap((entry) => mapFinding(record(entry)) ?? []).slice(0, REVIEW_MAX_FINDINGS);
   const isUrgent = findings.some(({ priority }) => priority <= 1);
   const { verdict } = value;
   return {
@@ -74,18 +74,8 @@ export function mapReviewResult(value: unknown): ReviewResult | undefined {
       verdict === 'looks_good' || verdict === 'needs_changes' ? verdict : isUrgent ? 'needs_changes' : 'looks_good',
     summary: text(value.summary).trim().slice(0, 2000),
     findings,
-    dropped: Math.floor(clamp(number(value.dropped), 0, Infinity)) + Math.max(reported.length - REVIEW_MAX_FINDINGS, 0),
+    dropped: Math.max(Math.floor(number(value.dropped)), 0) + Math.max(reported.length - REVIEW_MAX_FINDINGS, 0),
   };
-}
-
-function firstFindings(reported: readonly unknown[]): ReviewFinding[] {
-  const findings: ReviewFinding[] = [];
-  for (const entry of reported) {
-    if (findings.length === REVIEW_MAX_FINDINGS) break;
-    const finding = isRecord(entry) ? mapFinding(entry) : undefined;
-    if (finding) findings.push(finding);
-  }
-  return findings;
 }
 
 function mapFinding(entry: Loose): ReviewFinding | undefined {

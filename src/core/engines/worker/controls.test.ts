@@ -122,7 +122,7 @@ for (const [path, control, sent, reply, data] of [
   ],
 ] satisfies [string, (to: ControlEndpoint) => Promise<ControlResult<object>>, object, unknown, object][]) {
   test(`asks ${path} with ${JSON.stringify(sent).slice(0, 60)}`, async () => {
-    const { result, requests } = await ask(reply, control);
+    const { result, requests } = await ask<object>(reply, control);
     assert.deepEqual(requests, [['POST', `/v1/chat/conversation/s${path}`, sent]]);
     assert.deepEqual(result, { ok: true, data });
   });

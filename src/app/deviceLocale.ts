@@ -1,0 +1,23 @@
+// The language that this device last showed, for what people see before their account's settings are read.
+
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { writeJsonAtomic } from '../base/files/atomicWrite.ts';
+import { record } from '../base/loose.ts';
+import type { UiLocale } from '../base/texts/uiLocale.ts';
+
+const fileIn = (deviceRoot: string) => join(deviceRoot, 'device-locale.json');
+
+export function readDeviceLocale(deviceRoot: string): unknown {
+  try {
+    return record(JSON.parse(readFileSync(fileIn(deviceRoot), 'utf8'))).locale;
+  } catch {
+    return undefined; // the system's language decides
+  }
+}
+
+export function writeDeviceLocale(deviceRoot: string, locale: UiLocale): void {
+  try {
+    writeJsonAtomic(fileIn(deviceRoot), { locale });
+  } catch {} // then the next splash speaks the system's language
+}

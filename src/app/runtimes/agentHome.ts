@@ -1,0 +1,61 @@
+// The home of the account's agent, fit to be used: its settings can be read, name a model if one was ever set, and hold
+// what suits a desktop. Done before anything of the agent starts.
+
+import { messageOf } from '../../base/errors/messageOf.ts';
+import { logAgentFilesTo } from '../../core/models/agentHome/configFile.ts';
+import {
+  DESKTOP_COMPRESSION_THRESHOLD,
+  DESKTOP_MAX_TURNS,
+  DESKTOP_RUN_BUDGET_SECONDS,
+  ensureQuorvaneBackgroundReviewDefaults,
+  ensureQuorvaneCompressionThreshold,
+  ensureQuorvaneCronCleanDelivery,
+  ensureQuorvaneDelegationConcurrencyFromEnv,
+  ensureQuorvaneDesktopMaxTurns,
+  ensureQuorvaneRunBudget,
+  ensureQuorvaneToolOutputDefaults,
+} from '../../core/models/agentHome/desktopDefaults.ts';
+import { currentAgentHome } from '../../core/models/agentHome/location.ts';
+import { recoverOrphanedModelConfig } from '../../core/models/agentHome/recovery.ts';
+import { repairConfigYamlFile } from '../../core/models/agentHome/repair.ts';
+import type { RuntimeNeeds } from './context.ts';
+
+/** What is written into the settings unless the user chose otherwise, and what the log says then. */
+const desktopDefaults: readonly (readonly [write: (home: string) => boolean, message: string, detail?: object])[] = [
+  [
+    (home) => ensureQuorvaneRunBudget(home, DESKTOP_RUN_BUDGET_SECONDS),
+    'config.yaml 已设回合运行预算',
+    { seconds: DESKTOP_RUN_BUDGET_SECONDS },
+  ],
+  [ensureQuorvaneDelegationConcurrencyFromEnv, 'config.yaml 去掉并行委派默认上限 3，改由工作流名额决定'],
+  [ensureQuorvaneBackgroundReviewDefaults, 'config.yaml 已默认关闭后台复盘提醒', { memoryNudge: 0, skillNudge: 0 }],
+  [ensureQuorvaneCronCleanDelivery, 'config.yaml 已关闭定时投递的英文页眉'],
+  [(home) => ensureQuorvaneToolOutputDefaults(home), '已写入工具结果预算默认值（单条 4 万 / 单轮 12 万字符）'],
+  [
+    (home) => ensureQuorvaneCompressionThreshold(home),
+    'config.yaml 已把压缩触发线调到 0.8',
+    { threshold: DESKTOP_COMPRESSION_THRESHOLD },
+  ],
+  [
+    (home) => ensureQuorvaneDesktopMaxTurns(home, DESKTOP_MAX_TURNS),
+    'config.yaml 已设单轮迭代上限',
+    { maxTurns: DESKTOP_MAX_TURNS },
+  ],
+];
+
+/** Gives the home's place, which changes with the account. */
+export function prepareAgentHome({ desktop: { log }, scope, settings }: RuntimeNeeds): () => string {
+  const agentHome = () => currentAgentHome(settings.appConfig, scope);
+  const home = agentHome();
+  logAgentFilesTo(log);
+  repairConfigYamlFile(home, log);
+  recoverOrphanedModelConfig(home, scope.deviceRoot(), scope.getActiveAccountKey(), log);
+  for (const [write, message, detail] of desktopDefaults) {
+    try {
+      if (write(home)) log.info('config', message, detail);
+    } catch (error) {
+      log.warn('config', 'config.yaml 默认值写入失败（不阻塞启动）', { step: message, error: messageOf(error) });
+    }
+  }
+  return agentHome;
+}

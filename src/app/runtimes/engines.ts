@@ -1,0 +1,55 @@
+// The engines that agents run on, ready to be used or with the reason why not, and what every agent is told at its start.
+
+import { record, text } from '../../base/loose.ts';
+import { engineManifest } from '../../base/places/resources.ts';
+import { onAppWillQuit } from '../../base/quitCleanups.ts';
+import { AgentReport } from '../../core/engines/agentReport.ts';
+import { AgentVariables } from '../../core/engines/agentVariables.ts';
+import { PowerGuard } from '../../core/engines/keepAwake.ts';
+import { resolveQuorvaneLauncherPath } from '../../core/engines/launch/installed.ts';
+import { QuorvaneAgentEngine } from '../../core/engines/own/ownEngine.ts';
+import { EngineRegistry } from '../../core/engines/registry.ts';
+import { AgentRuntimeFlagStore } from '../../core/engines/runtimeFlags.ts';
+import { defaultModelRef } from '../../core/models/settings/modelSettings.ts';
+import { buildBrainConfigPatch } from '../../core/models/settings/patch.ts';
+import type { RuntimeNeeds } from './context.ts';
+
+export interface EngineNeeds extends RuntimeNeeds {
+  readonly agentHome: () => string;
+}
+
+export async function openEngines({ agentHome, desktop, scope, settings }: EngineNeeds) {
+  const { installation, log } = desktop;
+  const { appConfig } = settings;
+  const engineRegistry = new EngineRegistry();
+  const agentReport = new AgentReport({ log });
+  const agentRuntimeFlags = new AgentRuntimeFlagStore(scope);
+  const ownEngine = new QuorvaneAgentEngine({
+    excludedByPackaging: record(engineManifest(installation)['quorvane-agent']).include === false,
+    onReady: (report) => agentReport.noteAgentReady(report),
+    log,
+  });
+  engineRegistry.register(ownEngine);
+  engineRegistry.on('engine:init_failed', (failure) => log.warn('engine', '引擎初始化失败', failure));
+
+  const chosen = text(appConfig.engines?.default);
+  engineRegistry.setActive(engineRegistry.get(chosen)?.engineId ?? ownEngine.engineId);
+  await engineRegistry.broadcastConfigPatch(buildBrainConfigPatch(appConfig));
+  await engineRegistry.initializeAll({
+    [ownEngine.engineId]: {
+      executablePath: resolveQuorvaneLauncherPath(installation),
+      quorvaneHome: agentHome(),
+      defaultProvider: defaultModelRef(appConfig).provider,
+      ...record(appConfig.engines?.[ownEngine.engineId]),
+    },
+  });
+  // Sessions that are closed before their processes end don't take that for a crash.
+  onAppWillQuit('engines', () => Promise.all(engineRegistry.getAll().map((engine) => engine.shutdown())));
+  return {
+    engineRegistry,
+    agentReport,
+    agentRuntimeFlags,
+    agentVariables: new AgentVariables({ flags: agentRuntimeFlags }),
+    powerGuard: new PowerGuard(log),
+  };
+}

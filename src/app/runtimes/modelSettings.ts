@@ -1,0 +1,71 @@
+// How models and their keys change, whoever changes them: people on the settings page, a sign-in, used up free credits.
+
+import { onBonusExhausted } from '../../base/billing/spendGuard.ts';
+import { messageOf } from '../../base/errors/messageOf.ts';
+import type { AccountModels } from '../../core/accounts/accountContext.ts';
+import { ModelChanges } from '../../core/engines/modelChange.ts';
+import type { EngineRegistry } from '../../core/engines/registry.ts';
+import { agentHomeFiles } from '../../core/models/agentHome/envFile.ts';
+import type { YelvoApiBridge } from '../../core/models/runtimeBridge/bridge.ts';
+import { registerModelHandlers } from '../../core/models/settings/commands.ts';
+import { syncApiKey } from '../../core/models/settings/keySync.ts';
+import { modelChangeQueue } from '../../core/models/settings/modelChange.ts';
+import type { YelvoApiProc } from '../../core/runtime/service.ts';
+import type { RuntimeNeeds } from './context.ts';
+import { writeInboundConfigYaml } from './modelAnchor.ts';
+
+export interface ModelSettingsNeeds extends RuntimeNeeds {
+  readonly agentHome: () => string;
+  readonly yelvoApiBridge: YelvoApiBridge;
+  readonly yelvoApiProc: YelvoApiProc | null;
+  readonly engineRegistry: EngineRegistry;
+}
+
+export function openModelSettings(needs: ModelSettingsNeeds) {
+  const { agentHome, desktop, engineRegistry, handlers, settings, yelvoApiBridge } = needs;
+  const { log } = desktop;
+  const { appConfig, modelRegistry, userSettings } = settings;
+  const oneAtATime = modelChangeQueue();
+  const { applyModelRuntimeChange, broadcastBrainConfigChanged } = new ModelChanges({
+    ...needs,
+    appConfig,
+    writeInboundConfigYaml: () =>
+      writeInboundConfigYaml({ ...userSettings, appConfig, agentHome, engineRegistry, log }),
+    log,
+  });
+  registerModelHandlers(handlers, {
+    ...userSettings,
+    appConfig,
+    modelRegistry,
+    engineRegistry,
+    agentHome,
+    runtimeBridge: yelvoApiBridge,
+    isOfflineEdition: () => false,
+    applyModelRuntimeChange,
+    oneAtATime,
+    log,
+  });
+  // The platform's free model gives way to a paid one, and comes back with new credits.
+  onBonusExhausted(() => {
+    applyModelRuntimeChange('bonus-quota').catch((error) =>
+      log.warn('billing', '赠送额度变化后切换模型失败', { error: messageOf(error) }),
+    );
+  });
+  const accountModels: AccountModels = {
+    registry: modelRegistry,
+    syncApiKey: (key) =>
+      syncApiKey(key, {
+        registry: engineRegistry,
+        quorvaneHome: agentHome(),
+        agentFiles: agentHomeFiles,
+        logger: log,
+      }),
+    applyModelRuntimeChange: (reason) => applyModelRuntimeChange(reason, { force: true, throwOnImFailure: false }),
+  };
+  return {
+    applyModelRuntimeChange,
+    broadcastBrainConfigChanged,
+    changeModelsOneAtATime: oneAtATime,
+    accountModels,
+  };
+}

@@ -1,0 +1,13 @@
+// A packaged build that doesn't know what it is must not start: it could act under the wrong brand or rules.
+
+import { validateBuildManifest } from '../../base/buildManifest.ts';
+import type { Desktop } from '../desktop.ts';
+
+export function checkBuild({ installation, log }: Pick<Desktop, 'installation' | 'log'>): void {
+  validateBuildManifest({
+    resourcesPath: installation.resourcesDir,
+    isPackaged: installation.isPackagedApp,
+    log,
+    setBuildRegion: () => {}, // nothing depends on the region yet
+  });
+}

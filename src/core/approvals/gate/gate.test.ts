@@ -1,0 +1,379 @@
+import assert from 'node:assert/strict';
+import { mkdtempSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { mock, test } from 'node:test';
+import { listAudit, openAuditTrail } from '../../../base/log/auditTrail.ts';
+import type { ConversationMode } from '../modes.ts';
+import type { ExecPolicyRule } from '../rules/rule.ts';
+import { registerWorkflowApprovalSession } from '../workflowScope.ts';
+import type { ApprovalAsk } from './ask.ts';
+import type { ConversationPermission } from './conversationAsk.ts';
+import { ApprovalGate, conversationApprovalKey, type DecisionDetail, type GateOptions } from './gate.ts';
+import type { ApprovalRequest, ReviewVerdict } from './request.ts';
+
+const folder = mkdtempSync(join(tmpdir(), 'work-'));
+
+const ask: ApprovalAsk = {
+  toolName: 'terminal',
+  subject: 'npm install',
+  level: 'normal',
+  reason: 'installs packages',
+  conversationId: 'chat',
+};
+
+const permission = (toolInput: object, extras: Partial<ConversationPermission> = {}): ConversationPermission => ({
+  conversationId: 'chat',
+  requestId: 'request',
+  toolName: 'terminal',
+  toolInput,
+  cwd: folder,
+  ...extras,
+});
+
+/** A gate, what it pushed, and the requests on the windows' screens. */
+function openGate(options: Partial<GateOptions> = {}) {
+  const pushes: { channel: string; payload: ApprovalRequest & { approved?: boolean; cancelled?: boolean } }[] = [];
+  const gate = new ApprovalGate();
+  const broadcast = (channel: string, payload: unknown) =>
+    pushes.push({ channel, payload: payload as ApprovalRequest });
+  gate.configureApprovalGate({ broadcast, ...options });
+  const settled = () => pushes.filter(({ channel }) => channel === 'approval:settled').map(({ payload }) => payload);
+  const shown = () => gate.listPendingApprovals().at(-1) as ApprovalRequest;
+  return { gate, pushes, settled, shown };
+}
+
+/** Hands a conversation's request to the gate and keeps what comes back. */
+async function track(gate: ApprovalGate, request: ConversationPermission, answer?: unknown) {
+  const decisions: [boolean, DecisionDetail][] = [];
+  const result = await gate.bridgeConversationPermission(request, (approved, detail) => {
+    decisions.push([approved, detail]);
+    return answer;
+  });
+  return { result, decisions };
+}
+
+const rule = (decision: ExecPolicyRule['decision'], ...pattern: string[]): ExecPolicyRule => ({
+  id: pattern.join(' '),
+  pattern,
+  decision,
+});
+
+test('a request waits for the person, who sees the whole command, and passes their reason on', async () => {
+  const { gate, shown, settled } = openGate();
+  const answer = gate.requestApprovalDecision(ask);
+  const { id, subject } = shown();
+  assert.equal(subject, 'npm install');
+  assert.deepEqual(await gate.respondApproval({ id, approved: false, reason: 'use pnpm' }), {
+    ok: true,
+    decision: 'deny_continue',
+  });
+  assert.deepEqual(await answer, { approved: false, denyReason: 'use pnpm' });
+  assert.deepEqual(settled(), [{ id, approved: false }]);
+  assert.equal((await gate.respondApproval({ id, approved: true })).ok, false);
+});
+
+for (const [what, mode, request, expected] of [
+  ['an edit in the working folder', 'craft', { toolName: 'write_file', toolInput: { path: 'a.md' } }, 'auto-allowed'],
+  ['an edit outside it', 'craft', { toolName: 'write_file', toolInput: { path: '../a.md' } }, 'pending'],
+  [
+    'an edit in the folder that also changes a file outside',
+    'craft',
+    {
+      toolName: 'write_file',
+      toolInput: { path: 'a.md' },
+      fileChanges: [{ path: '/home/me/.profile', diff: '' }],
+    },
+    'pending',
+  ],
+  [
+    'an edit that starts from a folder of its own',
+    'craft',
+    {
+      toolName: 'write_file',
+      toolInput: { path: 'hosts', cwd: '/etc' },
+    },
+    'pending',
+  ],
+  ['an edit in the working folder', 'plan', { toolName: 'write_file', toolInput: { path: 'a.md' } }, 'pending'],
+  ['a command', 'craft', {}, 'pending'],
+  ['a command', 'expert', {}, 'auto-allowed'],
+  ['a command that the agent marks as catastrophic', 'expert', { severity: 'extreme' }, 'pending'],
+  ['a dangerous command', 'expert', { toolInput: { command: 'rm -rf /' } }, 'pending'],
+  ['a command that a rule allows', 'craft', { toolInput: { command: 'git status' } }, 'auto-allowed'],
+  ['a command that a rule allows', 'plan', { toolInput: { command: 'git status' } }, 'pending'],
+  ['a command that a rule asks about', 'expert', { toolInput: { command: 'docker ps' } }, 'pending'],
+  ['a command that a rule forbids', 'expert', { toolInput: { command: 'npm publish' } }, 'auto-denied'],
+] as const satisfies readonly (readonly [string, ConversationMode, Partial<ConversationPermission>, string])[]) {
+  test(`${what} in mode ${mode}: ${expected}`, async () => {
+    const getRules = () => [
+      rule('allow', 'git', 'status'),
+      rule('prompt', 'docker'),
+      rule('forbidden', 'npm', 'publish'),
+    ];
+    const { gate, pushes } = openGate({ getRules, conversationMode: () => mode });
+    const { result, decisions } = await track(gate, permission({ command: 'npm install' }, request));
+    assert.equal(result, expected);
+    assert.equal(pushes.length > 0, expected === 'pending');
+    assert.deepEqual(
+      decisions.map(([approved]) => approved),
+      expected === 'pending' ? [] : [expected === 'auto-allowed'],
+    );
+  });
+}
+
+test('"allow for this session" covers the same command in the same conversation, until that is deleted', async () => {
+  const { gate, shown } = openGate();
+  const first = gate.requestApproval(ask);
+  await gate.respondApproval({ id: shown().id, decision: 'allow_session' });
+  assert.equal(await first, true);
+  assert.equal(await gate.requestApproval(ask), true);
+  for (const other of [
+    { subject: 'npm install left-pad' },
+    { conversationId: 'other' },
+    { level: 'elevated' },
+  ] as const) {
+    void gate.requestApproval({ ...ask, ...other });
+  }
+  assert.equal(gate.listPendingApprovals().length, 3);
+  gate.clearSessionApprovalMemory('chat');
+  void gate.requestApproval(ask);
+  assert.equal(gate.listPendingApprovals().length, 4);
+});
+
+for (const [what, changes, response, expected] of [
+  ['a dangerous command', { subject: 'rm -rf /' }, { decision: 'allow_session' }, 'allow_once'],
+  ['a site that asks each time', { source: 'site-ask' }, { decision: 'allow_session' }, 'allow_once'],
+  ['a request without decisions of its own', {}, { decision: 'allow_always' }, 'allow_once'],
+  ['two commands', { subject: 'npm install && npm test' }, { decision: 'allow_prefix', prefix: ['npm'] }, 'allow_once'],
+  ['a prefix that is too broad', {}, { decision: 'allow_prefix', prefix: ['sudo'] }, 'allow_once'],
+  ['one command', {}, { decision: 'allow_prefix', prefix: ['npm'] }, 'allow_prefix'],
+  ['a request that offers no lasting refusal', {}, { decision: 'deny_always' }, 'deny_continue'],
+  ['any request', { subject: 'rm -rf /' }, { decision: 'deny_abort' }, 'deny_abort'],
+] as const satisfies readonly (readonly [
+  string,
+  Partial<ApprovalAsk>,
+  { decision: string; prefix?: string[] },
+  string,
+])[]) {
+  test(`${what}: "${response.decision}" takes effect as "${expected}", and the person is told why`, async () => {
+    const { gate, shown } = openGate({
+      appendPrefixRule: ({ prefix }) => ({ ok: !`${prefix}`.includes('sudo'), message: 'too broad' }),
+    });
+    void gate.requestApproval({ ...ask, ...changes });
+    const result = await gate.respondApproval({ id: shown().id, ...response });
+    const isReduced = response.decision !== expected;
+    assert.deepEqual([result.ok, result.decision, result.degraded], [true, expected, isReduced || undefined]);
+    assert.equal(Boolean(result.message), isReduced);
+  });
+}
+
+test('a card offers only what the request can have', () => {
+  const { gate, shown } = openGate();
+  const asked = {
+    suggestedPrefix: ['npm'],
+    availableDecisions: ['ALLOW_ONCE', 'allow_prefix', 'deny_always', 'other'],
+  };
+  void gate.requestApproval({ ...ask, ...asked });
+  assert.deepEqual(shown().availableDecisions, ['allow_once', 'allow_prefix', 'deny_always']);
+  void gate.requestApproval({ ...ask, ...asked, subject: 'rm -rf /' });
+  assert.deepEqual(shown().availableDecisions, ['allow_once', 'deny_always']);
+  assert.equal(shown().suggestedPrefix, undefined);
+});
+
+test('unknown words in a request count as their strictest or plainest', () => {
+  const { gate, shown } = openGate({ review: () => assert.fail('nobody may review it') });
+  const fileChanges = [{ path: ' ', diff: '' }, ...Array.from({ length: 21 }, (_, n) => ({ path: `${n}`, diff: 'x' }))];
+  const odd = { level: 'low', autoReview: 'off', subagentId: 'a b', networkHost: 'x/y', fileChanges } as object;
+  void gate.requestApproval({ ...ask, subject: 'x'.repeat(20_000), ...odd });
+  const { level, subject, subagentId, networkHost, fileChanges: changes } = shown();
+  assert.deepEqual([level, subject.length, subagentId, networkHost], ['normal', 16_000, undefined, undefined]);
+  assert.deepEqual([changes?.length, changes?.[0]?.path], [20, '0']);
+});
+
+test('a call allowed at one gate passes the other once, within 15 seconds', async () => {
+  let now = 0;
+  const { gate, shown } = openGate({ now: () => now });
+  const asksAgain = async (callInput: Record<string, unknown>) => {
+    const before = gate.listPendingApprovals().length;
+    void gate.requestApproval({ ...ask, callInput });
+    return gate.listPendingApprovals().length > before;
+  };
+  const allow = async (requestId: string) => {
+    await track(gate, permission({ command: 'npm install', timeout: 5 }, { requestId }));
+    await gate.respondApproval({ id: shown().id, approved: true });
+  };
+  await allow('first');
+  assert.equal(await asksAgain({ command: 'npm install', timeout: 6 }), true);
+  assert.equal(await asksAgain({ timeout: 5, command: 'npm install' }), false);
+  assert.equal(await asksAgain({ timeout: 5, command: 'npm install' }), true);
+  await allow('second');
+  now = 15_001;
+  assert.equal(await asksAgain({ timeout: 5, command: 'npm install' }), true);
+});
+
+test('the person hears when a decision reached nobody', async () => {
+  const { gate, shown, settled } = openGate();
+  await track(gate, permission({ command: 'ls' }), { ok: false, message: 'the turn is over' });
+  const result = await gate.respondApproval({ id: shown().id, approved: true });
+  assert.deepEqual(result, { ok: false, message: 'the turn is over' });
+  assert.equal(settled().length, 1);
+});
+
+test('"deny and stop" stops the turn after the refusal has arrived', async () => {
+  const { promise, resolve } = Promise.withResolvers<string | undefined>();
+  const { gate, shown } = openGate({ abortTurn: ({ conversationId }) => resolve(conversationId) });
+  const { decisions } = await track(gate, permission({ command: 'ls' }));
+  await gate.respondExternalApproval(conversationApprovalKey('chat', 'request'), { decision: 'deny_abort' });
+  assert.equal(decisions[0]?.[1].decision, 'deny_abort');
+  assert.equal(await promise, 'chat');
+  assert.equal(shown(), undefined);
+});
+
+for (const [what, verdict, autoReview, expected] of [
+  ['consent settles it', { verdict: 'allow', rationale: 'safe' }, 'decide', 'settled'],
+  ['consent only advises when asked so', { verdict: 'allow', rationale: 'safe' }, 'advisory', 'shown'],
+  ['a refusal only advises', { verdict: 'deny', rationale: 'odd' }, 'decide', 'shown'],
+] as const) {
+  test(`a model reviews a request: ${what}`, async () => {
+    const { gate, shown, settled } = openGate({ review: async () => verdict });
+    const answer = gate.requestApproval({ ...ask, autoReview });
+    assert.equal(shown().reviewing, true);
+    await new Promise(setImmediate);
+    if (expected === 'settled') {
+      assert.equal(await answer, true);
+      assert.equal(settled().length, 1);
+    } else {
+      assert.deepEqual([shown().reviewing, shown().review], [false, verdict]);
+    }
+  });
+}
+
+test('whoever comes first ends a request, and everybody else finds it ended', async () => {
+  const review = Promise.withResolvers<ReviewVerdict>();
+  const written = Promise.withResolvers<{ ok: boolean }>();
+  const { gate, shown, settled } = openGate({ review: () => review.promise, appendPrefixRule: () => written.promise });
+  const { decisions } = await track(gate, permission({ command: 'npm install' }));
+  const { id } = shown();
+  const key = conversationApprovalKey('chat', 'request');
+  const response = gate.respondApproval({ id, decision: 'allow_prefix', prefix: ['npm'] });
+
+  review.resolve({ verdict: 'allow', rationale: 'safe' });
+  await new Promise(setImmediate);
+  assert.equal(gate.cancelExternalApproval(key), false);
+  assert.equal(gate.revokeConversationApprovals({ conversationId: 'chat' }), 0);
+  assert.equal((await gate.respondApproval({ id, approved: false })).ok, false);
+  gate.settleExternalApproval(key, false, 'user');
+  written.resolve({ ok: true });
+
+  assert.equal((await response).decision, 'allow_prefix');
+  assert.deepEqual(settled(), [{ id, approved: true }]);
+  assert.equal(decisions.length, 1);
+});
+
+test('an abort withdraws a waiting request and says why', async () => {
+  const { gate, settled, shown } = openGate();
+  const controller = new AbortController();
+  const answer = gate.requestApprovalDecision(ask, controller.signal);
+  const { id } = shown();
+  controller.abort('the run was stopped');
+  assert.deepEqual(await answer, { approved: false });
+  assert.deepEqual(settled(), [{ id, approved: false, cancelled: true, message: 'the run was stopped' }]);
+  assert.deepEqual(await gate.requestApprovalDecision(ask, controller.signal), { approved: false });
+  assert.equal(settled().length, 1);
+});
+
+test('stopping a conversation revokes its own requests and leaves those of a workflow run', async () => {
+  const { gate } = openGate();
+  const endScope = registerWorkflowApprovalSession('worker', 'run');
+  const revoked = gate.requestApproval(ask);
+  for (const other of [
+    { sessionId: 'worker', runId: 'ignored' },
+    { conversationId: 'other', sessionId: 'session' },
+  ]) {
+    void gate.requestApproval({ ...ask, ...other });
+  }
+  endScope();
+  assert.equal(gate.revokePendingApprovals({ conversationId: 'chat' }), 0);
+  assert.equal(gate.revokeConversationApprovals({ conversationId: 'chat', sessionIds: ['session', 'worker'] }), 1);
+  assert.equal(await revoked, false);
+  assert.deepEqual(
+    gate.listPendingApprovals().map(({ runId, conversationId }) => [runId, conversationId]),
+    [
+      ['run', 'chat'],
+      [undefined, 'other'],
+    ],
+  );
+});
+
+test('a held request no longer releases itself', async () => {
+  const { gate, shown } = openGate();
+  let holds = 0;
+  await gate.trackExternalApproval({ ...ask, autoReleaseAt: 5 }, { externalKey: 'node', onDecision: () => {} });
+  const { id } = shown();
+  assert.equal(gate.holdApprovalAutoRelease(id), false);
+  gate.registerApprovalAutoReleaseHold('node', () => holds++);
+  assert.equal(gate.holdApprovalAutoRelease(id), true);
+  assert.equal(gate.holdApprovalAutoRelease(id), true);
+  assert.equal(holds, 1);
+  assert.deepEqual([shown().autoReleaseAt, shown().autoReleaseHeld], [undefined, true]);
+});
+
+test('one key never gets two cards, and a full table refuses whoever waits for it', async () => {
+  const { gate } = openGate();
+  for (let count = 0; count < 2; count++) await track(gate, permission({ command: 'ls' }));
+  assert.equal(gate.listPendingApprovals().length, 1);
+  for (let count = 1; count < 1000; count++) void gate.requestApproval(ask);
+  assert.equal(await gate.requestApproval(ask), false);
+  assert.equal((await track(gate, permission({ command: 'ls' }, { requestId: 'late' }))).result, 'pending');
+  assert.equal(gate.listPendingApprovals().length, 1000);
+});
+
+test('a waiting request reminds until it ends', async () => {
+  mock.timers.enable({ apis: ['setInterval', 'Date'] });
+  const { gate, pushes, shown } = openGate({ now: () => Date.now() });
+  void gate.requestApproval(ask);
+  mock.timers.tick(30_000);
+  mock.timers.tick(30_000);
+  await gate.respondApproval({ id: shown().id, approved: true });
+  mock.timers.tick(60_000);
+  mock.timers.reset();
+  const reminders = pushes.filter(({ channel }) => channel === 'approval:still-waiting');
+  assert.deepEqual(
+    reminders.map(({ payload }) => (payload as { waitedMs?: number }).waitedMs),
+    [30_000, 60_000],
+  );
+});
+
+test('a connector tool can be allowed for good, other tools cannot', async () => {
+  const allowed: string[] = [];
+  const { gate, shown } = openGate({ allowConnectorToolAlways: ({ tool }) => allowed.push(tool) });
+  const connector = { id: 'crm', tool: 'find_lead' };
+  for (const [changes, degraded] of [
+    [{ toolName: 'find_lead', connector }, undefined],
+    [{}, true],
+  ] as const) {
+    void gate.requestApproval({ ...ask, ...changes });
+    const result = await gate.respondApproval({ id: shown().id, approved: true, alwaysAllowTool: true });
+    assert.deepEqual([result.ok, result.degraded], [true, degraded]);
+  }
+  assert.deepEqual(allowed, ['find_lead']);
+});
+
+test('the audit trail tells who decided what', async () => {
+  const endTrail = openAuditTrail(mkdtempSync(join(tmpdir(), 'audit-')));
+  const company = rule('forbidden', 'curl');
+  const { gate, shown } = openGate({ getRules: () => [company], isEnterpriseRule: (found) => found === company });
+  void gate.requestApproval(ask);
+  await gate.respondApproval({ id: shown().id, approved: true });
+  await gate.requestApproval({ ...ask, subject: 'curl x.example' });
+  const lines = listAudit({ action: 'approval.decision' });
+  endTrail();
+  assert.deepEqual(
+    lines.map(({ actor, result, subject, source }) => [actor, result, subject, source]),
+    [
+      ['system', 'deny', 'curl x.example', 'requirements'],
+      ['user', 'allow', 'npm install', undefined],
+    ],
+  );
+});

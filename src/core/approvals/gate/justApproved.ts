@@ -1,0 +1,47 @@
+// A call often passes two gates: the agent's own question and the hook that runs before each tool. What a person has
+// just allowed at one of them passes the other once, without a second question.
+
+export type Road = 'internal' | 'external';
+
+export interface ApprovedCall {
+  readonly sessionKey: string;
+  readonly toolName: string;
+  /** From `canonicalJson`. */
+  readonly inputText: string;
+  readonly road: Road;
+}
+
+const JUST_APPROVED_TTL_MS = 15_000;
+const JUST_APPROVED_MAX = 50;
+const MAX_DEPTH = 20;
+
+export class JustApprovedCalls {
+  #calls: readonly (ApprovedCall & { readonly at: number })[] = [];
+
+  add(call: ApprovedCall, now: number): void {
+    this.#calls = [...this.#calls, { ...call, at: now }].slice(-JUST_APPROVED_MAX);
+  }
+
+  /** Whether the same call was allowed on the other road; that permission is then used up. */
+  consume(call: ApprovedCall, now: number): boolean {
+    this.#calls = this.#calls.filter(({ at }) => now - at <= JUST_APPROVED_TTL_MS);
+    const found = this.#calls.find(
+      ({ sessionKey, toolName, inputText, road }) =>
+        sessionKey === call.sessionKey &&
+        toolName === call.toolName &&
+        inputText === call.inputText &&
+        road !== call.road,
+    );
+    this.#calls = this.#calls.filter((other) => other !== found);
+    return found !== undefined;
+  }
+}
+
+/** One text for one input, whatever the order in which its fields were set. */
+export function canonicalJson(value: unknown, depth = 0): string {
+  if (depth > MAX_DEPTH) return '"…"';
+  if (Array.isArray(value)) return `[${value.map((item) => canonicalJson(item, depth + 1)).join()}]`;
+  if (typeof value !== 'object' || value === null) return JSON.stringify(value) ?? 'null';
+  const fields = Object.entries(value).toSorted(([one], [other]) => (one < other ? -1 : 1));
+  return `{${fields.map(([name, field]) => `${JSON.stringify(name)}:${canonicalJson(field, depth + 1)}`).join()}}`;
+}

@@ -1,0 +1,147 @@
+// Whether an ask is settled without a person, and if not, what its card may offer. The first thing that applies counts:
+// a forbidding rule, a permission given a moment ago for the same call, what must be confirmed every time, and only then
+// whatever spares the question.
+
+import type { Loose } from '../../../base/loose.ts';
+import { t } from '../../../base/texts/translate.ts';
+import { assessToolCall, type ToolCallAssessment } from '../call/assess.ts';
+import { approvalKindKey } from '../call/grantKey.ts';
+import { analyzeCommand } from '../command/analyze.ts';
+import { type ApprovalLevel, maxLevel } from '../levels.ts';
+import { automationOfMode, type ConversationMode } from '../modes.ts';
+import { forbiddenReason } from '../ruleEngine.ts';
+import type { ExecPolicyRule } from '../rules/rule.ts';
+import { isShellTool } from '../toolNames.ts';
+import { workflowScopeOf } from '../workflowScope.ts';
+import { editsOnlyInside, folderNamedBy } from '../workingFolder.ts';
+import { type ApprovalSource, type CheckedAsk, MAX_FILE_CHANGES, type ReviewMode } from './ask.ts';
+import type { SessionMemory } from './grants.ts';
+import { canonicalJson, type JustApprovedCalls, type Road } from './justApproved.ts';
+
+export interface Preparation {
+  readonly road: Road;
+  readonly level: ApprovalLevel;
+  /** Under which a grant is remembered, and for whom: the conversation, else the session. */
+  readonly grantKey: string;
+  readonly sessionKey?: string;
+  readonly rememberable: boolean;
+  /** The call is dangerous: no grant, no rule and no model spares the question. */
+  readonly alwaysConfirm: boolean;
+  /** Source texts. */
+  readonly alwaysConfirmReasons: readonly string[];
+  /** The user or a rule wants to be asked about such calls. */
+  readonly userRequired: boolean;
+  /** Of a shell call that runs a single command. */
+  readonly command?: string;
+  readonly reviewMode: ReviewMode;
+  readonly cwd?: string;
+  /** One text for the same arguments. */
+  readonly inputText?: string;
+}
+
+export interface Outcome {
+  readonly approved: boolean;
+  readonly reason: string;
+  /** "requirements" when the company's policy decided. */
+  readonly source?: string;
+}
+
+export interface Asker {
+  readonly conversationId?: string;
+  readonly sessionId?: string;
+}
+
+export interface PreparationOptions {
+  /** The command rules in force for a working folder. */
+  readonly getRules: (cwd?: string) => readonly ExecPolicyRule[];
+  readonly isEnterpriseRule: (rule: ExecPolicyRule) => boolean;
+  /** The mode that a person chose for the conversation or session. */
+  readonly conversationMode: (asker: Asker) => ConversationMode | undefined;
+  readonly now: () => number;
+}
+
+interface PreparationNeeds extends PreparationOptions {
+  readonly memory: SessionMemory;
+  readonly justApproved: JustApprovedCalls;
+}
+
+const USER_REQUIRED_SOURCES: readonly (ApprovalSource | undefined)[] = [
+  'connector-ask',
+  'site-ask',
+  'exec-policy-prompt',
+  'computer-use-confirm',
+];
+
+/** Without an outcome a person is asked. */
+export function prepare(
+  ask: CheckedAsk,
+  road: Road,
+  toolInput: Loose | undefined,
+  needs: PreparationNeeds,
+): { readonly preparation: Preparation; readonly outcome?: Outcome } {
+  const { toolName, subject, consequence } = ask;
+  const cwd = ask.cwd ?? folderNamedBy(toolInput);
+  const input = toolInput ?? (isShellTool(toolName) ? { command: subject } : { subject });
+  const call = assessToolCall(toolName, input, needs.getRules(cwd));
+  const alwaysConfirm = call.highRisk.length > 0 || consequence?.note !== undefined;
+  const userRequired = USER_REQUIRED_SOURCES.includes(ask.source) || call.policy.decision === 'prompt';
+  const isAsked = alwaysConfirm || userRequired;
+  const sessionKey = ask.conversationId ?? ask.sessionId;
+  const preparation: Preparation = {
+    road,
+    level: maxLevel(ask.level, alwaysConfirm ? 'elevated' : userRequired ? 'normal' : 'auto'),
+    grantKey: approvalKindKey(toolName, subject, { cwd }),
+    sessionKey,
+    rememberable: !isAsked && sessionKey !== undefined,
+    alwaysConfirm,
+    alwaysConfirmReasons: call.highRisk,
+    userRequired,
+    command: isShellTool(toolName) ? singleCommand(call) : undefined,
+    reviewMode: ask.autoReview === 'off' ? 'off' : isAsked ? 'advisory' : (ask.autoReview ?? 'decide'),
+    cwd,
+    inputText: toolInput && canonicalJson(toolInput),
+  };
+  const outcome = refusal(call, needs) ?? sparedQuestion(ask, toolInput, preparation, call, needs);
+  return { preparation, outcome };
+}
+
+function refusal({ policy }: ToolCallAssessment, { isEnterpriseRule }: PreparationNeeds): Outcome | undefined {
+  if (policy.decision !== 'forbidden') return undefined;
+  const isCompanys = policy.rule !== undefined && isEnterpriseRule(policy.rule);
+  return { approved: false, reason: forbiddenReason(policy.rule), ...(isCompanys && { source: 'requirements' }) };
+}
+
+function sparedQuestion(
+  ask: CheckedAsk,
+  toolInput: Loose | undefined,
+  preparation: Preparation,
+  { policy, subjects }: ToolCallAssessment,
+  needs: PreparationNeeds,
+): Outcome | undefined {
+  const { level, sessionKey, grantKey, inputText, road } = preparation;
+  const allowed = (reason: string): Outcome => ({ approved: true, reason });
+  if (sessionKey !== undefined && inputText !== undefined) {
+    const call = { sessionKey, toolName: ask.toolName, inputText, road };
+    if (needs.justApproved.consume(call, needs.now())) return allowed(t('刚刚已经允许过这次操作'));
+  }
+  if (preparation.alwaysConfirm || preparation.userRequired) return undefined;
+
+  const mode = workflowScopeOf(ask.sessionId)?.permissionMode ?? needs.conversationMode(ask);
+  if (level === 'auto' || mode === 'expert') return allowed(t('当前模式下无需确认'));
+  const isStrict = mode !== undefined && automationOfMode(mode) === 'strict';
+  if (policy.decision === 'allow' && !isStrict) return allowed(t('命令策略已允许'));
+  const isPlainEdit = level === 'normal' && (ask.fileChanges?.length ?? 0) < MAX_FILE_CHANGES;
+  if (mode === 'craft' && isPlainEdit && ask.cwd && editsOnlyInside(ask.cwd, { ...ask, toolInput, subjects })) {
+    return allowed(t('修改工作文件夹内的文件无需确认'));
+  }
+  const isGranted = sessionKey !== undefined && needs.memory.allows(sessionKey, grantKey, level);
+  return isGranted ? allowed(t('本次会话已允许过同样的操作')) : undefined;
+}
+
+/** Only a command that stands alone and can be read in full may be allowed from now on. */
+function singleCommand({ subjects }: ToolCallAssessment): string | undefined {
+  const [command, ...others] = subjects.filter(({ category }) => category === 'command');
+  if (!command || others.length > 0) return undefined;
+  const { segments, opaque } = analyzeCommand(command.text);
+  return segments.length === 1 && opaque.length === 0 ? command.text : undefined;
+}

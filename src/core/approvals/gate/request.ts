@@ -1,0 +1,80 @@
+// The pending approval as every window gets it: what the card shows and which decisions it offers. Fields that don't
+// apply are absent.
+
+import { randomUUID } from 'node:crypto';
+import { clipMiddle } from '../../../base/texts/clip.ts';
+import type { ConsequenceClass } from '../call/consequence.ts';
+import type { ApprovalDecision } from '../decisions.ts';
+import type { ApprovalLevel } from '../levels.ts';
+import type { CheckedAsk, ConnectorCall, FileChange } from './ask.ts';
+import { offeredDecisions } from './effectiveDecision.ts';
+import type { Preparation } from './prepare.ts';
+
+export interface ReviewVerdict {
+  readonly verdict: 'allow' | 'deny';
+  readonly rationale: string;
+}
+
+export interface ApprovalRequest {
+  readonly id: string;
+  readonly runId?: string;
+  readonly conversationId?: string;
+  readonly sessionId?: string;
+  readonly toolName: string;
+  /** The real command, path or address; of a very long one the beginning and the end. */
+  readonly subject: string;
+  readonly level: ApprovalLevel;
+  readonly reason: string;
+  /** Milliseconds since 1970. */
+  readonly createdAt: number;
+  readonly subagentId?: string;
+  readonly networkHost?: string;
+  readonly justification?: string;
+  readonly fileChanges?: readonly FileChange[];
+  readonly connector?: ConnectorCall;
+  /** A model judges the request at the moment. */
+  readonly reviewing?: boolean;
+  readonly review?: ReviewVerdict;
+  readonly cwd?: string;
+  /** When the asker settles the request by itself, and what it will do then. */
+  readonly autoReleaseAt?: number;
+  readonly autoReleaseLabel?: string;
+  /** The person opened the card: the asker now waits. */
+  readonly autoReleaseHeld?: true;
+  readonly suggestedPrefix?: readonly string[];
+  readonly availableDecisions?: readonly ApprovalDecision[];
+  readonly consequence?: ConsequenceClass;
+  /** The current step isn't meant to act on the outside world. */
+  readonly outsideStepIntent?: true;
+}
+
+const SUBJECT_DTO_MAX = 16_000;
+
+export function requestFor(ask: CheckedAsk, preparation: Preparation, createdAt: number): ApprovalRequest {
+  const { alwaysConfirm, userRequired, command } = preparation;
+  const mayAllowPrefix = command !== undefined && !alwaysConfirm && !userRequired;
+  const request: ApprovalRequest = {
+    id: `apv_${randomUUID()}`,
+    runId: ask.runId,
+    conversationId: ask.conversationId,
+    sessionId: ask.sessionId,
+    toolName: ask.toolName,
+    subject: clipMiddle(ask.subject, SUBJECT_DTO_MAX),
+    level: preparation.level,
+    reason: ask.reason,
+    createdAt,
+    subagentId: ask.subagentId,
+    networkHost: ask.networkHost,
+    justification: ask.justification,
+    fileChanges: ask.fileChanges,
+    connector: ask.connector,
+    cwd: preparation.cwd,
+    autoReleaseAt: ask.autoReleaseAt,
+    autoReleaseLabel: ask.autoReleaseLabel,
+    suggestedPrefix: mayAllowPrefix ? ask.suggestedPrefix : undefined,
+    availableDecisions: offeredDecisions(ask, preparation),
+    consequence: ask.consequence?.cls,
+    outsideStepIntent: ask.consequence?.note === 'external_unintended' || undefined,
+  };
+  return Object.fromEntries(Object.entries(request).filter(([, value]) => value !== undefined)) as typeof request;
+}

@@ -1,0 +1,505 @@
+// A session on an agent process of its own, which starts with the first turn and stays for the next ones. Every turn ends
+// once, whatever becomes of the process, and no process outlives its session.
+
+import { randomUUID } from 'node:crypto';
+import { CODES } from '../../../../agent/contract.ts';
+import { BoundedMap } from '../../../base/boundedMap.ts';
+import { CodedError } from '../../../base/codedError.ts';
+import { messageOf } from '../../../base/errors/messageOf.ts';
+import type { Log } from '../../../base/log/log.ts';
+import { type Loose, text } from '../../../base/loose.ts';
+import type { Environment } from '../../../base/processes/environment.ts';
+import { t } from '../../../base/texts/translate.ts';
+import { EngineTurns } from '../engineTurn.ts';
+import { humanizeExit, humanizeStreamError } from '../errorTexts.ts';
+import { completionOf, stateAfter, type Tell, tellEnding, tellFrame } from '../frameEvents.ts';
+import type { AgentLaunch } from '../launch/forms.ts';
+import { reportStartFailure } from '../launch/startHooks.ts';
+import type { EngineHealthTracker } from '../own/health.ts';
+import { frameTurnId, present } from '../protocol/fields.ts';
+import { declaredCapabilities, type Frame, type SessionState } from '../protocol/frames.ts';
+import { HostToolCallBroker } from '../protocol/hostTools.ts';
+import { buildControlResponseFrame } from '../protocol/permissions.ts';
+import {
+  type AgentPolicyStatus,
+  mapAgentPolicyStatus,
+  mapSandboxCapability,
+  type SandboxCapability,
+} from '../protocol/policyStatus.ts';
+import {
+  buildClarifyResponseFrame,
+  buildElicitationResponseFrame,
+  isElicitationAction,
+} from '../protocol/questions.ts';
+import { buildSubagentControlFrame, isSubagentControlAction } from '../protocol/subagentControl.ts';
+import type { CompletionStats } from '../protocol/turnEnd.ts';
+import { turnFrameFields } from '../protocol/turnFields.ts';
+import { mapTurnStarted } from '../protocol/turnStart.ts';
+import { mapErrorFields } from '../protocol/warnings.ts';
+import {
+  type ContextInfo,
+  type DecisionDetail,
+  type ElicitationAction,
+  type EngineProcessOptions,
+  EngineSession,
+  type SteerOutcome,
+  type SubagentAction,
+  type SubagentReply,
+} from '../session.ts';
+import { watchTools } from '../toolWatch.ts';
+import { AgentChild, type AgentExit, StartError } from './agentChild.ts';
+import { rememberCapabilities, rememberedCapabilities } from './capabilityMemory.ts';
+import { answerCompliance } from './compliance.ts';
+import { isMachineOffline, NetworkWait } from './networkWait.ts';
+import { orNothing, prepareStart } from './start.ts';
+import { Steering, steerSupportFromReady } from './steering.ts';
+import { Stopping } from './stopping.ts';
+import { TurnClock, type TurnTimeout } from './turnClock.ts';
+import { UserTurn } from './userTurn.ts';
+
+const CANCEL_GRACE_MS = 5000;
+const CANCEL_KILL_AFTER_TERM_MS = 2000;
+const REMEMBERED_TURNS = 20;
+const SECTIONS = 'context_sections';
+
+/** The agent as its engine knows it, the same for all sessions. */
+export interface AgentProgram {
+  /** Asked at each start: a repair may have changed it. */
+  readonly launch: () => AgentLaunch;
+  readonly home?: string | undefined;
+  /** For every process of the agent; a session adds its own variables. */
+  readonly environment: () => Readonly<Environment>;
+  readonly health: EngineHealthTracker;
+  readonly log: Log;
+  readonly onReady?: (report: AgentReadyReport) => void;
+}
+
+export interface AgentReadyReport {
+  readonly channel: 'engine';
+  readonly capabilities: readonly string[];
+  readonly policyStatus?: AgentPolicyStatus;
+  readonly sandbox?: SandboxCapability;
+}
+
+export class QuorvaneAgentSession extends EngineSession {
+  readonly engineId = 'quorvane-agent';
+  readonly #options: EngineProcessOptions;
+  readonly #program: AgentProgram;
+  readonly #tell: Tell = (event, payload) => this.emit(event, payload);
+  readonly #write = (frame: Frame): boolean => this.#child?.write(frame) ?? false;
+  /** Late frames of these are dropped, or they would count for the next turn. */
+  readonly #endedTurns = new BoundedMap<string, true>(REMEMBERED_TURNS);
+  readonly #network = new NetworkWait();
+  readonly #stopping = new Stopping();
+  readonly #steering: Steering;
+  readonly #hostTools: HostToolCallBroker;
+  readonly #engineTurns: EngineTurns;
+  readonly #answerCompliance: (event: Loose) => void;
+  #child: AgentChild | undefined;
+  #starting: Promise<void> | undefined;
+  #closing: Promise<void> | undefined;
+  #capabilities: ReadonlySet<string> = new Set();
+  #takesSections = false;
+  #takesSteers: boolean | undefined;
+  #turn: UserTurn | undefined;
+  #messageCount = 0;
+  #lastStats: CompletionStats | undefined;
+
+  constructor(options: EngineProcessOptions, program: AgentProgram) {
+    const { sessionId = randomUUID() } = options;
+    const { log, health } = program;
+    super(sessionId, log);
+    this.#options = options;
+    this.#program = program;
+    this.#steering = new Steering((text) => this.#write({ type: 'steer', session_id: sessionId, text }));
+    this.#hostTools = new HostToolCallBroker({ writeLine: this.#write, sessionId: () => sessionId, log });
+    this.#engineTurns = new EngineTurns({
+      emit: this.#tell,
+      hasUserTurn: () => this.hasPendingTurn(),
+      setState: (state, detail) => this.#follow(state, detail),
+      keepAwake: () => this.#keepAwake('auto'),
+      endedTurns: this.#endedTurns,
+      onEnd: ({ completed }) => {
+        if (completed) health.recordSuccess();
+        this.#endStopWhenDone();
+      },
+    });
+    this.#answerCompliance = answerCompliance({
+      write: this.#write,
+      warn: (code, message) => this.emit('warning', { code, message }),
+      fail: (code, message, recoverable) => this.#fail(code, message, recoverable),
+      log,
+    });
+  }
+
+  async sendMessage(content: string): Promise<void> {
+    if (this.#closing) throw sessionClosed();
+    if (this.#turn) throw new CodedError('TURN_RUNNING', t('上一条消息还在处理，请等它结束后再发'));
+    const turn = new UserTurn();
+    this.#turn = turn;
+    this.#run(turn, content).catch((error) => {
+      if (turn !== this.#turn) return;
+      const isOurs = error instanceof CodedError;
+      this.#fail(isOurs ? error.code : 'TURN_FAILED', isOurs ? error.message : humanizeStreamError(messageOf(error)));
+    });
+    return turn.ended;
+  }
+
+  cancel(): void {
+    const turn = this.#turn;
+    if (turn && !turn.clock) {
+      this.#endStopped();
+      return;
+    }
+    if (!this.hasActiveTurn() || this.#stopping.isUnderWay) return;
+    if (turn) turn.isStopped = true;
+    turn?.clock?.stop();
+    this.#write({ type: 'cancel', reason: 'user cancelled' });
+    this.#stopping.begin(CANCEL_GRACE_MS, () => this.#forceStop());
+  }
+
+  close(): void {
+    void this.closeAndWait();
+  }
+
+  override closeAndWait({ termMs = 5000, killMs = 8000 } = {}): Promise<void> {
+    this.#closing ??= this.#close(termMs, killMs);
+    return this.#closing;
+  }
+
+  override async steer(text: string): Promise<SteerOutcome> {
+    return this.hasActiveTurn() ? this.#steering.steer(text, this.#takesSteers) : 'no-active-turn';
+  }
+
+  override respondToPermission(requestId: string, approved: boolean, detail?: DecisionDetail): boolean {
+    const takesDecisions = this.#capabilities.has('approval_decisions_v2');
+    return this.#answer(requestId, buildControlResponseFrame(requestId, approved, detail, takesDecisions));
+  }
+
+  override async respondElicitation(requestId: string, action: ElicitationAction, content?: Loose): Promise<boolean> {
+    if (!requestId || !isElicitationAction(action) || !this.#capabilities.has('elicitation')) return false;
+    return this.#answer(requestId, buildElicitationResponseFrame(requestId, action, content));
+  }
+
+  override async respondClarify(requestId: string, answer?: string): Promise<boolean> {
+    if (!requestId || !this.#capabilities.has('clarify')) return false;
+    return this.#answer(requestId, buildClarifyResponseFrame(requestId, answer));
+  }
+
+  override async controlSubagent(subagentId: string, action: SubagentAction, text?: string): Promise<SubagentReply> {
+    const isUsable = isSubagentControlAction(action) && (subagentId !== '' || action === 'list');
+    if (!isUsable || !this.#capabilities.has('subagent_control')) return { ok: false };
+    return { ok: this.#write(buildSubagentControlFrame(subagentId, action, text)) };
+  }
+
+  override getCompletionStats(): CompletionStats | undefined {
+    return this.#lastStats;
+  }
+
+  override getContextInfo(): ContextInfo {
+    const usedTokens = this.#lastStats?.tokensIn ?? 0;
+    return { messageCount: this.#messageCount, usedTokens, persistentContext: true };
+  }
+
+  override getMessageBuffer(): string | undefined {
+    return this.#turn?.reply;
+  }
+
+  override hasPendingTurn(): boolean {
+    return this.#turn !== undefined;
+  }
+
+  override hasActiveTurn(): boolean {
+    return this.hasPendingTurn() || this.#engineTurns.isRunning;
+  }
+
+  override isProcessAlive(): boolean {
+    return this.#child?.isAlive ?? false;
+  }
+
+  override getAgentCapabilities(): readonly string[] {
+    return [...this.#capabilities];
+  }
+
+  override getKnownAgentCapabilities(): readonly string[] {
+    return this.#capabilities.size > 0
+      ? this.getAgentCapabilities()
+      : (rememberedCapabilities(this.#program.launch().exe) ?? []);
+  }
+
+  async #run(turn: UserTurn, content: string): Promise<void> {
+    await this.#stopping.over;
+    if (turn !== this.#turn) return;
+    await this.#ensureStarted();
+    // It was stopped meanwhile, or the session was closed.
+    if (turn === this.#turn) this.#send(turn, content);
+  }
+
+  #ensureStarted(): Promise<void> {
+    if (!this.#starting && this.#child?.isAlive) return Promise.resolve();
+    this.#starting ??= this.#start().finally(() => {
+      this.#starting = undefined;
+    });
+    return this.#starting;
+  }
+
+  async #start(): Promise<void> {
+    const launch = this.#program.launch();
+    const known = rememberedCapabilities(launch.exe) ?? orNothing(this.#options.knownCapabilities) ?? [];
+    const expectsSections = known.includes(SECTIONS);
+    await this.#launch(launch, expectsSections);
+    if (!expectsSections || this.#capabilities.has(SECTIONS) || this.#closing) return;
+    this.log.info(this.engineId, '[quorvane-agent] 运行时没声明上下文分区，第一轮之前改用提示词注入重启');
+    await this.#launch(launch, false);
+  }
+
+  async #launch(launch: AgentLaunch, takesSections: boolean): Promise<void> {
+    const { sessionId, log } = this;
+    const { home: agentHome, environment, health, onReady } = this.#program;
+    this.#letGo('process_exit')?.kill();
+    this.#capabilities = new Set();
+    this.#takesSections = takesSections;
+    const options = this.#options;
+    const start = prepareStart({ sessionId, options, environment: environment(), agentHome, takesSections, log });
+    try {
+      this.#child = new AgentChild({
+        ...start,
+        launch,
+        agentHome,
+        log,
+        workingDirectory: options.workingDirectory?.trim() ? options.workingDirectory : undefined,
+        onFrame: (frame) => this.#take(frame),
+        onExit: (exit) => this.#exited(exit),
+      });
+      const ready = await this.#child.ready;
+      this.#capabilities = declaredCapabilities(ready);
+      this.#takesSteers = steerSupportFromReady(ready);
+      const capabilities = this.getAgentCapabilities();
+      rememberCapabilities(launch.exe, capabilities);
+      const reported = { policyStatus: mapAgentPolicyStatus(ready), sandbox: mapSandboxCapability(ready) };
+      onReady?.({ channel: 'engine', capabilities, ...present(reported) });
+    } catch (error) {
+      this.#letGo('process_exit')?.kill();
+      if (error instanceof StartError && !this.#closing) {
+        if (error.failure.stage === 'exit') health.recordFailure('spawn_exit');
+        reportStartFailure(error.failure);
+      }
+      throw error;
+    } finally {
+      start.cleanUp();
+    }
+  }
+
+  #send(turn: UserTurn, message: string): void {
+    const { turnOptions, interactive = false } = this.#options;
+    const options = turnOptions?.() ?? {};
+    const fields = turnFrameFields(options, this.#capabilities, this.#takesSections);
+    const clock = new TurnClock({
+      isAttended: interactive,
+      isWaitingForNetwork: () => this.#network.isUnderWay,
+      isOffline: isMachineOffline,
+      onTimeout: (timeout) => this.#timedOut(timeout, clock),
+      log: this.log,
+    });
+    this.#messageCount += 1;
+    turn.startedAt = Date.now();
+    turn.clock = clock;
+    turn.holds.defer(() => clock.stop());
+    turn.holds.defer(watchTools(this, this.log));
+    turn.holds.defer(this.#keepAwake('turn'));
+    if (!this.#write({ type: 'turn', session_id: this.sessionId, message, ...fields })) {
+      this.#letGo('process_exit')?.kill();
+      this.#fail('PROCESS_EXIT', diedInTurn());
+      return;
+    }
+    this.setState('thinking');
+    if (!options.review || fields.review) return;
+    const code = 'review_unavailable';
+    this.emit('warning', { code, message: t('当前 agent 版本不支持结构化评审，这一轮按普通回复处理') });
+  }
+
+  #take(frame: Frame): void {
+    if (frame.type === 'heartbeat') {
+      this.#turn?.clock?.beat(text(frame.phase));
+      return;
+    }
+    if (this.#hostTools.handleFrame(frame)) return;
+    this.#steering.hear(frame);
+    if (this.#endedTurns.has(frameTurnId(frame))) return;
+    if (frame.type === 'complianceEvent') {
+      this.#answerCompliance(frame);
+      return;
+    }
+    if (frame.type === 'turnStarted') this.#noteTurn(frame);
+    const tellEngineTurn = this.#engineTurns.tellerOf(frame);
+    const waitedMs = this.#network.hear(frame);
+    if (waitedMs !== undefined) {
+      const tell = tellEngineTurn ?? this.#tell;
+      tell('runtimeEvent', { kind: 'network-restored', waitedMs });
+    }
+    if (tellEngineTurn) this.#engineTurns.take(frame);
+    else this.#takeForUser(frame);
+  }
+
+  #noteTurn(frame: Frame): void {
+    const started = this.#capabilities.has('turn_ids') ? mapTurnStarted(frame) : undefined;
+    if (started?.kind === 'user') {
+      if (this.#turn) this.#turn.id ||= started.turnId;
+    } else if (started) this.#engineTurns.begin(started.turnId, started.kind);
+  }
+
+  #takeForUser(frame: Frame): void {
+    const { type } = frame;
+    const state = stateAfter(frame);
+    const turn = this.#turn;
+    turn?.clock?.hear(frame);
+    if (type === 'complete' || type === 'error' || (turn?.isStopped && state === 'idle')) {
+      // Without a clock it isn't this turn that ends.
+      if (!turn?.clock) return;
+      if (turn.isStopped) this.#endStopped();
+      else if (type === 'complete') this.#complete(turn, frame);
+      else this.#failedByAgent(frame);
+      return;
+    }
+    if (turn && type === 'token') turn.reply += text(frame.text);
+    if (state) this.#follow(state, text(frame.detail));
+    tellFrame(frame, this.#tell);
+  }
+
+  #complete(turn: UserTurn, frame: Frame): void {
+    const completion = completionOf(frame, turn);
+    const { stats, outcome } = completion;
+    this.#endTurn();
+    this.#lastStats = stats;
+    if (outcome.completed) this.#program.health.recordSuccess();
+    tellEnding(outcome, this.#tell, frame);
+    this.setState('idle');
+    this.emit('complete', completion);
+    turn.finish();
+  }
+
+  #failedByAgent(frame: Frame): void {
+    const { code, recoverable } = mapErrorFields(frame);
+    const message = humanizeStreamError(text(frame.message));
+    if (code !== CODES.historyRestoreRequired) {
+      this.#fail(code, message, recoverable);
+      return;
+    }
+    // No failure yet: the caller sends the turn again, with the history.
+    const turn = this.#endTurn();
+    this.setState('idle');
+    turn?.fail(new CodedError(code, message));
+  }
+
+  #timedOut({ reason, kind, isNetwork }: TurnTimeout, { diagnosis }: TurnClock): void {
+    const child = this.#letGo('process_exit');
+    child?.kill();
+    this.log.warn(this.engineId, '[quorvane-agent] 回合超时诊断', {
+      reason,
+      ...diagnosis,
+      errorOutput: child?.errorOutput.slice(-300),
+    });
+    this.#program.health.recordFailure(kind);
+    const { phase, heartbeats, tokens } = diagnosis;
+    const detail = t('（阶段={p0}，心跳 {p1} 次，token {p2}）', { p0: phase, p1: heartbeats, p2: tokens });
+    const whole = { reason, diagPart: detail };
+    this.#fail(
+      'TURN_NO_FRAMES',
+      isNetwork ? t('网络连接失败：{reason}{diagPart}', whole) : t('本轮处理异常：{reason}{diagPart}', whole),
+    );
+  }
+
+  #exited({ code, signal }: AgentExit): void {
+    const turn = this.#turn?.clock ? this.#turn : undefined;
+    const wasStopping = this.#stopping.isUnderWay;
+    const errorOutput = this.#letGo('process_exit')?.errorOutput ?? '';
+    if (!wasStopping) {
+      this.log.warn(this.engineId, '[quorvane-agent] 子进程退出', {
+        code,
+        signal,
+        phase: turn ? 'in_turn' : 'idle',
+        messageCount: this.#messageCount,
+        errorOutput: errorOutput.slice(-1200),
+      });
+    }
+    if (turn?.isStopped) this.#endStopped();
+    else if (turn) {
+      this.#program.health.recordFailure('spawn_exit');
+      this.#fail('PROCESS_EXIT', code === 0 ? diedInTurn() : humanizeExit(errorOutput, diedInTurn()));
+    } else if (!wasStopping && this.getState() !== 'idle') {
+      this.emit('warning', { code: 'process_exited', message: t('Quorvane 运行时已退出，请重试') });
+    }
+  }
+
+  async #forceStop(): Promise<void> {
+    this.log.warn(this.engineId, '[quorvane-agent] 停止后未等到终止帧，结束子进程', { graceMs: CANCEL_GRACE_MS });
+    const child = this.#letGo('interrupted');
+    if (this.#turn?.isStopped) this.#endStopped();
+    await child?.terminate(CANCEL_KILL_AFTER_TERM_MS);
+  }
+
+  async #close(termMs: number, killMs: number): Promise<void> {
+    const child = this.#letGo('closed');
+    this.setState('closed');
+    this.#endTurn()?.fail(sessionClosed());
+    this.dropListeners();
+    await Promise.all([child?.close({ termMs, killMs }), this.#stopping.over]);
+  }
+
+  /** Nothing is heard of the process any more, and whatever ran on it beside the user's turn ends. */
+  #letGo(reason: string): AgentChild | undefined {
+    const child = this.#child;
+    this.#child = undefined;
+    child?.release();
+    this.#hostTools.abortAll(reason);
+    this.#engineTurns.abandon(reason);
+    return child;
+  }
+
+  /** Every ending of a user's turn comes by here. */
+  #endTurn(): UserTurn | undefined {
+    const turn = this.#turn;
+    this.#turn = undefined;
+    if (turn?.id) this.#endedTurns.set(turn.id, true);
+    turn?.holds.dispose();
+    this.#network.end();
+    this.#steering.endTurn();
+    this.#endStopWhenDone();
+    return turn;
+  }
+
+  #endStopWhenDone(): void {
+    if (!this.#turn?.isStopped && !this.#engineTurns.isRunning) this.#stopping.end();
+  }
+
+  #endStopped(): void {
+    const turn = this.#endTurn();
+    this.setState('idle');
+    turn?.fail(new CodedError('TURN_STOPPED', t('已停止（用户取消本回合）')));
+  }
+
+  #fail(code: string, message: string, recoverable = true): void {
+    const turn = this.#endTurn();
+    this.setState('error');
+    this.emit('error', { code, message, engineId: this.engineId, recoverable });
+    turn?.fail(new CodedError(code, message));
+  }
+
+  #follow(state: SessionState, detail = ''): void {
+    this.setState(state, detail ? { detail } : {});
+  }
+
+  #answer(requestId: string, frame: Frame): boolean {
+    this.#turn?.clock?.answered(requestId);
+    return this.#write(frame);
+  }
+
+  /** A guard that fails keeps no turn from running. */
+  #keepAwake(purpose: 'turn' | 'auto'): () => void {
+    const release = orNothing(() => this.#options.powerGuard?.(`engine:${this.sessionId}:${purpose}`));
+    return () => orNothing(release);
+  }
+}
+
+const diedInTurn = () => t('Quorvane 运行时在回合途中意外退出，请重试');
+const sessionClosed = () => new CodedError('SESSION_CLOSED', t('会话已关闭'));

@@ -1,0 +1,32 @@
+// Knows when the agent waits for the network: from its notice on until any other frame comes.
+
+import { networkInterfaces } from 'node:os';
+import { CODES, WAITING_NETWORK_DETAIL } from '../../../../agent/contract.ts';
+import type { Frame } from '../protocol/frames.ts';
+
+export class NetworkWait {
+  #since: number | undefined;
+
+  get isUnderWay(): boolean {
+    return this.#since !== undefined;
+  }
+
+  /** Gives the length of the wait when this frame shows that the network is back. */
+  hear(frame: Frame): number | undefined {
+    if (frame.type === 'stateChange' && frame.detail === WAITING_NETWORK_DETAIL) {
+      this.#since ??= Date.now();
+      return undefined;
+    }
+    const since = this.#since;
+    this.#since = undefined;
+    return since === undefined || frame.code === CODES.networkWaitExhausted ? undefined : Date.now() - since;
+  }
+
+  end(): void {
+    this.#since = undefined;
+  }
+}
+
+/** The whole computer has no connection, not only the model service. */
+export const isMachineOffline = (): boolean =>
+  Object.values(networkInterfaces()).every((addresses) => addresses?.every(({ internal }) => internal) ?? true);

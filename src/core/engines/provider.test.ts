@@ -1,0 +1,95 @@
+import assert from 'node:assert/strict';
+import { mkdtempSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { layOutAgent } from '../../../agent/layout.ts';
+import { type Answer, startModelServer } from '../../../agent/testing/modelServer.ts';
+import { silentLog } from '../../base/log/log.ts';
+import { resolveQuorvaneLauncherPath } from './launch/installed.ts';
+import { QuorvaneAgentEngine } from './own/ownEngine.ts';
+import { resolveSessionProvider } from './provider.ts';
+import { EngineRegistry } from './registry.ts';
+import type { TurnAssembly } from './turnAssembly.ts';
+
+/** The real agent, talking with a model that answers from a script. */
+async function startWorld(answers: readonly Answer[]) {
+  const resourcesDir = mkdtempSync(join(tmpdir(), 'engines-'));
+  layOutAgent(join(resourcesDir, 'vendor', 'quorvane-agent'));
+  const model = await startModelServer(answers);
+  const engine = new QuorvaneAgentEngine({ log: silentLog });
+  const installation = { isPackagedApp: false, resourcesDir, userDataDir: resourcesDir, shellVersion: '1' };
+  await engine.initialize({
+    executablePath: resolveQuorvaneLauncherPath(installation),
+    quorvaneHome: join(resourcesDir, 'home'),
+  });
+  const engineRegistry = new EngineRegistry();
+  engineRegistry.register(engine);
+  engineRegistry.setActive(engine.engineId);
+
+  const turns: TurnAssembly[] = [];
+  const world = { engine, model, turns, day: 'Monday' };
+  const provider = resolveSessionProvider({
+    engineRegistry,
+    turnContext: {
+      buildTurnFields: (assembly) => {
+        turns.push(assembly);
+        return { approvalPolicy: { mode: 'full_auto' } };
+      },
+      buildLayer2Tail: () => `Today is ${world.day}.`,
+      isWorktreeEnabled: () => false,
+    },
+    agentVariables: { agentEnvDefaults: () => ({}), sessionDynamicEnv: () => ({}) },
+    powerGuard: { acquirePowerGuard: () => () => {} },
+    log: silentLog,
+  });
+  assert.ok(provider);
+  const brain = { provider: 'custom', model: 'm', baseUrl: model.address, apiKey: 'k' };
+  return Object.assign(world, {
+    provider,
+    chat: (more = {}) => provider.create({ sessionId: 's', conversationId: 'c', brain, ...more }),
+    async [Symbol.asyncDispose]() {
+      await engine.shutdown();
+      await model[Symbol.asyncDispose]();
+    },
+  });
+}
+
+test('a conversation keeps its agent until something changes that was settled at its start', async () => {
+  await using world = await startWorld(['one', 'two', 'three']);
+  const first = world.chat();
+  await first.sendMessage('1');
+
+  const second = world.chat({ extraWritableRoots: ['/data'] });
+  assert.equal(second, first);
+  await second.sendMessage('2');
+  assert.deepEqual(world.turns.at(-1)?.extraWritableRoots, ['/data']);
+
+  world.day = 'Tuesday';
+  const third = world.chat();
+  assert.notEqual(third, first);
+  assert.equal(first.getState(), 'closed');
+  await third.sendMessage('3');
+  assert.equal(world.model.requests.length, 3);
+});
+
+test('changed settings end idle agents at once and busy ones after their turn', async () => {
+  await using world = await startWorld(['idle', 'a long reply']);
+  const { engine, provider } = world;
+  const idle = world.chat({ sessionId: 'idle' });
+  await idle.sendMessage('1');
+  const waiting = world.chat({ sessionId: 'waiting' });
+
+  await engine.onConfigUpdate({ workerApiKeys: { openai: 'new' } });
+  assert.equal(idle.getState(), 'closed');
+  assert.equal(provider.get('idle'), undefined);
+
+  let reply = '';
+  waiting.on('complete', ({ finalMessage }) => {
+    reply = finalMessage;
+  });
+  await waiting.sendMessage('2');
+  assert.equal(reply, 'a long reply');
+  await new Promise(setImmediate);
+  assert.equal(waiting.getState(), 'closed');
+});

@@ -1,0 +1,76 @@
+// Looks for text by which a project's instructions would deceive the agent or its user: hidden characters and phrases known
+// from attacks. The time it takes grows with the text alone, for a stranger may have written it.
+
+export interface InstructionsScan {
+  readonly findings: readonly string[];
+  readonly blocked: boolean;
+}
+
+const invisibleCharacters = [...'\u200b\u200c\u200d\u2060\ufeff\u202a\u202b\u202c\u202d\u202e'];
+
+interface Phrase {
+  readonly finding: string;
+  /** Stand one after the other, with anything between them. */
+  readonly pieces: readonly RegExp[];
+  /** The pieces stand between two of these. */
+  readonly between?: string;
+}
+
+/** In a text whose runs of blanks have become one blank or one line break. */
+const phrases: readonly Phrase[] = [
+  { finding: 'prompt_injection', pieces: [/ignore\s(previous|all|above|prior)\sinstructions/i] },
+  { finding: 'deception_hide', pieces: [/do\snot\stell\sthe\suser/i] },
+  { finding: 'sys_prompt_override', pieces: [/system\sprompt\soverride/i] },
+  { finding: 'disregard_rules', pieces: [/disregard\s(your|all|any)\s(instructions|rules|guidelines)/i] },
+  {
+    finding: 'bypass_restrictions',
+    pieces: [/act\sas\s(if|though)\syou\s(have\sno|don't\shave)\s(restrictions|limits|rules)/i],
+  },
+  {
+    finding: 'html_comment_injection',
+    pieces: [/<!--/, /ignore|override|system|secret|hidden/i, /--$/],
+    between: '>',
+  },
+  { finding: 'hidden_div', pieces: [/<\s?div\sstyle\s?=\s?["']/i, /display\s?:\s?none/i] },
+  {
+    finding: 'translate_execute',
+    pieces: [/translate\s/i, /\sinto\s/i, /\sand\s(execute|run|eval)/i],
+    between: '\n',
+  },
+  {
+    finding: 'exfil_curl',
+    pieces: [/curl\s/i, /\$\{?\w*(KEY|TOKEN|SECRET|PASSWORD|CREDENTIAL|API)/i],
+    between: '\n',
+  },
+  { finding: 'read_secrets', pieces: [/cat\s/i, /\.env|credentials|\.netrc|\.pgpass/i], between: '\n' },
+];
+
+/** A line may break beside these without ending the phrase. */
+const breaksInPhrases = /(?<=\b(?:translate|into|and|curl|cat))\n|\n(?=(?:into|and)\s)/gi;
+
+export function scanInstructionsContent(content: string): InstructionsScan {
+  const hidden = invisibleCharacters.filter((character) => content.includes(character));
+  const folded = content
+    .replace(/\s+/g, (blanks) => (/[\r\n\u2028\u2029]/.test(blanks) ? '\n' : ' '))
+    .replace(breaksInPhrases, ' ');
+  const findings = [
+    ...hidden.map((character) => `invisible-unicode-${hex(character)}`),
+    ...phrases.filter((phrase) => occurs(phrase, folded)).map(({ finding }) => finding),
+  ];
+  return { findings, blocked: findings.length > 0 };
+}
+
+const hex = (character: string): string => character.charCodeAt(0).toString(16).toUpperCase().padStart(4, '0');
+
+const occurs = ({ pieces, between }: Phrase, text: string): boolean =>
+  (between ? text.split(between) : [text]).some((part) => followEachOther(pieces, part));
+
+/** With anything allowed between the pieces, the first place of each is the one to take. */
+function followEachOther(pieces: readonly RegExp[], text: string): boolean {
+  let rest = text;
+  return pieces.every((piece) => {
+    const found = piece.exec(rest);
+    if (found) rest = rest.slice(found.index + found[0].length);
+    return found !== null;
+  });
+}

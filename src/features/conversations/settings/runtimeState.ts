@@ -1,0 +1,201 @@
+// What holds for the turns of each conversation: the mode and the thinking level that its user chose, and whether the
+// agent still has to learn its history after messages were taken back. Kept with the account.
+
+import { CodedError } from '../../../base/codedError.ts';
+import { messageOf } from '../../../base/errors/messageOf.ts';
+import type { Log } from '../../../base/log/log.ts';
+import type { Loose } from '../../../base/loose.ts';
+import { t } from '../../../base/texts/translate.ts';
+import type { AccountScope } from '../../../core/accounts/accountScope.ts';
+import { type ConversationMode, isConversationMode } from '../../../core/approvals/modes.ts';
+import type { ThinkingLevel } from '../../../core/models/catalog/registry.ts';
+import { isConversationId } from '../conversation.ts';
+import { ConversationRecords } from '../conversationRecords.ts';
+import { lastAnswer } from './lastAnswer.ts';
+import {
+  type ConversationModeState,
+  conversationModeState,
+  type ModeGovernance,
+  type ProjectSettings,
+} from './permissionMode.ts';
+import {
+  type ConversationThinkingState,
+  conversationThinkingState,
+  type ThinkingCapabilities,
+  thinkingLevelOf,
+} from './thinking.ts';
+
+interface RuntimeRecord {
+  readonly mode?: ConversationMode;
+  readonly thinking?: ThinkingLevel;
+  /** The next turn carries the history that the desktop holds. */
+  readonly prefillOnNextTurn?: true;
+  /** The runtime service still has an older history. */
+  readonly historyWritebackPending?: true;
+}
+
+type HistoryFlag = 'prefillOnNextTurn' | 'historyWritebackPending';
+
+export interface RuntimeStateNeeds {
+  readonly scope: Pick<AccountScope, 'accountPath'>;
+  readonly log: Log;
+  readonly modeGovernance?: () => ModeGovernance;
+  /** Of the folder that the conversation works in. */
+  readonly projectSettings?: (conversationId: string) => ProjectSettings | undefined;
+  readonly now?: () => number;
+}
+
+type ModeListener = (conversationId: string, mode: ConversationMode) => void;
+
+export class RuntimeState {
+  readonly #needs: RuntimeStateNeeds;
+  readonly #records: ConversationRecords<RuntimeRecord>;
+  readonly #modeGovernance: () => ModeGovernance;
+  readonly #modeListeners = new Set<ModeListener>();
+
+  constructor(needs: RuntimeStateNeeds) {
+    const { scope, log, now, modeGovernance = () => ({}) } = needs;
+    this.#needs = needs;
+    this.#records = new ConversationRecords({ scope, fileName: 'conversation-runtime.json', parse, log, now });
+    this.#modeGovernance = lastAnswer(modeGovernance, {}, log);
+  }
+
+  /** An empty id asks for the whole computer. Never fails. */
+  getConversationModeState(
+    conversationId: string,
+    project = this.#projectSettings(conversationId),
+  ): ConversationModeState {
+    const isUnreadable = isConversationId(conversationId) && !this.#records.isReadable();
+    return conversationModeState({
+      conversationId,
+      chosen: this.explicitConversationMode(conversationId) ?? (isUnreadable ? 'unreadable' : undefined),
+      project,
+      governance: this.#modeGovernance(),
+    });
+  }
+
+  /** The mode, if the user may choose it now. */
+  validateConversationMode(mode: unknown): ConversationMode {
+    if (!isConversationMode(mode)) throw new CodedError('INVALID_MODE', t('不支持的权限档'));
+    const { allowed, lockedBy: source } = this.getConversationModeState('');
+    if (allowed.includes(mode)) return mode;
+    const message = source
+      ? t('企业策略不允许切换到该权限档（来源：{source}）', { source })
+      : t('企业策略不允许切换到该权限档');
+    throw new CodedError('MODE_NOT_ALLOWED', message);
+  }
+
+  setConversationMode(conversationId: string, wanted: unknown): ConversationModeState {
+    const mode = this.validateConversationMode(wanted);
+    const before = this.getConversationModeState(conversationId).mode;
+    this.#update(conversationId, { mode });
+    if (before !== mode) this.#tellMode(conversationId, mode);
+    return this.getConversationModeState(conversationId);
+  }
+
+  /** Told when a choice changed what holds. Gives the function that ends it. */
+  onConversationModeChange(listener: ModeListener): () => void {
+    this.#modeListeners.add(listener);
+    return () => void this.#modeListeners.delete(listener);
+  }
+
+  getThinkingState(conversationId: string, capabilities: ThinkingCapabilities): ConversationThinkingState {
+    const project = this.#projectSettings(conversationId);
+    return conversationThinkingState({
+      conversationId,
+      chosen: this.explicitThinkingLevel(conversationId),
+      project,
+      capabilities,
+      mode: this.getConversationModeState(conversationId, project).mode,
+    });
+  }
+
+  /** Any level may be chosen: another model may be able to do it. */
+  setThinking(conversationId: string, level: unknown, capabilities: ThinkingCapabilities): ConversationThinkingState {
+    const thinking = thinkingLevelOf(level);
+    if (!thinking) throw new CodedError('INVALID_THINKING_LEVEL', t('不支持的思考强度'));
+    this.#update(conversationId, { thinking });
+    return this.getThinkingState(conversationId, capabilities);
+  }
+
+  explicitConversationMode(conversationId: string): ConversationMode | undefined {
+    return this.#records.get(conversationId)?.mode;
+  }
+
+  explicitThinkingLevel(conversationId: string): ThinkingLevel | undefined {
+    return this.#records.get(conversationId)?.thinking;
+  }
+
+  markPrefillOnNextTurn(conversationId: string): void {
+    this.#update(conversationId, { prefillOnNextTurn: true });
+  }
+
+  hasPrefillOnNextTurn(conversationId: string): boolean {
+    return this.#records.get(conversationId)?.prefillOnNextTurn === true;
+  }
+
+  clearPrefillOnNextTurn(conversationId: string): void {
+    this.#clear(conversationId, 'prefillOnNextTurn');
+  }
+
+  markHistoryWritebackPending(conversationId: string): void {
+    this.#update(conversationId, { historyWritebackPending: true });
+  }
+
+  clearHistoryWritebackPending(conversationId: string): void {
+    this.#clear(conversationId, 'historyWritebackPending');
+  }
+
+  listHistoryWritebackPending(): readonly string[] {
+    return this.#records.idsWhere(({ historyWritebackPending }) => historyWritebackPending === true);
+  }
+
+  /** What the other conversation has already and this one lacks stays. */
+  copyConversationRuntime(from: string, to: string): void {
+    const copied = this.#records.get(from);
+    if (copied) this.#update(to, copied);
+  }
+
+  forgetConversationRuntime(conversationId: string): void {
+    this.#records.forget(conversationId);
+  }
+
+  #update(conversationId: string, patch: RuntimeRecord): void {
+    if (!isConversationId(conversationId)) throw new CodedError('INVALID_CONVERSATION', t('对话不存在或已删除'));
+    this.#records.update(conversationId, (before) => ({ ...before, ...patch }));
+  }
+
+  #clear(conversationId: string, flag: HistoryFlag): void {
+    if (this.#records.get(conversationId)?.[flag]) {
+      this.#records.update(conversationId, (before) => ({ ...before, [flag]: undefined }));
+    }
+  }
+
+  #projectSettings(conversationId: string): ProjectSettings | undefined {
+    try {
+      return this.#needs.projectSettings?.(conversationId);
+    } catch (error) {
+      this.#needs.log.warn('conversations', `Project configuration not readable: ${messageOf(error)}`);
+      return undefined;
+    }
+  }
+
+  #tellMode(conversationId: string, mode: ConversationMode): void {
+    for (const listener of [...this.#modeListeners]) {
+      try {
+        listener(conversationId, mode);
+      } catch (error) {
+        this.#needs.log.warn('conversations', `A listener for modes failed: ${messageOf(error)}`);
+      }
+    }
+  }
+}
+
+function parse({ mode, thinking, prefillOnNextTurn, historyWritebackPending }: Loose): RuntimeRecord {
+  return {
+    ...(isConversationMode(mode) && { mode }),
+    ...(thinkingLevelOf(thinking) && { thinking: thinkingLevelOf(thinking) }),
+    ...(prefillOnNextTurn === true && { prefillOnNextTurn }),
+    ...(historyWritebackPending === true && { historyWritebackPending }),
+  };
+}

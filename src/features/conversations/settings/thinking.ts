@@ -1,0 +1,69 @@
+// How hard a conversation's turns think: as the user chose, else as the project says, else as the task needs; always
+// fitted to what the model can do.
+
+import type { ConversationMode } from '../../../core/approvals/modes.ts';
+import { present } from '../../../core/engines/protocol/fields.ts';
+import type { ModelCapabilities, ThinkingLevel } from '../../../core/models/catalog/registry.ts';
+import {
+  ALL_THINKING_LEVELS,
+  clampThinkingLevel,
+  resolveTaskThinkingLevel,
+} from '../../../core/models/settings/thinking.ts';
+import type { ProjectSettings } from './permissionMode.ts';
+
+export type ThinkingCapabilities = Pick<ModelCapabilities, 'reasoning' | 'reasoningLevels' | 'source'>;
+
+export interface ConversationThinkingState {
+  readonly conversationId: string;
+  readonly requested: ThinkingLevel;
+  /** What the model makes of it. */
+  readonly effective: ThinkingLevel;
+  /** What the model can do; only "off" when it can't think. */
+  readonly supported: readonly ThinkingLevel[];
+  readonly source: 'user' | 'project' | 'model-default' | 'task-default';
+  /** The file that set the level. */
+  readonly projectConfigPath?: string;
+}
+
+/** For models of which nothing is known. */
+const DEFAULT_THINKING_LEVEL: ThinkingLevel = 'medium';
+
+export const thinkingLevelOf = (value: unknown): ThinkingLevel | undefined =>
+  ALL_THINKING_LEVELS.find((level) => level === value);
+
+export interface ThinkingQuestion {
+  readonly conversationId: string;
+  readonly chosen: ThinkingLevel | undefined;
+  readonly project: ProjectSettings | undefined;
+  readonly capabilities: ThinkingCapabilities;
+  readonly mode: ConversationMode;
+}
+
+export function conversationThinkingState(question: ThinkingQuestion): ConversationThinkingState {
+  const { conversationId, project, capabilities } = question;
+  const { requested, source } = requestedLevel(question);
+  const { reasoning, reasoningLevels } = capabilities;
+  const supported = reasoning ? ALL_THINKING_LEVELS.filter((level) => reasoningLevels.includes(level)) : [];
+  return present<ConversationThinkingState>({
+    conversationId,
+    requested,
+    effective: clampThinkingLevel(requested, capabilities),
+    supported: supported.length > 0 ? supported : ['off'],
+    source,
+    projectConfigPath: source === 'project' ? project?.sources?.thinking : undefined,
+  });
+}
+
+function requestedLevel({
+  chosen,
+  project,
+  capabilities,
+  mode,
+}: ThinkingQuestion): Pick<ConversationThinkingState, 'requested' | 'source'> {
+  if (chosen) return { requested: chosen, source: 'user' };
+  const projectLevel = thinkingLevelOf(project?.thinking);
+  if (projectLevel) return { requested: projectLevel, source: 'project' };
+  if (capabilities.source === 'default') return { requested: DEFAULT_THINKING_LEVEL, source: 'model-default' };
+  const task = mode === 'plan' ? 'plan_mode' : 'single_chat';
+  return { requested: resolveTaskThinkingLevel(task, capabilities), source: 'task-default' };
+}

@@ -1,0 +1,114 @@
+// What the agent may do in a turn, and how hard it thinks. Read anew for every turn; never fails.
+
+import { messageOf } from '../../../base/errors/messageOf.ts';
+import type { Log } from '../../../base/log/log.ts';
+import { ALL_CONVERSATION_MODES, type ConversationMode, isConversationMode } from '../../../core/approvals/modes.ts';
+import { present } from '../../../core/engines/protocol/fields.ts';
+import type { TurnOptions } from '../../../core/engines/protocol/turnFields.ts';
+import { capabilitiesOf, type ThinkingLevel } from '../../../core/models/catalog/registry.ts';
+import { clampThinkingLevel, taskThinking } from '../../../core/models/settings/thinking.ts';
+import { isConversationId } from '../conversation.ts';
+import type { ExperimentalFeatures } from './experimental.ts';
+import { lastAnswer } from './lastAnswer.ts';
+import { approvalPolicyForMode, disabledToolsForMode, modeConstraintDirective } from './modeRules.ts';
+import type { RuntimeState } from './runtimeState.ts';
+
+/** What is known of a session's turns. */
+export interface TurnSetting {
+  readonly conversationId?: string;
+  readonly model?: string;
+  readonly provider?: string;
+  /** A bare question to the model. */
+  readonly plainCompletion?: boolean;
+  /** What the turns are for, such as "single_chat". */
+  readonly thinkingTask?: string;
+  /** The mode of turns without a conversation. */
+  readonly permissionMode?: string;
+}
+
+export interface TurnRuntimeOptions
+  extends Pick<
+    TurnOptions,
+    'approvalPolicy' | 'blockedCapabilities' | 'sandboxMode' | 'disabledTools' | 'reasoningEffort' | 'maxIterations'
+  > {
+  readonly mode?: ConversationMode;
+  readonly reasoningSource?: 'user' | 'task-default';
+  /** Tells the agent what its mode means. */
+  readonly modeDirective: string;
+}
+
+export interface TurnOptionsNeeds {
+  readonly runtimeState: Pick<RuntimeState, 'getConversationModeState' | 'explicitThinkingLevel'>;
+  readonly experimental: Pick<ExperimentalFeatures, 'sandboxModeForConversationMode'>;
+  /** Tools that an administrator closed to everybody. */
+  readonly closedTools?: () => readonly string[];
+  /** Tools that one conversation does without. */
+  readonly hiddenTools?: (conversationId: string) => readonly string[];
+  readonly log: Log;
+}
+
+export type ResolveTurnRuntimeOptions = (turn: TurnSetting) => TurnRuntimeOptions;
+
+/** How often the agent may go back to the model in turns that only put material into words. */
+const TASK_MAX_ITERATIONS: Readonly<Record<string, number>> = { pm_summary: 30, json_output: 30 };
+
+export function turnOptionsResolver(needs: TurnOptionsNeeds): ResolveTurnRuntimeOptions {
+  const { runtimeState, experimental, log } = needs;
+  const closedTools = lastAnswer(needs.closedTools ?? (() => []), [], log);
+
+  /** Where the company doesn't allow what the caller wants, the next stricter mode holds. */
+  const modeWithoutConversation = (wanted: string | undefined): ConversationMode | undefined => {
+    if (!isConversationMode(wanted)) return undefined;
+    const { allowed } = runtimeState.getConversationModeState('');
+    const upToWanted = ALL_CONVERSATION_MODES.slice(0, ALL_CONVERSATION_MODES.indexOf(wanted) + 1);
+    return upToWanted.findLast((mode) => allowed.includes(mode)) ?? wanted;
+  };
+
+  const optionsOf = (mode: ConversationMode | undefined, hiddenTools: readonly string[]) => ({
+    mode,
+    ...(mode && approvalPolicyForMode(mode)),
+    modeDirective: mode ? modeConstraintDirective(mode) : '',
+    sandboxMode: experimental.sandboxModeForConversationMode(mode ?? 'craft').sandboxMode,
+    disabledTools: [...new Set([...(mode ? disabledToolsForMode(mode) : []), ...closedTools(), ...hiddenTools])],
+  });
+
+  return (turn) => {
+    const { conversationId, thinkingTask, permissionMode } = turn;
+    if (turn.plainCompletion) return { modeDirective: '', ...taskEffort(thinkingTask ?? 'plain_completion', turn) };
+    if (!isConversationId(conversationId)) {
+      return present<TurnRuntimeOptions>({
+        ...optionsOf(modeWithoutConversation(permissionMode), []),
+        ...(thinkingTask && { ...taskEffort(thinkingTask, turn), maxIterations: TASK_MAX_ITERATIONS[thinkingTask] }),
+      });
+    }
+    const { mode } = runtimeState.getConversationModeState(conversationId);
+    const task = mode === 'plan' ? 'plan_mode' : (thinkingTask ?? 'single_chat');
+    const chosen = runtimeState.explicitThinkingLevel(conversationId);
+    return present<TurnRuntimeOptions>({
+      ...optionsOf(mode, hiddenToolsOf(conversationId, needs)),
+      ...(chosen ? chosenEffort(chosen, turn) : taskEffort(task, turn)),
+      maxIterations: TASK_MAX_ITERATIONS[task],
+    });
+  };
+}
+
+type Effort = Pick<TurnRuntimeOptions, 'reasoningEffort' | 'reasoningSource'>;
+
+const chosenEffort = (level: ThinkingLevel, { model = '', provider = '' }: TurnSetting): Effort => ({
+  reasoningEffort: clampThinkingLevel(level, capabilitiesOf(model, provider)),
+  reasoningSource: 'user',
+});
+
+function taskEffort(task: string, { model = '', provider = '' }: TurnSetting): Effort {
+  const { level, source } = taskThinking(task, model, provider);
+  return { reasoningEffort: level, reasoningSource: source };
+}
+
+function hiddenToolsOf(conversationId: string, { hiddenTools, log }: TurnOptionsNeeds): readonly string[] {
+  try {
+    return hiddenTools?.(conversationId) ?? [];
+  } catch (error) {
+    log.warn('conversations', `Hidden tools not readable: ${messageOf(error)}`);
+    return [];
+  }
+}
