@@ -6,7 +6,7 @@ import { ask, askPaid, copied, fieldAndMore, fields, hear, type MethodGroup, unc
 export const conversation = {
   list: ask('CONVERSATION_LIST'),
   create: ask('CONVERSATION_CREATE', copied),
-  open: ask('CONVERSATION_OPEN', fields('conversationId')),
+  open: ask('CONVERSATION_OPEN', fields('conversationId', 'page')),
   delete: ask('CONVERSATION_DELETE', fields('conversationId')),
   restore: ask('CONVERSATION_RESTORE', unchanged),
   markRead: ask('CONVERSATION_MARK_READ', fields('conversationId')),

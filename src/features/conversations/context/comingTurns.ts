@@ -48,8 +48,9 @@ export class ComingTurns {
   }
 
   turnFields(sessionId = '', conversationId = ''): Pick<TurnOptions, 'turnContext' | 'lightTurn' | 'review'> {
+    const context = this.#contexts.get(sessionId);
     return present({
-      turnContext: this.#contexts.get(sessionId) && { ...this.#contexts.get(sessionId) },
+      turnContext: context && { ...context },
       lightTurn: this.#lightSessions.has(sessionId) || undefined,
       review: this.#reviews.get(conversationId),
     });

@@ -160,9 +160,10 @@ function joinWithinBudget(found: readonly Source[]): ProjectInstructions {
   const fitted = found
     .toReversed()
     .map(({ path, content, truncated }) => {
-      const fitting = startOf(content.trim(), room);
+      const whole = content.trim();
+      const fitting = startOf(whole, room);
       room -= Buffer.byteLength(fitting);
-      return { path, content: fitting, truncated: truncated || fitting.length < content.trim().length };
+      return { path, content: fitting, truncated: truncated || fitting.length < whole.length };
     })
     .reverse();
   const kept = fitted.filter(({ content }) => content !== '');

@@ -63,7 +63,9 @@ export function renderInstructionsTemplate(dir: string): string {
     '',
     `## ${t('约定')}`,
     '',
-    ...points([t('代码风格：'), t('修改后必须通过的检查：'), t('不要改动的文件或目录：')], ''),
+    `- ${t('代码风格：')}`,
+    `- ${t('修改后必须通过的检查：')}`,
+    `- ${t('不要改动的文件或目录：')}`,
     '',
   ].join('\n');
 }

@@ -1,12 +1,13 @@
 // The one register of what runs now: at most one turn of the user and one of the engine's own for each conversation, and
 // which conversation an engine session belongs to. In memory only.
 
+import { BoundedMap } from '../../../base/boundedMap.ts';
 import type { ReviewResult } from '../../../core/engines/protocol/review.ts';
 import type { EngineSession } from '../../../core/engines/session.ts';
 import type { ToolCallRecord } from '../transcripts/utterance.ts';
 import { TurnRecorder } from './recorder.ts';
 
-export const MAX_SESSION_INDEX = 2000;
+const MAX_SESSION_INDEX = 2000;
 
 export interface PendingQuestion {
   readonly question: string;
@@ -54,33 +55,37 @@ export class RunningTurns {
   /** The user's turns and the engine's own, by conversation. */
   readonly user = new Map<string, RunningTurn>();
   readonly autonomous = new Map<string, RunningTurn>();
-  /** Newest last. */
-  readonly #conversationOfSession = new Map<string, string>();
+  readonly #claimed = new Set<string>();
+  readonly #conversationOfSession = new BoundedMap<string, string>(MAX_SESSION_INDEX);
   readonly #imConversations = new Map<string, number>();
+
+  /**
+   * Keeps the conversation for one turn of the user, from before its first wait to after its last step. Gives the function
+   * that frees it again, or nothing while another turn has it.
+   */
+  claim(conversationId: string): (() => void) | undefined {
+    if (this.#claimed.has(conversationId)) return undefined;
+    this.#claimed.add(conversationId);
+    return () => void this.#claimed.delete(conversationId);
+  }
+
+  isBusy(conversationId: string): boolean {
+    return this.#claimed.has(conversationId) || this.of(conversationId) !== undefined;
+  }
 
   /** The user's turn, else the engine's own. */
   of(conversationId: string): RunningTurn | undefined {
     return this.user.get(conversationId) ?? this.autonomous.get(conversationId);
   }
 
-  isRunning(conversationId: string): boolean {
-    return this.user.has(conversationId) || this.autonomous.has(conversationId);
-  }
-
-  /** Removes the entry only if it still holds this turn. */
+  /** Does nothing when another turn has taken its place. */
   remove(conversationId: string, state: TurnState): void {
     const turns = state.autonomous ? this.autonomous : this.user;
     if (turns.get(conversationId)?.state === state) turns.delete(conversationId);
   }
 
   rememberSession(sessionId: string, conversationId: string): void {
-    if (!sessionId || !conversationId) return;
-    this.#conversationOfSession.delete(sessionId);
-    this.#conversationOfSession.set(sessionId, conversationId);
-    const [oldest] = this.#conversationOfSession.keys();
-    if (oldest !== undefined && this.#conversationOfSession.size > MAX_SESSION_INDEX) {
-      this.#conversationOfSession.delete(oldest);
-    }
+    if (sessionId && conversationId) this.#conversationOfSession.set(sessionId, conversationId);
   }
 
   conversationOfSession(sessionId: string): string | undefined {
@@ -95,15 +100,12 @@ export class RunningTurns {
     for (const session of this.sessionsOf(conversationId)) this.#conversationOfSession.delete(session);
   }
 
-  /** While a message from a chat program is being answered, nobody at the desk can be asked. Returns the end of it. */
+  /** While a message from a chat program is answered, nobody at the desk can be asked. Gives the function that ends it. */
   markImConversation(conversationId: string): () => void {
-    this.#imConversations.set(conversationId, (this.#imConversations.get(conversationId) ?? 0) + 1);
-    let isMarked = true;
+    const count = (change: number) => (this.#imConversations.get(conversationId) ?? 0) + change;
+    this.#imConversations.set(conversationId, count(1));
     return () => {
-      if (!isMarked) return;
-      isMarked = false;
-      const left = (this.#imConversations.get(conversationId) ?? 1) - 1;
-      if (left > 0) this.#imConversations.set(conversationId, left);
+      if (count(-1) > 0) this.#imConversations.set(conversationId, count(-1));
       else this.#imConversations.delete(conversationId);
     };
   }

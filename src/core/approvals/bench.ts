@@ -1,0 +1,29 @@
+// How many commands a second are judged: read in full, and held against what must be confirmed and against rules.
+
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { assessToolCall } from './call/assess.ts';
+import type { ExecPolicyRule } from './rules/rule.ts';
+
+const ROUNDS = 20;
+const rules: readonly ExecPolicyRule[] = [
+  { id: 'test', pattern: ['npm', 'test'], decision: 'allow' },
+  { id: 'push', pattern: ['git', 'push'], decision: 'prompt' },
+  { id: 'left-pad', pattern: ['npm', 'install', 'left-pad'], decision: 'forbidden' },
+];
+
+export function benchJudgements() {
+  const lines = readFileSync(join(import.meta.dirname, 'commands.txt'), 'utf8').split('\n');
+  const commands = lines.flatMap((line) => /^(?:fine|confirm) +(.*)$/.exec(line)?.[1]?.replaceAll('⏎', '\n') ?? []);
+  const judgeAll = () => commands.filter((command) => assessToolCall('terminal', { command }, rules).highRisk.length > 0);
+  judgeAll();
+  const start = performance.now();
+  for (let round = 0; round < ROUNDS; round++) judgeAll();
+  const seconds = (performance.now() - start) / 1000;
+  return {
+    name: 'command judgements',
+    value: Math.round((commands.length * ROUNDS) / seconds),
+    unit: '/s',
+    atLeast: 10_000,
+  };
+}
