@@ -1,13 +1,10 @@
-// The first page of the main window: asks the main process whether somebody is signed in, and shows the answer.
+// The page of the main window.
 
-interface Bridge {
-  authStatus(): Promise<unknown>;
-}
+import { createApp } from 'vue';
+import App from './App.vue';
+import { applyBrand } from './brand.ts';
+import { startLanguage } from './language.ts';
 
-const { quorvane } = globalThis as unknown as { quorvane: Bridge };
-const answer = document.querySelector('#answer');
-
-quorvane.authStatus().then(
-  (status) => answer?.replaceChildren(JSON.stringify(status)),
-  (error: Error) => answer?.replaceChildren(error.message),
-);
+applyBrand();
+startLanguage();
+createApp(App).mount('#app');

@@ -124,7 +124,7 @@ const [, , profile] = process.argv;
 if (import.meta.main && profile) {
   const painted = Promise.withResolvers<void>();
   openHost(options(profile, painted.resolve)).then(async (host) => {
-    await Promise.all([host.open('/'), painted.promise.then(() => console.log('painted'))]);
+    await Promise.all([host.open({ html: page }), painted.promise.then(() => console.log('painted'))]);
     await host.quit();
   });
 }

@@ -8,15 +8,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { after, before, test } from 'node:test';
-import {
-  type Host,
-  type HostOptions,
-  type Off,
-  openHost,
-  type Question,
-  type Window,
-  type WindowState,
-} from './index.ts';
+import { type Host, type HostOptions, type Off, openHost, type Question, type Window } from './index.ts';
 import { messageBox } from './messageBox.ts';
 import { openPageServer } from './pageServer.ts';
 
@@ -199,9 +191,9 @@ test('a window keeps its place through hiding and maximising', async () => {
   assert.partialDeepStrictEqual(window.state, { visible: true, maximized: true, normal: bounds });
   await window.setBounds({ width: 700 });
   assert.partialDeepStrictEqual(window.state, { maximized: false, bounds: { ...bounds, width: 700 } });
-  const grown = next<[WindowState]>((listener) => window.on('state', listener));
+  const grown = new Promise<void>((resolve) => window.on('state', ({ fullscreen }) => fullscreen && resolve()));
   await window.run('document.documentElement.requestFullscreen()');
-  assert.equal((await grown)[0].fullscreen, true);
+  await grown;
   await window.hide();
   await window.show();
   assert.partialDeepStrictEqual(window.state, { fullscreen: false, visible: true, bounds: { ...bounds, width: 700 } });

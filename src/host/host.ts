@@ -92,9 +92,9 @@ class DesktopHost implements Host {
       () => this.#created(),
       () => this.#created(),
     );
-    const { window, loaded } = await created;
+    const { window, shown } = await created;
     try {
-      await loaded;
+      await shown;
     } catch (error) {
       await window.close();
       throw error;
@@ -146,7 +146,7 @@ class DesktopHost implements Host {
     if (relaunchWith) (this.#options.relaunch ?? startAgain)(relaunchWith);
   }
 
-  async #create(page: Content, look: Look): Promise<{ window: HostWindow; loaded: Promise<void> }> {
+  async #create(page: Content, look: Look): Promise<{ window: HostWindow; shown: Promise<unknown> }> {
     if (this.#quit) throw this.#parts.fail('WINDOW_CLOSED', OWN_ORIGIN);
     const window = new HostWindow(await this.#opener.open(this.#place(look)), this.#windowNeeds());
     window.on('closed', () => {
@@ -154,9 +154,10 @@ class DesktopHost implements Host {
       void this.#endWithLastWindow();
     });
     this.windows.add(window);
-    await this.#readScreens();
-    await window.prepare(look, this.#place(look));
-    return { window, loaded: window.load(page) };
+    const placed = this.#readScreens().then(() => window.place(this.#place(look), look));
+    // A page that loaded earlier could miss its bridge.
+    await window.link(look);
+    return { window, shown: Promise.all([placed, window.load(page)]) };
   }
 
   /** Whatever the caller leaves open: a middling size, and the middle of the main display once that is known. */

@@ -2,13 +2,16 @@
 // name one of the two origins are answered, media only with the random token that our windows are sent to.
 
 import { randomUUID } from 'node:crypto';
-import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import type { IncomingMessage, ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import type { ReadableStream } from 'node:stream/web';
 import type { HostOptions } from './index.ts';
 import { MEDIA_SCHEME, OWN_ORIGIN } from './origins.ts';
+
+// An import of this module also loads everything behind `fetch`, which would hold up the first window.
+const { createServer } = process.getBuiltinModule('node:http');
 
 const ownHost = new URL(OWN_ORIGIN).host;
 const mediaHost = `media.${ownHost}`;

@@ -12,7 +12,6 @@ import { placementOf, WindowPlace } from './windowPlace.ts';
 
 /** Its document is the text that the window holds. */
 const INLINE_ADDRESS = `${OWN_ORIGIN}/@inline`;
-const OPENER_PATIENCE_MS = 2000;
 const BINDING = 'toMainProcess';
 
 export interface WindowNeeds {
@@ -35,6 +34,8 @@ export class HostWindow implements Window {
   readonly #entry = `link${randomUUID().replaceAll('-', '')}`;
   readonly #secret = randomUUID();
   readonly #place: WindowPlace;
+  /** The first page has spoken. */
+  readonly #connected = Promise.withResolvers<void>();
   #html = '';
 
   constructor(target: PageTarget, needs: WindowNeeds) {
@@ -76,12 +77,15 @@ export class HostWindow implements Window {
     return this.#place.state;
   }
 
-  /** Takes hold of a window that shows the empty start page. */
-  async prepare(look: Look, bounds: Partial<Rect>): Promise<void> {
-    const { bridge = '', args = [] } = look;
+  /** Puts a new window where it belongs. */
+  place(bounds: Partial<Rect>, look: Look): Promise<void> {
+    return this.#place.begin(bounds, look);
+  }
+
+  /** Connects every page that loads once this has ended. */
+  async link({ bridge = '', args = [] }: Look): Promise<void> {
     const facts = { binding: BINDING, entry: this.#entry, secret: this.#secret, origin: OWN_ORIGIN, args };
     await Promise.all([
-      this.#place.begin(bounds, look),
       this.#send('Page.enable'),
       this.#send('Inspector.enable'),
       this.#send('Runtime.enable'),
@@ -171,13 +175,10 @@ export class HostWindow implements Window {
 
   /** Opens another window from this one, the only way to one without tabs and address bar. */
   async openAnother(bounds: Partial<Rect>): Promise<void> {
+    await this.#connected.promise;
     const features = ['popup', 'noopener', ...Object.entries(placementOf(bounds)).map((pair) => pair.join('='))];
     const expression = `${this.#entry}.openWindow(${JSON.stringify(START_ADDRESS)}, ${JSON.stringify(features.join())})`;
-    const { exceptionDetails } = await this.#session.send(
-      'Runtime.evaluate',
-      { expression, userGesture: true },
-      { timeout: OPENER_PATIENCE_MS },
-    );
+    const { exceptionDetails } = await this.#send('Runtime.evaluate', { expression, userGesture: true });
     if (exceptionDetails) throw new Error(exceptionDetails.text);
   }
 
@@ -263,6 +264,7 @@ export class HostWindow implements Window {
         void this.#reply(message[1], () => this.#pathOf(message[1]));
         break;
       case 'look':
+        this.#connected.resolve();
         this.#needs.looked(message[1]);
         this.#place.measure(message[1]).catch((error) => this.#complain(error));
         break;

@@ -1,6 +1,7 @@
 // Brings up windows: the first one with a new browser process, later ones from a living window, since only those have
 // neither tabs nor address bar. A window that nobody here asked for closes before it has sent a request.
 
+import { setTimeout as wait } from 'node:timers/promises';
 import { type Browser, type BrowserOptions, type PageTarget, startBrowser } from './browser.ts';
 import type { Fail } from './failure.ts';
 import type { Rect } from './index.ts';
@@ -10,6 +11,8 @@ import type { HostWindow } from './window.ts';
 
 /** What our own pages may do without the browser asking the user. */
 const permissions = ['clipboard-write', 'microphone', 'window-management'];
+/** A page that hangs opens no window. */
+const PATIENCE_MS = 2000;
 
 export interface OpenerNeeds {
   readonly start: Omit<BrowserOptions, 'address' | 'bounds'>;
@@ -20,9 +23,9 @@ export interface OpenerNeeds {
 
 /** The window that is being opened. */
 interface Expected {
-  /** What it asks for first; without one the next window is it. */
-  readonly address?: string;
   readonly arrived: PromiseWithResolvers<PageTarget | undefined>;
+  /** Known when the browser itself makes the window; otherwise that is the one which asks for the start page. */
+  readonly id?: Promise<string | undefined>;
 }
 
 export class WindowOpener {
@@ -73,37 +76,54 @@ export class WindowOpener {
     const { windows } = this.#needs;
     if (!browser || windows.size === 0) return undefined;
     const arrived = Promise.withResolvers<PageTarget | undefined>();
-    const gone = () => arrived.resolve(undefined);
+    const gone = () => {
+      arrived.resolve(undefined);
+      return undefined;
+    };
     browser.ended.then(gone);
+    this.#expected = { arrived };
     const opener = [...windows].find(({ crashed }) => !crashed);
-    try {
-      if (!opener) throw new Error('no page can open a window');
-      this.#expected = { address: START_ADDRESS, arrived };
-      await opener.openAnother(bounds);
-    } catch {
-      // An ordinary browser window is better than none. It doesn't show what it asks for.
-      this.#expected = { arrived };
-      await browser.send('Target.createTarget', { url: START_ADDRESS, newWindow: true }).catch(gone);
+    const asked = opener?.openAnother(bounds).then(
+      () => arrived.promise,
+      () => {},
+    );
+    await Promise.race([arrived.promise, asked, wait(opener ? PATIENCE_MS : 0, undefined, { ref: false })]);
+    if (this.#expected?.arrived === arrived) {
+      // No page could open it. An ordinary browser window is better than none.
+      const create = async () => {
+        try {
+          return (await browser.send('Target.createTarget', { url: START_ADDRESS, newWindow: true })).targetId;
+        } catch {
+          return gone();
+        }
+      };
+      this.#expected = { arrived, id: create() };
     }
     return arrived.promise;
   }
 
   async #receive(target: PageTarget): Promise<void> {
     const { session, id, opener } = target;
-    const { windows, fail, log } = this.#needs;
+    const { windows, fail } = this.#needs;
     const expected = this.#expected;
     const arrive = () => {
       this.#expected = undefined;
       expected?.arrived.resolve(target);
     };
+    const letGo = ({ requestId }: FirstAddress) => {
+      // By then the window may have been sent elsewhere.
+      if (requestId) session.send('Fetch.continueRequest', { requestId }).catch(() => {});
+    };
+    const first = firstAddress(target);
+    first.catch(() => {}); // awaited below unless the browser says that this is the one
     try {
-      if (expected && !expected.address) {
-        await session.send('Runtime.runIfWaitingForDebugger');
+      if (expected?.id && (await expected.id) === id) {
+        first.then(letGo, () => {});
         return arrive();
       }
-      const { address, requestId } = await firstAddress(target);
-      if (requestId && address === expected?.address && expected === this.#expected) {
-        session.send('Fetch.continueRequest', { requestId }).catch(log);
+      const { address, requestId } = await first;
+      if (requestId && address === START_ADDRESS && expected && expected === this.#expected) {
+        letGo({ address, requestId });
         return arrive();
       }
       for (const window of windows) if (window.id === opener) window.blocked(address);

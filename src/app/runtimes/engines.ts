@@ -24,8 +24,11 @@ export async function openEngines({ agentHome, desktop, scope, settings }: Engin
   const engineRegistry = new EngineRegistry();
   const agentReport = new AgentReport({ log });
   const agentRuntimeFlags = new AgentRuntimeFlagStore(scope);
+  const agentVariables = new AgentVariables({ flags: agentRuntimeFlags });
   const ownEngine = new QuorvaneAgentEngine({
     excludedByPackaging: record(engineManifest(installation)['quorvane-agent']).include === false,
+    childEnv: () => agentVariables.agentBridgeEnv(),
+    oneShotEnv: () => agentVariables.sessionDynamicEnv(),
     onReady: (report) => agentReport.noteAgentReady(report),
     log,
   });
@@ -43,13 +46,15 @@ export async function openEngines({ agentHome, desktop, scope, settings }: Engin
       ...record(appConfig.engines?.[ownEngine.engineId]),
     },
   });
+  const shutdown = () => Promise.all(engineRegistry.getAll().map((engine) => engine.shutdown()));
+  settings.accountResets.onAccountReset(shutdown);
   // Sessions that are closed before their processes end don't take that for a crash.
-  onAppWillQuit('engines', () => Promise.all(engineRegistry.getAll().map((engine) => engine.shutdown())));
+  onAppWillQuit('engines', shutdown);
   return {
     engineRegistry,
     agentReport,
     agentRuntimeFlags,
-    agentVariables: new AgentVariables({ flags: agentRuntimeFlags }),
+    agentVariables,
     powerGuard: new PowerGuard(log),
   };
 }

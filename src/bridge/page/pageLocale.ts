@@ -4,7 +4,8 @@
 import { isSupportedLocale, resolveBrowserDefaultUiLocale, type UiLocale } from '../../base/texts/uiLocale.ts';
 import { argumentAfter, BOOT_LOCALE_ARG_PREFIX } from './launchArguments.ts';
 
-const STORAGE_KEY = 'ui-locale';
+/** Under which the page keeps the language that it shows. */
+export const LOCALE_STORAGE_KEY = 'ui-locale';
 
 export function pageLocale(args: readonly unknown[]): UiLocale {
   const candidates = [storedLocale(), argumentAfter(args, BOOT_LOCALE_ARG_PREFIX)];
@@ -13,7 +14,7 @@ export function pageLocale(args: readonly unknown[]): UiLocale {
 
 function storedLocale(): string | null {
   try {
-    return localStorage.getItem(STORAGE_KEY);
+    return localStorage.getItem(LOCALE_STORAGE_KEY);
   } catch {
     return null; // storage may be switched off; the other signs then decide
   }

@@ -78,7 +78,7 @@ export class AgentChild {
     stdin?.on('error', () => {});
     this.#process.on('error', (error) => this.#failed(error));
     this.#process.on('exit', (code, signal) => {
-      forceKillTree(this.#process, agentHome);
+      if (leftSomething(this.#process)) this.kill();
       // A process that goes on may hold the output open for ever.
       setTimeout(() => this.#ended({ code, signal }), LAST_OUTPUT_MS).unref();
     });
@@ -169,7 +169,16 @@ export class AgentChild {
   }
 }
 
-export function spawnFailure(error: unknown): StartError {
+/** Asking for the group is cheap; looking through all processes isn't. */
+function leftSomething({ pid }: ChildProcess): boolean {
+  try {
+    return pid !== undefined && process.kill(-pid, 0);
+  } catch {
+    return false; // The group is empty, or the system has none.
+  }
+}
+
+function spawnFailure(error: unknown): StartError {
   const sysCode = text(record(error).code);
   return new StartError({ stage: 'spawn', message: humanizeSpawnError(error), ...(sysCode && { sysCode }) });
 }

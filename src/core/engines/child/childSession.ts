@@ -151,7 +151,7 @@ export class QuorvaneAgentSession extends EngineSession {
       this.#endStopped();
       return;
     }
-    if (!this.hasActiveTurn() || this.#stopping.isUnderWay) return;
+    if (!this.#isAgentAtWork || this.#stopping.isUnderWay) return;
     if (turn) turn.isStopped = true;
     turn?.clock?.stop();
     this.#write({ type: 'cancel', reason: 'user cancelled' });
@@ -168,7 +168,7 @@ export class QuorvaneAgentSession extends EngineSession {
   }
 
   override async steer(text: string): Promise<SteerOutcome> {
-    return this.hasActiveTurn() ? this.#steering.steer(text, this.#takesSteers) : 'no-active-turn';
+    return this.#isAgentAtWork ? this.#steering.steer(text, this.#takesSteers) : 'no-active-turn';
   }
 
   override respondToPermission(requestId: string, approved: boolean, detail?: DecisionDetail): boolean {
@@ -224,7 +224,12 @@ export class QuorvaneAgentSession extends EngineSession {
   override getKnownAgentCapabilities(): readonly string[] {
     return this.#capabilities.size > 0
       ? this.getAgentCapabilities()
-      : (rememberedCapabilities(this.#program.launch().exe) ?? []);
+      : (rememberedCapabilities(this.#program.launch()) ?? []);
+  }
+
+  /** It has a turn, not only the prospect of one. */
+  get #isAgentAtWork(): boolean {
+    return this.#turn?.clock !== undefined || this.#engineTurns.isRunning;
   }
 
   async #run(turn: UserTurn, content: string): Promise<void> {
@@ -245,7 +250,7 @@ export class QuorvaneAgentSession extends EngineSession {
 
   async #start(): Promise<void> {
     const launch = this.#program.launch();
-    const known = rememberedCapabilities(launch.exe) ?? orNothing(this.#options.knownCapabilities) ?? [];
+    const known = rememberedCapabilities(launch) ?? orNothing(this.#options.knownCapabilities) ?? [];
     const expectsSections = known.includes(SECTIONS);
     await this.#launch(launch, expectsSections);
     if (!expectsSections || this.#capabilities.has(SECTIONS) || this.#closing) return;
@@ -275,7 +280,7 @@ export class QuorvaneAgentSession extends EngineSession {
       this.#capabilities = declaredCapabilities(ready);
       this.#takesSteers = steerSupportFromReady(ready);
       const capabilities = this.getAgentCapabilities();
-      rememberCapabilities(launch.exe, capabilities);
+      rememberCapabilities(launch, capabilities);
       const reported = { policyStatus: mapAgentPolicyStatus(ready), sandbox: mapSandboxCapability(ready) };
       onReady?.({ channel: 'engine', capabilities, ...present(reported) });
     } catch (error) {

@@ -8,7 +8,6 @@ import { messageOf } from '../../../base/errors/messageOf.ts';
 import { safeFileName } from '../../../base/files/fileName.ts';
 import type { Log } from '../../../base/log/log.ts';
 import type { Environment } from '../../../base/processes/environment.ts';
-import { t } from '../../../base/texts/translate.ts';
 import { providerToEnvName } from '../../models/catalog/providers.ts';
 import { readEnvRecord } from '../environment.ts';
 import { sessionHeaderArgs } from '../launch/sessionHeaders.ts';
@@ -90,7 +89,7 @@ function promptArguments(input: StartInput): { readonly args: readonly string[];
   }
   const inline =
     prompt.length > LONGEST_PROMPT_WITHOUT_FILE
-      ? prompt.slice(0, LONGEST_PROMPT_WITHOUT_FILE) + t('\n[角色定义过长已截断]')
+      ? prompt.slice(0, LONGEST_PROMPT_WITHOUT_FILE) + '\n[角色定义过长已截断]'
       : prompt;
   return { args: given('--role-system-prompt', inline) };
 }

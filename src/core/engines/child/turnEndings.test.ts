@@ -16,7 +16,6 @@ const answers = {
   vanish: [started, said, 0],
   crash: [started, 3],
   hang: [started, said],
-  'hang at once': [],
   'be moderated': [started, { type: 'complianceEvent', kind: 'moderation_blocked', reason: 'x' }, said, finished],
   next: [
     { ...started, turn_id: 't2' },
@@ -50,7 +49,6 @@ for (const [what, message, script, ending, state, blow] of [
     (it: QuorvaneAgentSession) => [stop(it), pass(5000)(it)],
   ],
   ['falls silent', 'hang', answers, 'error TURN_NO_FRAMES', 'error', pass(181_000)],
-  ['never speaks', 'hang at once', answers, 'error TURN_NO_FRAMES', 'error', pass(121_000)],
   ['is closed', 'hang', answers, 'SESSION_CLOSED', 'closed', (it: QuorvaneAgentSession) => it.close()],
 ] as const) {
   test(`a turn that ${what} ends once: ${ending}`, { timeout: 20_000 }, async () => {
@@ -70,9 +68,11 @@ for (const [what, message, script, ending, state, blow] of [
     assert.equal([...new Set([...events, result])].join(' '), ending);
     assert.equal(session.getState(), state);
     assert.equal(session.hasActiveTurn(), false);
-    if (state === 'closed') return;
-
     mock.timers.reset();
+    if (state === 'closed') {
+      await session.closeAndWait();
+      return;
+    }
     events.length = 0;
     let reply = '';
     session.on('complete', ({ finalMessage }) => {

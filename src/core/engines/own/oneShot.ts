@@ -41,9 +41,12 @@ export async function runOneShot(program: OneShotProgram, run: OneShot): Promise
   });
   if (hasTimedOut) {
     const minutes = ONESHOT_HARD_TIMEOUT_MS / 60_000;
-    const message =
-      '协作任务超过 {p0} 分钟没有返回，已自动停止。请稍后重试；若反复出现，请检查网络与模型服务是否正常。';
-    throw new CodedError('AGENT_TASK_TIMEOUT', t(message, { p0: minutes }));
+    throw new CodedError(
+      'AGENT_TASK_TIMEOUT',
+      t('协作任务超过 {p0} 分钟没有返回，已自动停止。请稍后重试；若反复出现，请检查网络与模型服务是否正常。', {
+        p0: minutes,
+      }),
+    );
   }
   if (!acceptExitCodes.includes(exitCode)) {
     log.warn(SOURCE, `[quorvane-agent ${kind}] exited`, { exitCode, errorOutput: errorOutput.slice(-800) });

@@ -34,7 +34,6 @@ const HEALTH_FILE = 'engine-health.json';
 const SHUTDOWN_LIMITS = { termMs: 1000, killMs: 2000 };
 
 export interface OwnEngineOptions {
-  readonly apiKeys?: Readonly<Record<string, string>>;
   /** This build comes without the agent. */
   readonly excludedByPackaging?: boolean;
   /** Variables that win over all others, in every process. */
@@ -60,13 +59,12 @@ export class QuorvaneAgentEngine implements AgentEngine {
   readonly #options: OwnEngineOptions;
   readonly #sessions = new Map<string, LiveSession>();
   #config: Loose = {};
-  #keys: ApiKeys;
+  #keys: ApiKeys = new Map();
   #executable: string | undefined;
   #health = new EngineHealthTracker();
 
   constructor(options: OwnEngineOptions) {
     this.#options = options;
-    this.#keys = new Map(Object.entries(options.apiKeys ?? {}));
   }
 
   /** Understands `executablePath`, `allowPathFallback`, `quorvaneHome` and `defaultProvider`; others stay as they are. */
@@ -162,7 +160,9 @@ export class QuorvaneAgentEngine implements AgentEngine {
     return delegate(this.#oneShot(), delegation);
   }
 
+  /** Also when the user signs out: whoever comes next brings keys of their own. */
   async shutdown(): Promise<void> {
+    this.#keys = new Map();
     const sessions = [...this.#sessions.values()];
     await Promise.allSettled(sessions.map(({ session }) => session.closeAndWait(SHUTDOWN_LIMITS)));
   }

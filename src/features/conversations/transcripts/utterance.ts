@@ -62,7 +62,7 @@ export interface UtteranceMeta {
   readonly capabilityBlocked?: unknown;
   readonly turnInterrupted?: boolean;
   /** Makes the utterance a timeline entry. */
-  readonly timeline?: { readonly kind: string; readonly data: unknown };
+  readonly timeline?: { readonly kind: string; readonly data?: unknown };
   readonly excludeFromContext?: boolean;
   readonly reasoning?: { readonly text: string; readonly startedAt: number; readonly endedAt: number };
   readonly turnDiff?: readonly { readonly path: string; readonly added: number; readonly removed: number }[];

@@ -26,8 +26,8 @@ const program = `
 const { capabilities = [], answers = {}, failure } = JSON.parse(process.argv[1]);
 if (failure) { console.error(failure.errorOutput); process.exit(failure.code); }
 const say = (line) => typeof line === 'number' ? process.exit(line) : console.log(JSON.stringify(line));
-say({ type: 'ready', capabilities });
 say({ type: 'warning', code: 'started', message: JSON.stringify(process.argv.slice(2)) });
+say({ type: 'ready', capabilities });
 require('node:readline').createInterface({ input: process.stdin }).on('line', (line) => {
   const frame = JSON.parse(line);
   if (frame.type === 'close') process.exit();

@@ -1,0 +1,57 @@
+// What AI employees want to do and may not do unasked: the requests that wait for the user's decision.
+
+import { shallowReactive } from 'vue';
+import { type Answer, type ApprovalRequest, type Outcome, type PermissionRequest, quorvane } from '../bridge.ts';
+
+export interface Approval {
+  readonly request: ApprovalRequest;
+  readonly answer: (answer: Answer) => Promise<Outcome>;
+}
+
+const waiting = shallowReactive(new Map<string, Approval>());
+
+/** Oldest first; also those that belong to no conversation. */
+export const pendingFor = (conversationId: string): readonly Approval[] =>
+  [...waiting.values()].filter(({ request }) => (request.conversationId ?? conversationId) === conversationId);
+
+/** Gives the function that ends it. */
+export function followApprovals(): () => void {
+  const { approvals, conversation, conversationRuntime } = quorvane;
+  const endings = [
+    approvals.onRequested(show),
+    approvals.onSettled(({ id }) => waiting.delete(id)),
+    conversation.onPermissionRequest((permission) => {
+      if (!permission.held) showDirect(permission);
+    }),
+    conversationRuntime.onRuntimeEvent((event) => {
+      if (event.kind === 'request-closed') waiting.delete(event.requestId);
+    }),
+  ];
+  return () => {
+    for (const end of endings) end();
+    waiting.clear();
+  };
+}
+
+export async function readApprovals(): Promise<void> {
+  for (const request of await quorvane.approvals.listPending()) show(request);
+}
+
+function show(request: ApprovalRequest): void {
+  const { id } = request;
+  waiting.set(id, { request, answer: (answer) => quorvane.approvals.respond({ ...answer, id }) });
+}
+
+/** A request that the approval gate doesn't hold is answered to the agent itself. */
+function showDirect(permission: PermissionRequest): void {
+  const { conversationId, requestId, toolInput, description = '' } = permission;
+  const subject = typeof toolInput === 'string' ? toolInput : JSON.stringify(toolInput ?? {}, null, 2);
+  waiting.set(requestId, {
+    request: { ...permission, id: requestId, subject, reason: description },
+    answer: async (answer) => {
+      const outcome = await quorvane.conversation.permissionRespond({ ...answer, id: conversationId, requestId });
+      if (outcome.ok) waiting.delete(requestId);
+      return outcome;
+    },
+  });
+}

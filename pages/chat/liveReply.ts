@@ -1,0 +1,41 @@
+// The reply that is being written at the moment. It takes every piece as it comes and shows what has changed once a frame.
+
+import { shallowRef } from 'vue';
+import type { StreamToken, ToolCallsPush } from '../bridge.ts';
+import { oncePerFrame } from './perFrame.ts';
+import { type ReplyPart, withCall, withPart } from './replyParts.ts';
+
+export interface ShownReply {
+  readonly parts: readonly ReplyPart[];
+  readonly reasoning: string;
+}
+
+export class LiveReply {
+  readonly startedAt = Date.now();
+  #parts: readonly ReplyPart[] = [];
+  #reasoning = '';
+  readonly shown = shallowRef<ShownReply>({ parts: [], reasoning: '' });
+  readonly #show = oncePerFrame(() => {
+    this.shown.value = { parts: this.#parts, reasoning: this.#reasoning };
+  });
+
+  takeText({ delta, segment = Math.max(this.#parts.length - 1, 0), replay }: StreamToken): void {
+    // The calls are not sent again with the text.
+    if (replay === 'start') this.#parts = this.#parts.map(({ calls }) => ({ text: '', calls }));
+    this.#parts = withPart(this.#parts, segment, ({ text, calls }) => ({ text: text + delta, calls }));
+    this.#show();
+  }
+
+  takeCalls({ toolCalls, toolSegments = {} }: ToolCallsPush): void {
+    for (const call of toolCalls) {
+      const segment = toolSegments[call.toolUseId] ?? Math.max(this.#parts.length - 1, 0);
+      this.#parts = withPart(this.#parts, segment, ({ text, calls }) => ({ text, calls: withCall(calls, call) }));
+    }
+    this.#show();
+  }
+
+  takeReasoning(piece: string): void {
+    this.#reasoning += piece;
+    this.#show();
+  }
+}

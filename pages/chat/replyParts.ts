@@ -1,0 +1,36 @@
+// A reply as it is read: stretches of text and the tool calls between them, in the order in which they came.
+
+import type { ToolCall, Utterance } from '../bridge.ts';
+
+export interface ReplyPart {
+  readonly text: string;
+  readonly calls: readonly ToolCall[];
+}
+
+export function partsOf({ content, toolCalls = [], meta }: Utterance): readonly ReplyPart[] {
+  if (!meta?.segments) return [{ text: '', calls: toolCalls }, { text: content, calls: [] }];
+  return meta.segments.map((segment) =>
+    segment.type === 'text'
+      ? { text: segment.text, calls: [] }
+      : { text: '', calls: toolCalls.filter(({ toolUseId }) => segment.toolUseIds.includes(toolUseId)) },
+  );
+}
+
+/** Puts what streamed into its part; a part that hasn't been seen yet begins. */
+export function withPart(
+  parts: readonly ReplyPart[],
+  position: number,
+  change: (part: ReplyPart) => ReplyPart,
+): readonly ReplyPart[] {
+  const nothing: ReplyPart = { text: '', calls: [] };
+  const length = Math.max(parts.length, position + 1);
+  return Array.from({ length }, (_, index) => {
+    const part = parts[index] ?? nothing;
+    return index === position ? change(part) : part;
+  });
+}
+
+export const withCall = (calls: readonly ToolCall[], call: ToolCall): readonly ToolCall[] =>
+  calls.some(({ toolUseId }) => toolUseId === call.toolUseId)
+    ? calls.map((known) => (known.toolUseId === call.toolUseId ? call : known))
+    : [...calls, call];

@@ -1,0 +1,49 @@
+// The list of conversations, newest first, kept up to date by the main process.
+
+import { computed, shallowReactive } from 'vue';
+import { type Conversation, quorvane } from '../bridge.ts';
+
+const known = shallowReactive(new Map<string, Conversation>());
+const typing = shallowReactive(new Set<string>());
+
+export const conversations = computed(() =>
+  [...known.values()]
+    .filter(({ status }) => status !== 'archived')
+    .sort((one, other) => (one.lastMessageAt < other.lastMessageAt ? 1 : -1)),
+);
+export const conversationWith = (id: string): Conversation | undefined => known.get(id);
+export const isTyping = (id: string): boolean => typing.has(id);
+
+/** Gives the function that ends it. */
+export function followConversations(): () => void {
+  const { conversation } = quorvane;
+  const endings = [
+    conversation.onCreated((created) => known.set(created.id, created)),
+    conversation.onUpdated((updated) => {
+      if ('deleted' in updated) known.delete(updated.id);
+      else known.set(updated.id, updated);
+    }),
+    conversation.onTyping(({ conversationId, typing: isTypingNow }) => {
+      if (isTypingNow) typing.add(conversationId);
+      else typing.delete(conversationId);
+    }),
+  ];
+  return () => {
+    for (const end of endings) end();
+    known.clear();
+    typing.clear();
+  };
+}
+
+export async function readConversations(): Promise<void> {
+  for (const conversation of await quorvane.conversation.list()) known.set(conversation.id, conversation);
+}
+
+/** A chat with this employee in which nobody has said anything yet is used again. */
+export async function startChatWith(employeeId: string): Promise<string> {
+  const isUnused = ({ members, lastMessagePreview }: Conversation) =>
+    members.length === 1 && members[0] === employeeId && lastMessagePreview === '';
+  const chat = conversations.value.find(isUnused) ?? (await quorvane.conversation.create({ members: [employeeId] }));
+  known.set(chat.id, chat);
+  return chat.id;
+}

@@ -1,0 +1,16 @@
+// The AI employees with whom people can chat.
+
+import { shallowRef } from 'vue';
+import { type Conversation, type Employee, quorvane } from '../bridge.ts';
+
+export const employees = shallowRef<readonly Employee[]>([]);
+
+export async function readEmployees(): Promise<void> {
+  employees.value = await quorvane.expertList();
+}
+
+/** Also of an employee who has been deleted since. */
+export function employeeOf({ members, deletedRole, title }: Conversation): Employee {
+  const [id = ''] = members;
+  return employees.value.find((employee) => employee.id === id) ?? { id, name: deletedRole?.name ?? title };
+}

@@ -1,0 +1,62 @@
+// Markdown as HTML, in blocks: while a reply streams, only its last block is read again at each step.
+
+import MarkdownIt from 'markdown-it';
+import cjkFriendly from 'markdown-it-cjk-friendly';
+
+type Tokens = ReturnType<MarkdownIt['parse']>;
+
+const markdown = new MarkdownIt({ html: false, linkify: true }).use(cjkFriendly);
+// A picture would be fetched unasked, from an address that a reply may have been talked into.
+markdown.renderer.rules.image = (tokens, index) => {
+  const { attrs, content } = tokens[index] as Tokens[number];
+  const address = markdown.utils.escapeHtml(attrs?.find(([name]) => name === 'src')?.[1] ?? '');
+  return `<a href="${address}">${markdown.utils.escapeHtml(content) || address}</a>`;
+};
+// Wide tables scroll by themselves.
+markdown.renderer.rules.table_open = () => '<div class="wide"><table>';
+markdown.renderer.rules.table_close = () => '</table></div>';
+
+export class GrowingMarkdown {
+  /** What the finished blocks were made of, and their HTML. */
+  #finished = '';
+  #blocks: readonly string[] = [];
+  /** Link targets that the text has named. */
+  #names = {};
+
+  blocksOf(source: string): readonly string[] {
+    if (!source.startsWith(this.#finished)) {
+      this.#finished = '';
+      this.#blocks = [];
+      this.#names = {};
+    }
+    const rest = source.slice(this.#finished.length);
+    const read = topBlocks(markdown.parse(rest, this.#names));
+    const blocks = [...this.#blocks, ...read.map((tokens) => this.#html(tokens))];
+    const lastLine = read.at(-1)?.[0]?.map?.[0] ?? 0;
+    if (lastLine > 0) {
+      this.#blocks = blocks.slice(0, -1);
+      this.#finished += rest.slice(0, startOfLine(rest, lastLine));
+    }
+    return blocks;
+  }
+
+  #html(tokens: Tokens): string {
+    return markdown.renderer.render(tokens, markdown.options, this.#names);
+  }
+}
+
+/** The tokens of each paragraph, list, table and so on. */
+function topBlocks(tokens: Tokens): readonly Tokens[] {
+  const blocks: Tokens[] = [];
+  for (const token of tokens) {
+    if (token.level === 0 && token.nesting >= 0) blocks.push([token]);
+    else blocks.at(-1)?.push(token);
+  }
+  return blocks;
+}
+
+function startOfLine(text: string, line: number): number {
+  const ends = text.matchAll(/\r\n?|\n/g);
+  const end = ends.drop(line - 1).next().value;
+  return end ? end.index + end[0].length : text.length;
+}

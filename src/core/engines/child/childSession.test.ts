@@ -1,0 +1,114 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { setEngineStartFailureListener } from '../launch/startHooks.ts';
+import type { EngineProcessOptions } from '../session.ts';
+import { type AgentProgram, QuorvaneAgentSession } from './childSession.ts';
+import { fakeAgent, programOf } from './testing/fakeAgent.ts';
+
+const complete = { type: 'complete', completed: true };
+
+/** A session whose frames to the agent and command lines can be looked at. */
+function observed(options: EngineProcessOptions, program: AgentProgram) {
+  const session = new QuorvaneAgentSession(options, program);
+  const heard: Record<string, unknown>[] = [];
+  const starts: string[][] = [];
+  session.on('warning', ({ code, message }) => {
+    if (code === 'heard') heard.push(JSON.parse(message));
+    if (code === 'started') starts.push(JSON.parse(message));
+  });
+  return { session, heard, starts, [Symbol.asyncDispose]: () => session.closeAndWait() };
+}
+
+test('the process stays from turn to turn, and an agent gets only the fields that it declared', async () => {
+  const program = fakeAgent({ capabilities: ['max_tool_calls'], answers: { turn: [complete] } });
+  const turnOptions = () =>
+    ({ maxToolCalls: 3, promptCacheKey: 'k', review: { target: { kind: 'uncommitted' } } }) as const;
+  await using agent = observed({ sessionId: 's1', turnOptions }, program);
+  let warned = '';
+  agent.session.on('warning', ({ code }) => {
+    if (code === 'review_unavailable') warned = code;
+  });
+  await agent.session.sendMessage('one');
+  await agent.session.sendMessage('two');
+  const turn = { type: 'turn', session_id: 's1', max_tool_calls: 3 };
+  assert.deepEqual(agent.heard, [
+    { ...turn, message: 'one' },
+    { ...turn, message: 'two' },
+  ]);
+  assert.equal(agent.starts.length, 1);
+  assert.equal(warned, 'review_unavailable');
+});
+
+test('an agent that lacks the expected sections starts anew once, before the first turn', async () => {
+  const program = fakeAgent({ answers: { turn: [complete] } });
+  const options = { knownCapabilities: () => ['context_sections'], systemPromptSuffix: () => 'Be brief.' };
+  await using agent = observed(options, program);
+  await agent.session.sendMessage('one');
+  assert.deepEqual(
+    agent.starts.map((args) => args.includes('Be brief.')),
+    [false, true],
+  );
+  assert.equal(agent.heard.length, 1);
+});
+
+test('a start that fails is told in one sentence, and to whoever repairs', async (context) => {
+  const failures: unknown[] = [];
+  setEngineStartFailureListener(({ stage, sysCode }) => failures.push([stage, sysCode]));
+  context.after(() => setEngineStartFailureListener());
+  const broken = fakeAgent({ failure: { code: 3, errorOutput: 'Traceback: /home/x/y.py' } });
+  for (const program of [broken, programOf({ exe: '/gone/quorvane', argsPrefix: [] })]) {
+    const session = new QuorvaneAgentSession({}, program);
+    await assert.rejects(session.sendMessage('one'), { code: 'AGENT_START_FAILED', message: /^Quorvane 运行时[^/]+$/ });
+    assert.equal(session.isProcessAlive(), false);
+  }
+  const homeless = new QuorvaneAgentSession({ workingDirectory: '/gone/away' }, fakeAgent());
+  await assert.rejects(homeless.sendMessage('one'), { code: 'WORK_FOLDER_MISSING' });
+  assert.deepEqual(failures, [
+    ['exit', undefined],
+    ['spawn', 'ENOENT'],
+  ]);
+});
+
+test('a turn that is stopped during the start never reaches the agent; the next one does', async () => {
+  await using agent = observed({}, fakeAgent({ answers: { turn: [complete] } }));
+  const stopped = agent.session.sendMessage('one');
+  agent.session.cancel();
+  await assert.rejects(stopped, { code: 'TURN_STOPPED' });
+  await agent.session.sendMessage('two');
+  assert.deepEqual(
+    agent.heard.map(({ message }) => message),
+    ['two'],
+  );
+  assert.equal(agent.starts.length, 1);
+});
+
+test('a message waits until the stopped turn of the agent itself has ended', async () => {
+  const goal = { type: 'turnStarted', turn_id: 'g', turn_kind: 'goal_continue' };
+  const goalEnds = { type: 'complete', turn_id: 'g', completed: false, exit_reason: 'interrupted' };
+  const answers = { one: [complete, goal], cancel: [goalEnds], two: [complete] };
+  await using agent = observed({}, fakeAgent({ capabilities: ['turn_ids'], answers }));
+  const { promise: hasBegun, resolve } = Promise.withResolvers<unknown>();
+  agent.session.on('turnStarted', resolve);
+  await agent.session.sendMessage('one');
+  await hasBegun;
+  agent.session.cancel();
+  await agent.session.sendMessage('two');
+  assert.deepEqual(
+    agent.heard.map(({ type, message }) => message ?? type),
+    ['one', 'cancel', 'two'],
+  );
+});
+
+test('blocking compliance events are always answered', async () => {
+  const event = (kind: string, more = {}) => ({ type: 'complianceEvent', kind, blocking: true, ...more });
+  const events = [event('consent_required', { provider: 'p' }), event('new_rule'), event('new_rule'), complete];
+  await using agent = observed({}, fakeAgent({ answers: { one: events, two: [event('drill_blocked')] } }));
+  await agent.session.sendMessage('one');
+  await assert.rejects(agent.session.sendMessage('two'), { code: 'drill_blocked', message: '演练模式已拦截跨境请求' });
+  await agent.session.steer('x');
+  assert.deepEqual(agent.heard.slice(1, 4), [
+    { type: 'consent_response', provider: 'p', granted: true },
+    { type: 'cancel', reason: 'unknown blocking compliance event: new_rule' },
+    { type: 'cancel', reason: 'unknown blocking compliance event: new_rule' },
+  ]);
+});

@@ -1,0 +1,55 @@
+// How a transcript is read as the turns of its agent: where the user's turns begin, which of them the agent never saw, and
+// what a model gets to read of each entry.
+
+import { t } from '../../../base/texts/translate.ts';
+import { startsUserTurn, type Utterance } from '../transcripts/utterance.ts';
+
+const SHARE_OF_HEAD = 0.7;
+const ROOM_FOR_GAP = 24;
+
+/** An entry that tells people what happened; models never read it. */
+export const isTimelineUtterance = ({ meta }: Pick<Utterance, 'meta'>): boolean =>
+  meta?.timeline !== undefined || meta?.excludeFromContext === true;
+
+export const withoutTimelineEntries = (utterances: readonly Utterance[]): readonly Utterance[] =>
+  utterances.filter((utterance) => !isTimelineUtterance(utterance));
+
+/** The text with which the model got the utterance: that of a user's message together with its model-only context. */
+export const modelFacingContent = ({ content, meta }: Pick<Utterance, 'content' | 'meta'>): string =>
+  meta?.modelContext ? `${content}\n\n${meta.modelContext}` : content;
+
+/** Positions in the list. */
+export const userTurnStarts = (utterances: readonly Utterance[]): readonly number[] =>
+  utterances.flatMap((utterance, position) => (startsUserTurn(utterance) ? [position] : []));
+
+export const isAgentReply = ({ kind, speakerId }: Utterance): boolean => kind === 'node' && speakerId !== 'user';
+
+/** Whether the turn that starts at this position was blocked or answered without the agent. */
+export function isLocalTurn(utterances: readonly Utterance[], start: number): boolean {
+  for (let position = start + 1; position < utterances.length; position++) {
+    const utterance = utterances[position];
+    if (!utterance || startsUserTurn(utterance)) return false;
+    const { speakerId, meta } = utterance;
+    if (speakerId === 'system' && (meta?.capabilityBlocked || meta?.hookBlocked === true)) return true;
+    if (isAgentReply(utterance)) return meta?.localReply === true;
+  }
+  return false;
+}
+
+/** The user's turns before a position that reached the agent. */
+export const countAgentTurns = (utterances: readonly Utterance[], position: number): number =>
+  userTurnStarts(utterances.slice(0, position)).filter((start) => !isLocalTurn(utterances, start)).length;
+
+/** A long text with its middle left out. */
+export function capUtteranceContent(text: string, cap: number): string {
+  if (text.length <= cap) return text;
+  const head = Math.floor(cap * SHARE_OF_HEAD);
+  const tail = Math.max(0, cap - head - ROOM_FOR_GAP);
+  const left = text.length - cap;
+  return t('{p0}\n…（本条省略 {p1} 字）…\n{p2}', {
+    p0: text.slice(0, head),
+    p1: left,
+    p2: text.slice(text.length - tail),
+    n: left,
+  });
+}
