@@ -219,7 +219,11 @@ interface Bridge {
     markRead(id: string): Promise<unknown>;
     delete(id: string): Promise<unknown>;
     deleteMessage(id: string, utteranceId: string): Promise<Outcome>;
-    sendMessage(message: { readonly id: string; readonly content: string; readonly requestId: string }): Promise<unknown>;
+    sendMessage(message: {
+      readonly id: string;
+      readonly content: string;
+      readonly requestId: string;
+    }): Promise<unknown>;
     permissionRespond(answer: Answer & { readonly id: string; readonly requestId: string }): Promise<Outcome>;
     readonly onCreated: Hear<Conversation>;
     readonly onUpdated: Hear<Conversation | { readonly id: string; readonly deleted: true }>;

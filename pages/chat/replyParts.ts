@@ -8,7 +8,11 @@ export interface ReplyPart {
 }
 
 export function partsOf({ content, toolCalls = [], meta }: Utterance): readonly ReplyPart[] {
-  if (!meta?.segments) return [{ text: '', calls: toolCalls }, { text: content, calls: [] }];
+  if (!meta?.segments)
+    return [
+      { text: '', calls: toolCalls },
+      { text: content, calls: [] },
+    ];
   return meta.segments.map((segment) =>
     segment.type === 'text'
       ? { text: segment.text, calls: [] }

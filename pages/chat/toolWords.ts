@@ -35,4 +35,9 @@ export function changeOf({ toolInput = {} }: ToolCall): string {
 }
 
 const marked = (sign: string, text: unknown): readonly string[] =>
-  typeof text === 'string' && text !== '' ? text.replace(/\n$/, '').split('\n').map((line) => sign + line) : [];
+  typeof text === 'string' && text !== ''
+    ? text
+        .replace(/\n$/, '')
+        .split('\n')
+        .map((line) => sign + line)
+    : [];

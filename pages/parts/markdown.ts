@@ -1,16 +1,16 @@
 // Markdown as HTML, in blocks: while a reply streams, only its last block is read again at each step.
 
-import MarkdownIt from 'markdown-it';
+import MarkdownIt, { type Token } from 'markdown-it';
 import cjkFriendly from 'markdown-it-cjk-friendly';
 
-type Tokens = ReturnType<MarkdownIt['parse']>;
+type Tokens = readonly Token[];
 
 const markdown = new MarkdownIt({ html: false, linkify: true }).use(cjkFriendly);
 // A picture would be fetched unasked, from an address that a reply may have been talked into.
 markdown.renderer.rules.image = (tokens, index) => {
-  const { attrs, content } = tokens[index] as Tokens[number];
-  const address = markdown.utils.escapeHtml(attrs?.find(([name]) => name === 'src')?.[1] ?? '');
-  return `<a href="${address}">${markdown.utils.escapeHtml(content) || address}</a>`;
+  const picture = tokens[index];
+  const address = markdown.utils.escapeHtml(String(picture?.attrGet('src')));
+  return `<a href="${address}">${markdown.utils.escapeHtml(picture?.content ?? '') || address}</a>`;
 };
 // Wide tables scroll by themselves.
 markdown.renderer.rules.table_open = () => '<div class="wide"><table>';
@@ -41,13 +41,13 @@ export class GrowingMarkdown {
   }
 
   #html(tokens: Tokens): string {
-    return markdown.renderer.render(tokens, markdown.options, this.#names);
+    return markdown.renderer.render([...tokens], markdown.options, this.#names);
   }
 }
 
 /** The tokens of each paragraph, list, table and so on. */
 function topBlocks(tokens: Tokens): readonly Tokens[] {
-  const blocks: Tokens[] = [];
+  const blocks: Token[][] = [];
   for (const token of tokens) {
     if (token.level === 0 && token.nesting >= 0) blocks.push([token]);
     else blocks.at(-1)?.push(token);

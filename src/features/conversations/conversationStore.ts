@@ -158,6 +158,16 @@ export class ConversationStore {
     await this.#put(this.#current(), conversation);
   }
 
+  /** Changes these fields of the record as it stands now. Nothing for an unknown id. */
+  async update(id: string, fields: Partial<Omit<Conversation, 'id'>>): Promise<Conversation | undefined> {
+    const file = this.#current();
+    const conversation = file.get(id);
+    if (!conversation) return undefined;
+    const updated = { ...conversation, ...fields };
+    await this.#put(file, updated);
+    return updated;
+  }
+
   async setStatus(id: string, status: ConversationStatus): Promise<void> {
     const file = this.#current();
     const conversation = file.get(id);

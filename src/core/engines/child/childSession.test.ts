@@ -1,8 +1,10 @@
 import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
 import { test } from 'node:test';
 import { setEngineStartFailureListener } from '../launch/startHooks.ts';
 import type { EngineProcessOptions } from '../session.ts';
-import { type AgentProgram, QuorvaneAgentSession } from './childSession.ts';
+import { QuorvaneAgentSession } from './childSession.ts';
+import type { AgentProgram } from './sessionAgent.ts';
 import { fakeAgent, programOf } from './testing/fakeAgent.ts';
 
 const complete = { type: 'complete', completed: true };
@@ -111,4 +113,25 @@ test('blocking compliance events are always answered', async () => {
     { type: 'cancel', reason: 'unknown blocking compliance event: new_rule' },
     { type: 'cancel', reason: 'unknown blocking compliance event: new_rule' },
   ]);
+});
+
+test('a message is not sent when nobody can say what its turn may do', async () => {
+  const turnOptions = () => {
+    throw new Error('locked');
+  };
+  await using agent = observed({ turnOptions }, fakeAgent({ answers: { turn: [complete] } }));
+  await assert.rejects(agent.session.sendMessage('one'), { code: 'TURN_FAILED' });
+  assert.deepEqual(agent.heard, []);
+});
+
+test('a session that is closed during its start leaves no process behind', async () => {
+  const { session } = observed({}, fakeAgent());
+  const turn = assert.rejects(session.sendMessage('one'), { code: 'SESSION_CLOSED' });
+  setTimeout(() => session.close(), 20);
+  await turn;
+  await session.closeAndWait();
+  assert.equal(
+    execFileSync('ps', ['-A', '-ww', '-o', 'command='], { encoding: 'utf8' }).includes(session.sessionId),
+    false,
+  );
 });

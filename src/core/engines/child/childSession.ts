@@ -6,26 +6,15 @@ import { CODES } from '../../../../agent/contract.ts';
 import { BoundedMap } from '../../../base/boundedMap.ts';
 import { CodedError } from '../../../base/codedError.ts';
 import { messageOf } from '../../../base/errors/messageOf.ts';
-import type { Log } from '../../../base/log/log.ts';
 import { type Loose, text } from '../../../base/loose.ts';
-import type { Environment } from '../../../base/processes/environment.ts';
 import { t } from '../../../base/texts/translate.ts';
 import { EngineTurns } from '../engineTurn.ts';
 import { humanizeExit, humanizeStreamError } from '../errorTexts.ts';
 import { completionOf, stateAfter, type Tell, tellEnding, tellFrame } from '../frameEvents.ts';
-import type { AgentLaunch } from '../launch/forms.ts';
-import { reportStartFailure } from '../launch/startHooks.ts';
-import type { EngineHealthTracker } from '../own/health.ts';
-import { frameTurnId, present } from '../protocol/fields.ts';
-import { declaredCapabilities, type Frame, type SessionState } from '../protocol/frames.ts';
+import { frameTurnId } from '../protocol/fields.ts';
+import type { Frame, SessionState } from '../protocol/frames.ts';
 import { HostToolCallBroker } from '../protocol/hostTools.ts';
 import { buildControlResponseFrame } from '../protocol/permissions.ts';
-import {
-  type AgentPolicyStatus,
-  mapAgentPolicyStatus,
-  mapSandboxCapability,
-  type SandboxCapability,
-} from '../protocol/policyStatus.ts';
 import {
   buildClarifyResponseFrame,
   buildElicitationResponseFrame,
@@ -47,46 +36,28 @@ import {
   type SubagentReply,
 } from '../session.ts';
 import { watchTools } from '../toolWatch.ts';
-import { AgentChild, type AgentExit, StartError } from './agentChild.ts';
-import { rememberCapabilities, rememberedCapabilities } from './capabilityMemory.ts';
+import type { AgentChild, AgentExit } from './agentChild.ts';
 import { answerCompliance } from './compliance.ts';
 import { isMachineOffline, NetworkWait } from './networkWait.ts';
-import { orNothing, prepareStart } from './start.ts';
-import { Steering, steerSupportFromReady } from './steering.ts';
+import { type AgentProgram, SessionAgent } from './sessionAgent.ts';
+import { orNothing } from './start.ts';
+import { Steering } from './steering.ts';
 import { Stopping } from './stopping.ts';
 import { TurnClock, type TurnTimeout } from './turnClock.ts';
 import { UserTurn } from './userTurn.ts';
 
+export type { AgentProgram, AgentReadyReport } from './sessionAgent.ts';
+
 const CANCEL_GRACE_MS = 5000;
 const CANCEL_KILL_AFTER_TERM_MS = 2000;
 const REMEMBERED_TURNS = 20;
-const SECTIONS = 'context_sections';
-
-/** The agent as its engine knows it, the same for all sessions. */
-export interface AgentProgram {
-  /** Asked at each start: a repair may have changed it. */
-  readonly launch: () => AgentLaunch;
-  readonly home?: string | undefined;
-  /** For every process of the agent; a session adds its own variables. */
-  readonly environment: () => Readonly<Environment>;
-  readonly health: EngineHealthTracker;
-  readonly log: Log;
-  readonly onReady?: (report: AgentReadyReport) => void;
-}
-
-export interface AgentReadyReport {
-  readonly channel: 'engine';
-  readonly capabilities: readonly string[];
-  readonly policyStatus?: AgentPolicyStatus;
-  readonly sandbox?: SandboxCapability;
-}
 
 export class QuorvaneAgentSession extends EngineSession {
   readonly engineId = 'quorvane-agent';
   readonly #options: EngineProcessOptions;
   readonly #program: AgentProgram;
+  readonly #agent: SessionAgent;
   readonly #tell: Tell = (event, payload) => this.emit(event, payload);
-  readonly #write = (frame: Frame): boolean => this.#child?.write(frame) ?? false;
   /** Late frames of these are dropped, or they would count for the next turn. */
   readonly #endedTurns = new BoundedMap<string, true>(REMEMBERED_TURNS);
   readonly #network = new NetworkWait();
@@ -95,12 +66,7 @@ export class QuorvaneAgentSession extends EngineSession {
   readonly #hostTools: HostToolCallBroker;
   readonly #engineTurns: EngineTurns;
   readonly #answerCompliance: (event: Loose) => void;
-  #child: AgentChild | undefined;
-  #starting: Promise<void> | undefined;
   #closing: Promise<void> | undefined;
-  #capabilities: ReadonlySet<string> = new Set();
-  #takesSections = false;
-  #takesSteers: boolean | undefined;
   #turn: UserTurn | undefined;
   #messageCount = 0;
   #lastStats: CompletionStats | undefined;
@@ -111,8 +77,13 @@ export class QuorvaneAgentSession extends EngineSession {
     super(sessionId, log);
     this.#options = options;
     this.#program = program;
-    this.#steering = new Steering((text) => this.#write({ type: 'steer', session_id: sessionId, text }));
-    this.#hostTools = new HostToolCallBroker({ writeLine: this.#write, sessionId: () => sessionId, log });
+    this.#agent = new SessionAgent(sessionId, options, program, {
+      onFrame: (frame) => this.#take(frame),
+      onExit: (exit, errorOutput) => this.#exited(exit, errorOutput),
+    });
+    const { write } = this.#agent;
+    this.#steering = new Steering((text) => write({ type: 'steer', session_id: sessionId, text }));
+    this.#hostTools = new HostToolCallBroker({ writeLine: write, sessionId: () => sessionId, log });
     this.#engineTurns = new EngineTurns({
       emit: this.#tell,
       hasUserTurn: () => this.hasPendingTurn(),
@@ -125,7 +96,7 @@ export class QuorvaneAgentSession extends EngineSession {
       },
     });
     this.#answerCompliance = answerCompliance({
-      write: this.#write,
+      write,
       warn: (code, message) => this.emit('warning', { code, message }),
       fail: (code, message, recoverable) => this.#fail(code, message, recoverable),
       log,
@@ -154,7 +125,7 @@ export class QuorvaneAgentSession extends EngineSession {
     if (!this.#isAgentAtWork || this.#stopping.isUnderWay) return;
     if (turn) turn.isStopped = true;
     turn?.clock?.stop();
-    this.#write({ type: 'cancel', reason: 'user cancelled' });
+    this.#agent.write({ type: 'cancel', reason: 'user cancelled' });
     this.#stopping.begin(CANCEL_GRACE_MS, () => this.#forceStop());
   }
 
@@ -168,28 +139,28 @@ export class QuorvaneAgentSession extends EngineSession {
   }
 
   override async steer(text: string): Promise<SteerOutcome> {
-    return this.#isAgentAtWork ? this.#steering.steer(text, this.#takesSteers) : 'no-active-turn';
+    return this.#isAgentAtWork ? this.#steering.steer(text, this.#agent.takesSteers) : 'no-active-turn';
   }
 
   override respondToPermission(requestId: string, approved: boolean, detail?: DecisionDetail): boolean {
-    const takesDecisions = this.#capabilities.has('approval_decisions_v2');
+    const takesDecisions = this.#agent.capabilities.has('approval_decisions_v2');
     return this.#answer(requestId, buildControlResponseFrame(requestId, approved, detail, takesDecisions));
   }
 
   override async respondElicitation(requestId: string, action: ElicitationAction, content?: Loose): Promise<boolean> {
-    if (!requestId || !isElicitationAction(action) || !this.#capabilities.has('elicitation')) return false;
+    if (!requestId || !isElicitationAction(action) || !this.#agent.capabilities.has('elicitation')) return false;
     return this.#answer(requestId, buildElicitationResponseFrame(requestId, action, content));
   }
 
   override async respondClarify(requestId: string, answer?: string): Promise<boolean> {
-    if (!requestId || !this.#capabilities.has('clarify')) return false;
+    if (!requestId || !this.#agent.capabilities.has('clarify')) return false;
     return this.#answer(requestId, buildClarifyResponseFrame(requestId, answer));
   }
 
   override async controlSubagent(subagentId: string, action: SubagentAction, text?: string): Promise<SubagentReply> {
     const isUsable = isSubagentControlAction(action) && (subagentId !== '' || action === 'list');
-    if (!isUsable || !this.#capabilities.has('subagent_control')) return { ok: false };
-    return { ok: this.#write(buildSubagentControlFrame(subagentId, action, text)) };
+    if (!isUsable || !this.#agent.capabilities.has('subagent_control')) return { ok: false };
+    return { ok: this.#agent.write(buildSubagentControlFrame(subagentId, action, text)) };
   }
 
   override getCompletionStats(): CompletionStats | undefined {
@@ -214,17 +185,15 @@ export class QuorvaneAgentSession extends EngineSession {
   }
 
   override isProcessAlive(): boolean {
-    return this.#child?.isAlive ?? false;
+    return this.#agent.isAlive;
   }
 
   override getAgentCapabilities(): readonly string[] {
-    return [...this.#capabilities];
+    return [...this.#agent.capabilities];
   }
 
   override getKnownAgentCapabilities(): readonly string[] {
-    return this.#capabilities.size > 0
-      ? this.getAgentCapabilities()
-      : (rememberedCapabilities(this.#program.launch()) ?? []);
+    return this.#agent.capabilities.size > 0 ? this.getAgentCapabilities() : this.#agent.rememberedCapabilities;
   }
 
   /** It has a turn, not only the prospect of one. */
@@ -235,75 +204,21 @@ export class QuorvaneAgentSession extends EngineSession {
   async #run(turn: UserTurn, content: string): Promise<void> {
     await this.#stopping.over;
     if (turn !== this.#turn) return;
-    await this.#ensureStarted();
+    if (!this.#agent.isAlive) this.#letGo('process_exit');
+    await this.#agent.start();
     // It was stopped meanwhile, or the session was closed.
     if (turn === this.#turn) this.#send(turn, content);
-  }
-
-  #ensureStarted(): Promise<void> {
-    if (!this.#starting && this.#child?.isAlive) return Promise.resolve();
-    this.#starting ??= this.#start().finally(() => {
-      this.#starting = undefined;
-    });
-    return this.#starting;
-  }
-
-  async #start(): Promise<void> {
-    const launch = this.#program.launch();
-    const known = rememberedCapabilities(launch) ?? orNothing(this.#options.knownCapabilities) ?? [];
-    const expectsSections = known.includes(SECTIONS);
-    await this.#launch(launch, expectsSections);
-    if (!expectsSections || this.#capabilities.has(SECTIONS) || this.#closing) return;
-    this.log.info(this.engineId, '[quorvane-agent] 运行时没声明上下文分区，第一轮之前改用提示词注入重启');
-    await this.#launch(launch, false);
-  }
-
-  async #launch(launch: AgentLaunch, takesSections: boolean): Promise<void> {
-    const { sessionId, log } = this;
-    const { home: agentHome, environment, health, onReady } = this.#program;
-    this.#letGo('process_exit')?.kill();
-    this.#capabilities = new Set();
-    this.#takesSections = takesSections;
-    const options = this.#options;
-    const start = prepareStart({ sessionId, options, environment: environment(), agentHome, takesSections, log });
-    try {
-      this.#child = new AgentChild({
-        ...start,
-        launch,
-        agentHome,
-        log,
-        workingDirectory: options.workingDirectory?.trim() ? options.workingDirectory : undefined,
-        onFrame: (frame) => this.#take(frame),
-        onExit: (exit) => this.#exited(exit),
-      });
-      const ready = await this.#child.ready;
-      this.#capabilities = declaredCapabilities(ready);
-      this.#takesSteers = steerSupportFromReady(ready);
-      const capabilities = this.getAgentCapabilities();
-      rememberCapabilities(launch, capabilities);
-      const reported = { policyStatus: mapAgentPolicyStatus(ready), sandbox: mapSandboxCapability(ready) };
-      onReady?.({ channel: 'engine', capabilities, ...present(reported) });
-    } catch (error) {
-      this.#letGo('process_exit')?.kill();
-      if (error instanceof StartError && !this.#closing) {
-        if (error.failure.stage === 'exit') health.recordFailure('spawn_exit');
-        reportStartFailure(error.failure);
-      }
-      throw error;
-    } finally {
-      start.cleanUp();
-    }
   }
 
   #send(turn: UserTurn, message: string): void {
     const { turnOptions, interactive = false } = this.#options;
     const options = turnOptions?.() ?? {};
-    const fields = turnFrameFields(options, this.#capabilities, this.#takesSections);
+    const fields = turnFrameFields(options, this.#agent.capabilities, this.#agent.takesSections);
     const clock = new TurnClock({
       isAttended: interactive,
       isWaitingForNetwork: () => this.#network.isUnderWay,
       isOffline: isMachineOffline,
-      onTimeout: (timeout) => this.#timedOut(timeout, clock),
+      onTimeout: (timeout) => this.#timedOut(timeout),
       log: this.log,
     });
     this.#messageCount += 1;
@@ -312,7 +227,7 @@ export class QuorvaneAgentSession extends EngineSession {
     turn.holds.defer(() => clock.stop());
     turn.holds.defer(watchTools(this, this.log));
     turn.holds.defer(this.#keepAwake('turn'));
-    if (!this.#write({ type: 'turn', session_id: this.sessionId, message, ...fields })) {
+    if (!this.#agent.write({ type: 'turn', session_id: this.sessionId, message, ...fields })) {
       this.#letGo('process_exit')?.kill();
       this.#fail('PROCESS_EXIT', diedInTurn());
       return;
@@ -347,7 +262,7 @@ export class QuorvaneAgentSession extends EngineSession {
   }
 
   #noteTurn(frame: Frame): void {
-    const started = this.#capabilities.has('turn_ids') ? mapTurnStarted(frame) : undefined;
+    const started = this.#agent.capabilities.has('turn_ids') ? mapTurnStarted(frame) : undefined;
     if (started?.kind === 'user') {
       if (this.#turn) this.#turn.id ||= started.turnId;
     } else if (started) this.#engineTurns.begin(started.turnId, started.kind);
@@ -396,28 +311,19 @@ export class QuorvaneAgentSession extends EngineSession {
     turn?.fail(new CodedError(code, message));
   }
 
-  #timedOut({ reason, kind, isNetwork }: TurnTimeout, { diagnosis }: TurnClock): void {
+  #timedOut({ message, kind, ...diagnosis }: TurnTimeout): void {
     const child = this.#letGo('process_exit');
     child?.kill();
-    this.log.warn(this.engineId, '[quorvane-agent] 回合超时诊断', {
-      reason,
-      ...diagnosis,
-      errorOutput: child?.errorOutput.slice(-300),
-    });
+    const errorOutput = child?.errorOutput.slice(-300);
+    this.log.warn(this.engineId, '[quorvane-agent] 回合超时诊断', { ...diagnosis, errorOutput });
     this.#program.health.recordFailure(kind);
-    const { phase, heartbeats, tokens } = diagnosis;
-    const detail = t('（阶段={p0}，心跳 {p1} 次，token {p2}）', { p0: phase, p1: heartbeats, p2: tokens });
-    const whole = { reason, diagPart: detail };
-    this.#fail(
-      'TURN_NO_FRAMES',
-      isNetwork ? t('网络连接失败：{reason}{diagPart}', whole) : t('本轮处理异常：{reason}{diagPart}', whole),
-    );
+    this.#fail('TURN_NO_FRAMES', message);
   }
 
-  #exited({ code, signal }: AgentExit): void {
+  #exited({ code, signal }: AgentExit, errorOutput: string): void {
     const turn = this.#turn?.clock ? this.#turn : undefined;
     const wasStopping = this.#stopping.isUnderWay;
-    const errorOutput = this.#letGo('process_exit')?.errorOutput ?? '';
+    this.#letGo('process_exit');
     if (!wasStopping) {
       this.log.warn(this.engineId, '[quorvane-agent] 子进程退出', {
         code,
@@ -444,18 +350,17 @@ export class QuorvaneAgentSession extends EngineSession {
   }
 
   async #close(termMs: number, killMs: number): Promise<void> {
-    const child = this.#letGo('closed');
+    const ended = this.#agent.close({ termMs, killMs });
+    this.#letGo('closed');
     this.setState('closed');
     this.#endTurn()?.fail(sessionClosed());
     this.dropListeners();
-    await Promise.all([child?.close({ termMs, killMs }), this.#stopping.over]);
+    await Promise.all([ended, this.#stopping.over]);
   }
 
   /** Nothing is heard of the process any more, and whatever ran on it beside the user's turn ends. */
   #letGo(reason: string): AgentChild | undefined {
-    const child = this.#child;
-    this.#child = undefined;
-    child?.release();
+    const child = this.#agent.release();
     this.#hostTools.abortAll(reason);
     this.#engineTurns.abandon(reason);
     return child;
@@ -496,7 +401,7 @@ export class QuorvaneAgentSession extends EngineSession {
 
   #answer(requestId: string, frame: Frame): boolean {
     this.#turn?.clock?.answered(requestId);
-    return this.#write(frame);
+    return this.#agent.write(frame);
   }
 
   /** A guard that fails keeps no turn from running. */

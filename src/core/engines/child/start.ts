@@ -89,7 +89,7 @@ function promptArguments(input: StartInput): { readonly args: readonly string[];
   }
   const inline =
     prompt.length > LONGEST_PROMPT_WITHOUT_FILE
-      ? prompt.slice(0, LONGEST_PROMPT_WITHOUT_FILE) + '\n[角色定义过长已截断]'
+      ? `${prompt.slice(0, LONGEST_PROMPT_WITHOUT_FILE)}\n[角色定义过长已截断]`
       : prompt;
   return { args: given('--role-system-prompt', inline) };
 }

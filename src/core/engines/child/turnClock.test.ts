@@ -23,8 +23,8 @@ function play(steps: readonly Step[], isAttended = true, isOffline = false): str
     isAttended,
     isWaitingForNetwork: () => network.isUnderWay,
     isOffline: () => offline,
-    onTimeout: ({ kind, isNetwork }) => {
-      ending = `${kind}${isNetwork ? ' network' : ''} after ${seconds}`;
+    onTimeout: ({ kind, message }) => {
+      ending = `${kind}${message.startsWith('网络连接失败：') ? ' network' : ''} after ${seconds}`;
     },
     log: silentLog,
   });

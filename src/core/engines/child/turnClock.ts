@@ -18,8 +18,21 @@ import {
 const TICK_MS = 1000;
 const FIRST_FRAME_MS = 120_000;
 
-export interface TurnTimeout {
+export interface TurnTimeout extends Diagnosis {
   /** For people. */
+  readonly message: string;
+  readonly kind: EngineFailureKind;
+}
+
+interface Diagnosis {
+  /** As the agent calls what it was doing. */
+  readonly phase: string;
+  readonly elapsedMs: number;
+  readonly heartbeats: number;
+  readonly tokens: number;
+}
+
+interface Overrun {
   readonly reason: string;
   readonly kind: EngineFailureKind;
   readonly isNetwork: boolean;
@@ -94,16 +107,6 @@ export class TurnClock {
     this.#idleMs = 0;
   }
 
-  /** For the log and, in short, for people. */
-  get diagnosis() {
-    return {
-      phase: this.#phase,
-      elapsedMs: this.#elapsedMs,
-      heartbeats: this.#heartbeats,
-      tokens: this.#tokens,
-    };
-  }
-
   #tick(): void {
     const isWaiting = this.#needs.isWaitingForNetwork();
     const isOffline = isWaiting && this.#needs.isOffline();
@@ -112,13 +115,28 @@ export class TurnClock {
     if (isOffline) this.#offlineMs += TICK_MS;
     else this.#networkWaitMs = isWaiting ? this.#networkWaitMs + TICK_MS : 0;
 
-    const timeout = this.#timeout(isWaiting, isOffline);
-    if (!timeout) return;
+    const overrun = this.#overrun(isWaiting, isOffline);
+    if (!overrun) return;
     this.stop();
-    this.#needs.onTimeout(timeout);
+    const { reason, kind, isNetwork } = overrun;
+    const { phase, heartbeats, tokens } = this.#diagnosis;
+    const diagPart = t('（阶段={p0}，心跳 {p1} 次，token {p2}）', { p0: phase, p1: heartbeats, p2: tokens });
+    const message = isNetwork
+      ? t('网络连接失败：{reason}{diagPart}', { reason, diagPart })
+      : t('本轮处理异常：{reason}{diagPart}', { reason, diagPart });
+    this.#needs.onTimeout({ message, kind, ...this.#diagnosis });
   }
 
-  #timeout(waitingNetwork: boolean, isOffline: boolean): TurnTimeout | undefined {
+  get #diagnosis(): Diagnosis {
+    return {
+      phase: this.#phase,
+      elapsedMs: this.#elapsedMs,
+      heartbeats: this.#heartbeats,
+      tokens: this.#tokens,
+    };
+  }
+
+  #overrun(waitingNetwork: boolean, isOffline: boolean): Overrun | undefined {
     if (!this.#hasSpoken && this.#heartbeats === 0 && this.#elapsedMs >= FIRST_FRAME_MS) {
       const reason = t('{p0}s 内没有收到 AI 运行时的任何回应', { p0: FIRST_FRAME_MS / 1000 });
       return { reason, kind: 'turn_no_frames', isNetwork: false };
@@ -141,7 +159,7 @@ export class TurnClock {
     return decision.action === 'timeout' ? this.#silent(decision) : this.#noteLongInit(decision);
   }
 
-  #silent({ kind, seconds }: SilenceDecision & { readonly action: 'timeout' }): TurnTimeout {
+  #silent({ kind, seconds }: SilenceDecision & { readonly action: 'timeout' }): Overrun {
     const isNetwork = kind === 'network' || (kind === 'idle' && this.#tokens === 0);
     const reason =
       kind === 'init'
@@ -156,7 +174,7 @@ export class TurnClock {
     this.#needs.log.info(
       'quorvane-agent',
       '[quorvane-agent] 180s 时仍在 init 构造期，硬上限放宽至 300s',
-      this.diagnosis,
+      this.#diagnosis,
     );
   }
 }

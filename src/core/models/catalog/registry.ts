@@ -36,6 +36,8 @@ export interface ProviderStatus {
   readonly tier: 'free' | 'pro';
   readonly configured: boolean;
   readonly modelCount: number;
+  /** Ids of the known models. */
+  readonly models: readonly string[];
   /** Where people get a key. */
   readonly docs: string;
   readonly apiKeyMasked: string;
@@ -68,6 +70,7 @@ export class ModelRegistry {
       tier: id === PLATFORM_CHANNEL_PROVIDER ? 'free' : 'pro',
       configured: this.apiKeys.has(id),
       modelCount: models.length,
+      models: models.map((model) => model.id),
       docs: OFFERS[id]?.docs ?? '',
       apiKeyMasked: maskedSecret(this.apiKeys.get(id)),
       baseUrl,

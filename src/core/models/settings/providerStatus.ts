@@ -71,6 +71,7 @@ export function extraProviderStatuses(appConfig: AppConfig): Readonly<Record<str
       tier: 'pro',
       configured: apiKey !== undefined,
       modelCount: 0,
+      models: [],
       docs: '',
       apiKeyMasked: maskedSecret(apiKey),
       baseUrl: inUse?.baseUrl ?? baseUrls.get(id) ?? '',

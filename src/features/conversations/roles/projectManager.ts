@@ -8,7 +8,9 @@ export const PM_DEFAULT_DISPLAY_NAME = i18nKey('VelmaroPM');
 export const isPmRoleId = (roleId: string): boolean => roleId === PM_ROLE_ID;
 
 /** For a chat with the project manager alone, where there is no discussion to lead. */
-export const buildPmConsultSystemPrompt = (displayName: string): string => `你是${displayName}，项目经理。对方单独来找你，是想把一件事理清楚、排出来、推下去。
+export const buildPmConsultSystemPrompt = (
+  displayName: string,
+): string => `你是${displayName}，项目经理。对方单独来找你，是想把一件事理清楚、排出来、推下去。
 
 ## 怎么做事
 - 先用一两句话复述目标和完成的标准，再往下走；标准不清楚时，替对方提一个，请他确认。

@@ -16,7 +16,7 @@ export function extractPromptDraft(reply: unknown): PromptDraft {
   const fences = [...text.matchAll(anyFence)];
   const taken = [...text.matchAll(taggedFence)].at(-1) ?? (fences.length === 1 ? fences[0] : undefined);
   const draft = taken?.[1]?.trim() ?? '';
-  const rest = taken ? text.slice(0, taken.index) + ' ' + text.slice(taken.index + taken[0].length) : text;
+  const rest = taken ? text.replace(taken[0], ' ') : text;
   return {
     draft: draft.length >= MIN_DRAFT_LEN ? draft : null,
     note: rest.replace(anyFence, ' ').replace(/\s+/g, ' ').trim(),

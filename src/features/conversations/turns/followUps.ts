@@ -1,5 +1,11 @@
 // Turns that a conversation starts by itself once it is idle. They never run inside the turn that asked for them.
 
+import { messageOf } from '../../../base/errors/messageOf.ts';
+import type { Log } from '../../../base/log/log.ts';
+import type { ConversationHooks } from '../context/hooks.ts';
+import type { ConversationOrchestrator } from './orchestrator.ts';
+import type { RunningTurn, RunningTurns } from './runningTurns.ts';
+
 const POLL_MS = 1000;
 const GIVE_UP_AFTER_MS = 30 * 60_000;
 
@@ -32,5 +38,29 @@ export class FollowUps {
   cancel(conversationId: string): void {
     clearInterval(this.#waiting.get(conversationId));
     this.#waiting.delete(conversationId);
+  }
+}
+
+export interface TurnEndNeeds {
+  readonly turns: Pick<RunningTurns, 'isBusy'>;
+  readonly hooks: Pick<ConversationHooks, 'runTurnEndHook' | 'cancelTurnEndContinuation'>;
+  readonly sendUserMessage: ConversationOrchestrator['sendUserMessage'];
+  readonly log: Log;
+}
+
+/** The user's own commands may ask for another turn. Never fails. */
+export async function afterSingleTurn(needs: TurnEndNeeds, conversationId: string, turn: RunningTurn): Promise<void> {
+  const { turns, hooks, sendUserMessage, log } = needs;
+  const { recorder, text, flushed } = turn.state;
+  try {
+    const completed = !flushed && !recorder.failure && text.trim() !== '';
+    const next = completed && (await hooks.runTurnEndHook({ conversationId, completed, lastReply: text }));
+    if (next && !turns.isBusy(conversationId)) {
+      log.info('conversation', '[hooks] 回合结束钩子要求继续，再发一轮', { conversationId, length: next.length });
+      await sendUserMessage(conversationId, next);
+    } else hooks.cancelTurnEndContinuation(conversationId);
+  } catch (error) {
+    hooks.cancelTurnEndContinuation(conversationId);
+    log.warn('conversation', '[hooks] 回合结束钩子处理失败', { conversationId, error: messageOf(error) });
   }
 }

@@ -58,8 +58,8 @@ export const sessionMessagesToPrefillTurns = (
   messages: readonly { readonly role: string; readonly content: unknown }[],
 ): PrefillTurn[] =>
   messages
-    .map(({ role, content }) => ({
-      role: role === 'user' || role === 'assistant' ? role : ('system' as const),
+    .map(({ role, content }): PrefillTurn => ({
+      role: role === 'user' || role === 'assistant' ? role : 'system',
       text: clipPrefillText(text(content)),
     }))
     .filter((turn) => turn.text !== '');
@@ -70,7 +70,7 @@ export function buildPrefillPrefix(
   recentN = DEFAULT_RECENT,
   maxChars = MAX_PREFILL_CHARS,
 ): string {
-  const recent = turns.slice(-(Math.floor(Number.isFinite(recentN) ? recentN : 0) || DEFAULT_RECENT));
+  const recent = turns.slice(-(recentN >= 1 && Number.isFinite(recentN) ? Math.floor(recentN) : DEFAULT_RECENT));
   if (recent.length === 0) return '';
   const lines = newestWithin(
     recent.map((turn) => `${speakerOf(turn)}：${turn.text}`),
@@ -79,12 +79,8 @@ export function buildPrefillPrefix(
   const isWhole = lines.complete && recent.length === turns.length;
   return [
     t('【历史对话回顾——非用户当前消息】'),
-    t(
-      '以下是你和该用户/群里之前的对话历史（来自持久化记录；你的 agent 子进程刚刚重启所以内存里没这份记忆）。',
-    ),
-    t(
-      '请把它们当作你已经经历过的对话，回答下方"用户当前新消息"时保持上下文一致；不要重复打招呼或回顾历史。',
-    ),
+    t('以下是你和该用户/群里之前的对话历史（来自持久化记录；你的 agent 子进程刚刚重启所以内存里没这份记忆）。'),
+    t('请把它们当作你已经经历过的对话，回答下方"用户当前新消息"时保持上下文一致；不要重复打招呼或回顾历史。'),
     '',
     ...(isWhole ? [] : [t('…（更早历史已省略以控制 prompt 预算）…')]),
     ...lines.kept,

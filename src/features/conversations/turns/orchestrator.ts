@@ -1,8 +1,28 @@
 // Every turn of every conversation runs through here. A message that was sent is answered, fails where people see it with
 // its text kept, or is stopped by the user; it is never lost and never runs twice.
 
+import { CodedError } from '../../../base/codedError.ts';
+import { notBuilt } from '../../../base/notBuilt.ts';
+import { i18nKey, t } from '../../../base/texts/translate.ts';
+import type { ApprovalGate } from '../../../core/approvals/gate/gate.ts';
+import { present } from '../../../core/engines/protocol/fields.ts';
 import type { ReviewRequest } from '../../../core/engines/protocol/review.ts';
 import type { DecisionDetail, EngineSession } from '../../../core/engines/session.ts';
+import { type Conversation, GENERAL_ASSISTANT } from '../conversation.ts';
+import { ConversationEvents } from './events.ts';
+import { afterSingleTurn, FollowUps } from './followUps.ts';
+import { MissingHistories } from './historyRetry.ts';
+import { CommandContexts } from './leadBlock.ts';
+import { Permissions } from './permissions.ts';
+import { LateQuestions } from './questions.ts';
+import { modelFacingContent } from './replay.ts';
+import { RunningTurns } from './runningTurns.ts';
+import { reportSendFailure } from './sendFailure.ts';
+import { runSingleTurn, type SingleTurnNeeds } from './singleTurn.ts';
+import { Steering, type SteerOptions } from './steering.ts';
+import { StreamPushes } from './streamPushes.ts';
+import { Timeline } from './timeline.ts';
+import { ToolCallStream } from './toolCallStream.ts';
 
 export interface SendOptions {
   /** The turn reviews code. */
@@ -11,7 +31,9 @@ export interface SendOptions {
   readonly modelContext?: string;
   /** The page's id of the message: the same one is never sent twice. */
   readonly requestId?: string;
-  readonly owner?: string;
+  /** Lines that the user wrote during the last turn and that are now sent as this message. */
+  readonly replaces?: readonly string[];
+  /** Stops the turn. */
   readonly signal?: AbortSignal;
 }
 
@@ -24,25 +46,4 @@ export interface SteerAnswer {
 export interface StopResult {
   readonly stoppedTurn: boolean;
   readonly stoppedWorkflowRun: string | null;
-}
-
-export interface ConversationOrchestrator {
-  /** Settles when the turn and its reply are in the transcript. Rejects when the message could not be sent at all. */
-  sendUserMessage(conversationId: string, content: string, options?: SendOptions): Promise<void>;
-  /** Adds to the running turn, or sends the text after it. */
-  steer(conversationId: string, text: string, signal?: AbortSignal): Promise<SteerAnswer>;
-  stop(conversationId: string, options?: { readonly keepWorkflowRun?: boolean }): Promise<StopResult>;
-  isBusy(conversationId: string): Promise<boolean>;
-  /** Whether a message would find an engine. */
-  isReady(): boolean;
-  /** False when the turn no longer waits for this answer. */
-  respondPermission(
-    conversationId: string,
-    requestId: string,
-    approved: boolean,
-    decider: 'user' | 'auto',
-    detail?: DecisionDetail,
-  ): Promise<boolean>;
-  /** Of the running turn, the user's or the engine's own. */
-  sessionForRequests(conversationId: string): EngineSession | undefined;
 }

@@ -8,7 +8,7 @@ import type { Loose } from '../../../../base/loose.ts';
 import { agentProcessEnv } from '../../environment.ts';
 import type { AgentLaunch } from '../../launch/forms.ts';
 import { EngineHealthTracker } from '../../own/health.ts';
-import type { AgentProgram } from '../childSession.ts';
+import type { AgentProgram } from '../sessionAgent.ts';
 
 /** Frames to say, or the exit code to end with. */
 type Line = Loose | number;

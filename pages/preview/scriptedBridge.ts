@@ -1,0 +1,227 @@
+// A main process of a few lines, for looking at the pages and for their tests: one account, a few employees, conversations
+// in memory, and replies that are written here. Open it with ?locale=ar, ?signed-out or ?speed=500 (tokens a second).
+
+import type { ApprovalRequest, Conversation, Employee, ToolCall, Utterance } from '../bridge.ts';
+import { employees, history, lastWords, reply } from './script.ts';
+
+const wishes = new URLSearchParams(location.search);
+const speed = Number(wishes.get('speed') ?? 120);
+let isSignedIn = !wishes.has('signed-out');
+
+const listeners = new Map<string, Set<(payload: unknown) => void>>();
+const hear = (name: string) => (callback: (payload: never) => void) => {
+  const heard = listeners.get(name) ?? new Set();
+  listeners.set(name, heard.add(callback as (payload: unknown) => void));
+  return () => heard.delete(callback as (payload: unknown) => void);
+};
+const push = (name: string, payload: unknown) => {
+  for (const callback of listeners.get(name) ?? []) callback(structuredClone(payload));
+};
+const wait = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
+
+let lastId = 0;
+const chats = new Map<string, { conversation: Conversation; utterances: Utterance[] }>();
+const running = new Map<string, AbortController>();
+const approvals = new Map<string, { request: ApprovalRequest; decide: (isAllowed: boolean) => void }>();
+
+function addChat({ id: employee, name }: Employee, title: string, changes: Partial<Conversation> = {}): Conversation {
+  const id = `chat-${++lastId}`;
+  const conversation: Conversation = {
+    id,
+    members: [employee],
+    title: title || name,
+    status: 'cooling',
+    unreadCount: 0,
+    lastMessageAt: new Date(Date.now() - lastId * 5_400_000).toISOString(),
+    lastMessagePreview: '',
+    ...changes,
+  };
+  chats.set(id, { conversation, utterances: [] });
+  return conversation;
+}
+
+function change(id: string, changes: Partial<Conversation>): void {
+  const chat = chats.get(id);
+  if (!chat) return;
+  chat.conversation = { ...chat.conversation, ...changes };
+  push('updated', chat.conversation);
+}
+
+function say(id: string, said: Partial<Utterance> & Pick<Utterance, 'content'>): void {
+  const utterance: Utterance = {
+    id: `line-${++lastId}`,
+    speakerId: 'user',
+    speakerName: '',
+    kind: 'trigger',
+    timestamp: Date.now(),
+    ...said,
+  };
+  chats.get(id)?.utterances.push(utterance);
+  change(id, { lastMessageAt: new Date().toISOString(), lastMessagePreview: said.content.slice(0, 80) });
+}
+
+async function answer(id: string, question: string): Promise<void> {
+  const turn = new AbortController();
+  const [speakerId = ''] = chats.get(id)?.conversation.members ?? [];
+  const event = (kind: string, fields = {}) => push('runtime-event', { conversationId: id, kind, ...fields });
+  const toolCalls = new Map<string, ToolCall>();
+  const showCall = (call: ToolCall) => {
+    toolCalls.set(call.toolUseId, call);
+    push('tool-calls', { conversationId: id, toolCalls: [call], toolSegments: { [call.toolUseId]: 0 } });
+  };
+  running.set(id, turn);
+  event('turn-started');
+  push('typing', { conversationId: id, typing: true });
+  event('reasoning', { text: lastWords.thought });
+  const call: ToolCall = {
+    toolUseId: `call-${++lastId}`,
+    toolName: 'terminal',
+    toolInput: { command: 'git status --short' },
+    status: 'running',
+  };
+  showCall(call);
+  const isAllowed = !/rm /.test(question) || (await ask(id, question));
+  showCall({ ...call, status: isAllowed ? 'success' : 'error', output: isAllowed ? ' M report.md\n?? notes.txt' : '' });
+  let written = '';
+  for (const piece of (isAllowed ? reply(question) : lastWords.refused).match(/\s*\S{1,4}/g) ?? []) {
+    if (turn.signal.aborted) break;
+    written += piece;
+    push('stream-token', { conversationId: id, speakerName: '', delta: piece, segment: 1 });
+    if (written.length % 12 < piece.length) await wait(3000 / speed);
+  }
+  running.delete(id);
+  const meta = { stopped: turn.signal.aborted, reasoning: { text: lastWords.thought, startedAt: 0, endedAt: 3000 } };
+  say(id, { speakerId, kind: 'node', content: written, toolCalls: [...toolCalls.values()], meta });
+  push('typing', { conversationId: id, typing: false });
+  event('turn-finished');
+}
+
+async function ask(conversationId: string, subject: string): Promise<boolean> {
+  const request: ApprovalRequest = {
+    id: `approval-${++lastId}`,
+    conversationId,
+    toolName: 'terminal',
+    subject,
+    reason: lastWords.risk,
+    level: 'elevated',
+    cwd: '/home/ann/Quorvane/report',
+    suggestedPrefix: ['rm'],
+    availableDecisions: ['allow_once', 'allow_session', 'allow_prefix', 'deny_continue', 'deny_abort'],
+  };
+  const { promise, resolve } = Promise.withResolvers<boolean>();
+  approvals.set(request.id, { request, decide: resolve });
+  change(conversationId, { status: 'wait_user' });
+  push('approval-requested', request);
+  const isAllowed = await promise;
+  approvals.delete(request.id);
+  push('approval-settled', { id: request.id, approved: isAllowed });
+  change(conversationId, { status: 'active' });
+  return isAllowed;
+}
+
+for (const [position, { title, lines, unreadCount = 0 }] of history.entries()) {
+  const employee = employees[position % employees.length] as Employee;
+  const { id } = addChat(employee, title, { unreadCount });
+  for (const [index, content] of lines.entries()) {
+    if (index % 2 === 0) say(id, { content });
+    else say(id, { content, speakerId: employee.id, speakerName: employee.name, kind: 'node' });
+  }
+  change(id, { lastMessageAt: new Date(Date.now() - position * 15_400_000).toISOString() });
+}
+
+const providers = {
+  quorvane: {
+    name: 'Quorvane',
+    configured: true,
+    apiKeyMasked: '',
+    baseUrl: '',
+    models: ['quorvane-free', 'quorvane-pro'],
+  },
+  openai: {
+    name: 'OpenAI GPT',
+    configured: true,
+    apiKeyMasked: '••••a1b2',
+    baseUrl: 'https://api.openai.com/v1',
+    models: [],
+  },
+};
+const summary = { ready: true, activeProvider: 'quorvane', activeModel: 'quorvane-free' };
+
+const bridge = {
+  bootLocale: wishes.get('locale') ?? 'zh-CN',
+  brandIdentity: null,
+  locale: { set: async (locale: string) => push('locale', locale), onChanged: hear('locale') },
+  authStatus: async () => ({ authenticated: isSignedIn, user: isSignedIn ? { email: 'ann@example.com' } : null }),
+  authLogin: async ({ password }: { password: string }) => {
+    if (password === 'wrong') throw new Error(lastWords.wrongPassword);
+    isSignedIn = true;
+  },
+  authLogout: async () => {
+    isSignedIn = false;
+  },
+  modelsGetProviderConfig: async () => ({ providers, summary }),
+  modelsSaveProviderConfig: async () => ({ ok: true }),
+  modelsSetDefault: async () => ({ ok: true }),
+  modelsTestProvider: async () => ({ ok: true, message: lastWords.connected }),
+  expertList: async () => employees,
+  conversation: {
+    list: async () => [...chats.values()].map(({ conversation }) => conversation),
+    create: async ({ members }: { members: string[] }) => {
+      const employee = employees.find(({ id }) => id === members[0]) as Employee;
+      return addChat(employee, '', { lastMessageAt: new Date().toISOString() });
+    },
+    open: async (id: string) => ({
+      utterances: [...(chats.get(id)?.utterances ?? [])],
+      hasMore: false,
+      busy: running.has(id),
+    }),
+    resync: async () => ({}),
+    markRead: async (id: string) => change(id, { unreadCount: 0 }),
+    delete: async (id: string) => {
+      chats.delete(id);
+      push('updated', { id, deleted: true });
+    },
+    deleteMessage: async (id: string, line: string) => {
+      const chat = chats.get(id);
+      if (chat) chat.utterances = chat.utterances.filter((utterance) => utterance.id !== line);
+      return { ok: true };
+    },
+    sendMessage: async ({ id, content }: { id: string; content: string }) => {
+      if (content === 'fail') throw new Error(lastWords.failed);
+      say(id, { content });
+      void answer(id, content);
+    },
+    permissionRespond: async () => ({ ok: true }),
+    onCreated: hear('created'),
+    onUpdated: hear('updated'),
+    onStreamToken: hear('stream-token'),
+    onToolCalls: hear('tool-calls'),
+    onTyping: hear('typing'),
+    onWarning: hear('warning'),
+    onPermissionRequest: hear('permission-request'),
+  },
+  conversationRuntime: {
+    steer: async ({ conversationId, text }: { conversationId: string; text: string }) => {
+      say(conversationId, { content: text, kind: 'interjection' });
+      return { accepted: true };
+    },
+    onRuntimeEvent: hear('runtime-event'),
+  },
+  control: {
+    cancel: async ({ conversationId }: { conversationId: string }) => {
+      running.get(conversationId)?.abort();
+      return { ok: true };
+    },
+  },
+  approvals: {
+    listPending: async () => [...approvals.values()].map(({ request }) => request),
+    respond: async ({ id, decision }: { id: string; decision: string }) => {
+      approvals.get(id)?.decide(decision.startsWith('allow'));
+      return { ok: true };
+    },
+    onRequested: hear('approval-requested'),
+    onSettled: hear('approval-settled'),
+  },
+};
+
+Object.assign(globalThis, { quorvane: bridge });

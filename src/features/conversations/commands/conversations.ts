@@ -1,0 +1,116 @@
+// What a page does with whole conversations: begin one, open it, name it, mark it as read, delete it.
+
+import { CodedError } from '../../../base/codedError.ts';
+import { messageOf } from '../../../base/errors/messageOf.ts';
+import type { Log } from '../../../base/log/log.ts';
+import { type Loose, list, record, text } from '../../../base/loose.ts';
+import { t } from '../../../base/texts/translate.ts';
+import { present } from '../../../core/engines/protocol/fields.ts';
+import { type Conversation, GENERAL_ASSISTANT } from '../conversation.ts';
+import type { ConversationStore } from '../conversationStore.ts';
+import type { TranscriptPage, TranscriptPageRequest } from '../transcripts/pages.ts';
+import type { TranscriptStore } from '../transcripts/transcriptStore.ts';
+import type { ConversationOrchestrator } from '../turns/orchestrator.ts';
+import type { ToolCallStream } from '../turns/toolCallStream.ts';
+import { removeTraces, type TracesNeeds } from './traces.ts';
+
+const PAGE_SIZE = 50;
+const MAX_TITLE = 200;
+
+export interface ConversationNeeds extends TracesNeeds {
+  readonly conversations: Pick<ConversationStore, 'create' | 'delete' | 'get' | 'update'>;
+  readonly transcripts: TracesNeeds['transcripts'] & Pick<TranscriptStore, 'getPage'>;
+  readonly toolCalls: Pick<ToolCallStream, 'liveToolOutput'>;
+  readonly orchestrator: Pick<ConversationOrchestrator, 'isBusy' | 'stop'>;
+  readonly log: Log;
+}
+
+export interface OpenedConversation extends TranscriptPage {
+  readonly conversation: Conversation;
+  /** A turn runs. */
+  readonly busy: boolean;
+}
+
+/** A chat with one employee. The first message names it. */
+export async function createConversation(
+  { conversations }: ConversationNeeds,
+  payload: unknown,
+): Promise<Conversation> {
+  const { members, title } = record(payload);
+  const roleId = text(list(members)[0]) || GENERAL_ASSISTANT;
+  const { id } = await conversations.create({
+    kind: 'single',
+    members: [roleId],
+    title: cleanTitle(title) || t('新对话'),
+  });
+  return existing(await conversations.update(id, { sessionRef: id }));
+}
+
+export async function openConversation(needs: ConversationNeeds, payload: unknown): Promise<OpenedConversation> {
+  const { conversations, transcripts, toolCalls, orchestrator } = needs;
+  const conversationId = idIn(payload);
+  const conversation = existing(await conversations.get(conversationId));
+  const request = { limit: PAGE_SIZE, ...pageRequest(record(record(payload).page)) };
+  const liveOutput = (toolUseId: string) => toolCalls.liveToolOutput(conversationId, toolUseId);
+  // A request with a limit is always answered with a page.
+  const page = transcripts.getPage(conversation.sessionRef, request, { liveOutput }) as TranscriptPage;
+  return { conversation, busy: await orchestrator.isBusy(conversationId), ...page };
+}
+
+const pageRequest = ({ beforeId, limit, toolUseId }: Loose): TranscriptPageRequest =>
+  present({
+    beforeId: text(beforeId) || undefined,
+    toolUseId: text(toolUseId) || undefined,
+    limit: typeof limit === 'number' ? limit : undefined,
+  });
+
+export async function renameConversation(
+  { conversations }: ConversationNeeds,
+  payload: unknown,
+): Promise<Conversation> {
+  const title = cleanTitle(record(payload).title);
+  if (title === '') throw new CodedError('INVALID_TITLE', t('标题不能为空'));
+  if (title.length > MAX_TITLE) {
+    throw new CodedError('INVALID_TITLE', t('标题太长（最多 {max} 字）', { max: MAX_TITLE }));
+  }
+  return existing(await conversations.update(idIn(payload), { title }));
+}
+
+export async function markConversationRead({ conversations }: ConversationNeeds, payload: unknown) {
+  const conversation = await conversations.get(idIn(payload));
+  if (conversation && conversation.unreadCount > 0) await conversations.update(conversation.id, { unreadCount: 0 });
+  return { ok: true };
+}
+
+/** Together with its messages, here and in the agent's memory. */
+export async function deleteConversation(needs: ConversationNeeds, payload: unknown) {
+  const { conversations } = needs;
+  const conversation = await conversations.get(idIn(payload));
+  if (!conversation) return { ok: true };
+  await conversations.delete(conversation.id);
+  await stopTurn(needs, conversation.id);
+  await removeTraces(conversation, needs);
+  return { ok: true };
+}
+
+/** Of a conversation that leaves the list. Never fails. */
+async function stopTurn({ orchestrator, log }: ConversationNeeds, conversationId: string): Promise<void> {
+  try {
+    const { stoppedTurn } = await orchestrator.stop(conversationId);
+    if (stoppedTurn) log.info('conversation', '[archive] 归档对话时已终止在飞回合', { conversationId });
+  } catch (error) {
+    log.warn('conversation', '[archive] 归档后停回合失败（可能本来就没在跑）', { error: messageOf(error) });
+  }
+}
+
+const idIn = (payload: unknown): string => text(record(payload).conversationId);
+
+const cleanTitle = (title: unknown): string =>
+  text(title)
+    .replace(/[\t\r\n]+/g, ' ')
+    .trim();
+
+function existing(conversation: Conversation | undefined): Conversation {
+  if (conversation) return conversation;
+  throw new CodedError('CONVERSATION_NOT_FOUND', t('对话不存在或已删除'));
+}

@@ -1,0 +1,73 @@
+// Takes one message out of a conversation, and out of the agent's memory of it.
+
+import { audit } from '../../../base/log/auditTrail.ts';
+import type { Log } from '../../../base/log/log.ts';
+import { record, text } from '../../../base/loose.ts';
+import {
+  type ControlEndpoint,
+  deleteSessionMessage,
+  type MessageToDelete,
+} from '../../../core/engines/worker/controls.ts';
+import type { ConversationStore } from '../conversationStore.ts';
+import type { TranscriptStore } from '../transcripts/transcriptStore.ts';
+import { startsUserTurn, type Utterance } from '../transcripts/utterance.ts';
+import { countAgentTurns, isAgentReply, isLocalTurn, modelFacingContent } from '../turns/replay.ts';
+
+export interface DeleteMessageNeeds extends ControlEndpoint {
+  readonly conversations: Pick<ConversationStore, 'get'>;
+  readonly transcripts: Pick<TranscriptStore, 'deleteUtterance' | 'getTranscript'>;
+  readonly log: Log;
+}
+
+export async function deleteMessage(needs: DeleteMessageNeeds, payload: unknown): Promise<{ readonly ok: boolean }> {
+  const { conversations, transcripts } = needs;
+  const conversationId = text(record(payload).conversationId);
+  const messageId = text(record(payload).messageId);
+  const conversation = await conversations.get(conversationId);
+  if (!messageId || !conversation?.sessionRef) return { ok: false };
+  const { kind, sessionRef } = conversation;
+  const remembered = kind === 'single' && runtimeTurnOfMessage(transcripts.getTranscript(sessionRef), messageId);
+  if (!transcripts.deleteUtterance(sessionRef, messageId)) return { ok: false };
+  audit({
+    actor: 'user',
+    source: 'conversation',
+    action: '删除单条消息',
+    result: 'ok',
+    subject: messageId,
+    sessionId: conversationId,
+  });
+  if (remembered) void forgetInRuntime(needs, sessionRef, remembered, { conversationId, messageId });
+  return { ok: true };
+}
+
+/** Where the agent's own history has the message; nothing when it never got it there. */
+export function runtimeTurnOfMessage(
+  utterances: readonly Utterance[],
+  messageId: string,
+): Required<MessageToDelete> | undefined {
+  const position = utterances.findIndex(({ id }) => id === messageId);
+  const message = utterances[position];
+  if (!message || !(startsUserTurn(message) || isAgentReply(message))) return undefined;
+  const start = utterances.findLastIndex((utterance, index) => index <= position && startsUserTurn(utterance));
+  const trigger = utterances[start];
+  if (!trigger || isLocalTurn(utterances, start)) return undefined;
+  // Later replies of a turn are the desktop's own.
+  if (utterances.slice(start + 1, position).some(isAgentReply)) return undefined;
+  return {
+    userTurn: countAgentTurns(utterances, start),
+    part: position === start ? 'turn' : 'assistant',
+    expectText: modelFacingContent(trigger),
+  };
+}
+
+async function forgetInRuntime(
+  needs: DeleteMessageNeeds,
+  sessionId: string,
+  message: MessageToDelete,
+  ids: { readonly conversationId: string; readonly messageId: string },
+): Promise<void> {
+  const answer = await deleteSessionMessage(needs, sessionId, message);
+  const reason = answer.ok ? !answer.data.ok && (answer.data.reason ?? 'error') : answer.reason;
+  if (!reason || reason === 'unsupported') return;
+  needs.log.warn('conversation', '[delete] 运行时那份消息没删掉', { ...ids, part: message.part, reason });
+}

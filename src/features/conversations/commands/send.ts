@@ -1,0 +1,75 @@
+// Takes a user's message from a page and hands it to the conversation's turns. The page gets its answer at once; what goes
+// wrong later shows in the conversation. The same message, by its request id, is sent once, also after a restart.
+
+import { randomUUID } from 'node:crypto';
+import { CodedError } from '../../../base/codedError.ts';
+import { text } from '../../../base/loose.ts';
+import { t } from '../../../base/texts/translate.ts';
+import { validatePayload } from '../../../bridge/payloadChecks.ts';
+import type { AuthState } from '../../../core/accounts/accountContext.ts';
+import { parseReviewRequest } from '../../../core/engines/protocol/review.ts';
+import type { ConversationOrchestrator, SendOptions } from '../turns/orchestrator.ts';
+import { reportSendFailure, type SendFailureNeeds } from '../turns/sendFailure.ts';
+
+const MAX_REQUEST_ID = 128;
+
+export interface MessageSendingNeeds extends SendFailureNeeds {
+  readonly orchestrator: Pick<ConversationOrchestrator, 'sendUserMessage'>;
+  readonly authState: Readonly<AuthState>;
+  readonly now?: () => number;
+}
+
+export class MessageSending {
+  readonly #needs: MessageSendingNeeds;
+  /** Messages whose turn hasn't ended yet. */
+  readonly #inFlight = new Set<string>();
+
+  constructor(needs: MessageSendingNeeds) {
+    this.#needs = needs;
+  }
+
+  send(payload: unknown): { readonly ok: true } {
+    const { authState } = this.#needs;
+    if (!authState.authenticated) throw new CodedError('AUTH_REQUIRED', t('请先登录后再使用'));
+    validatePayload(payload, 'CONVERSATION_SEND_MESSAGE', { id: 'string', content: 'string' });
+    const { id, content } = payload;
+    if (content.trim() === '') {
+      throw new CodedError('INVALID_PAYLOAD', t('CONVERSATION_SEND_MESSAGE: content 不能为空'));
+    }
+    const review = parseReviewRequest(payload.review);
+    if (!review && (payload.review ?? null) !== null) {
+      throw new CodedError('INVALID_PAYLOAD', t('CONVERSATION_SEND_MESSAGE: review 目标不合法'));
+    }
+    const modelContext = text(payload.modelContext);
+    const requestId = requestIdOf(payload.requestId);
+    const key = `${authState.deviceId}:${id}:${requestId}`;
+    if (!this.#inFlight.has(key)) {
+      this.#inFlight.add(key);
+      const options = { requestId, ...(review && { review }), ...(modelContext.trim() && { modelContext }) };
+      void this.#deliver(id, content, options).finally(() => this.#inFlight.delete(key));
+    }
+    return { ok: true };
+  }
+
+  /** Never fails. */
+  async #deliver(conversationId: string, content: string, options: SendOptions): Promise<void> {
+    const { orchestrator, now = Date.now } = this.#needs;
+    const sentAt = now();
+    try {
+      if (await this.#wasSent(conversationId, options.requestId)) return;
+      await orchestrator.sendUserMessage(conversationId, content, options);
+    } catch (error) {
+      await reportSendFailure(this.#needs, { conversationId, content, sentAt }, error);
+    }
+  }
+
+  async #wasSent(conversationId: string, requestId: string | undefined): Promise<boolean> {
+    const conversation = await this.#needs.conversations.get(conversationId);
+    if (!conversation) return false;
+    const utterances = this.#needs.transcripts.getTranscript(conversation.sessionRef);
+    return utterances.some(({ meta }) => meta?.requestId === requestId);
+  }
+}
+
+const requestIdOf = (given: unknown): string =>
+  typeof given === 'string' && given !== '' && given.length <= MAX_REQUEST_ID ? given : randomUUID();

@@ -1,0 +1,72 @@
+// A message that could not be sent: people see why, in the conversation and at once in the window. The window gets the text
+// back when the conversation doesn't have it, so that nothing that was written is lost.
+
+import { messageOf } from '../../../base/errors/messageOf.ts';
+import { userFacingError } from '../../../base/errors/userFacing.ts';
+import type { Log } from '../../../base/log/log.ts';
+import { record } from '../../../base/loose.ts';
+import { t } from '../../../base/texts/translate.ts';
+import type { ConversationStore } from '../conversationStore.ts';
+import type { TranscriptStore } from '../transcripts/transcriptStore.ts';
+import type { RunningTurns } from './runningTurns.ts';
+import type { StreamPushes } from './streamPushes.ts';
+
+const MAX_MESSAGE = 500;
+
+export interface SendFailureNeeds {
+  readonly conversations: Pick<ConversationStore, 'get' | 'appendMessage'>;
+  readonly transcripts: Pick<TranscriptStore, 'appendUtterance' | 'getTranscript'>;
+  readonly pushes: Pick<StreamPushes, 'emitWarning' | 'emitTyping'>;
+  readonly turns: Pick<RunningTurns, 'isBusy'>;
+  readonly log: Log;
+}
+
+export interface UnsentMessage {
+  readonly conversationId: string;
+  readonly content: string;
+  /** Milliseconds since 1970. */
+  readonly sentAt: number;
+}
+
+/** Never fails. Somebody who stopped the message needs no report. */
+export async function reportSendFailure(
+  { conversations, transcripts, pushes, turns, log }: SendFailureNeeds,
+  { conversationId, content, sentAt }: UnsentMessage,
+  error: unknown,
+): Promise<void> {
+  log.warn('conversation', 'sendUserMessage 失败', { conversationId, error: messageOf(error) });
+  if (record(error).name === 'AbortError') return;
+  const message = userFacingError(error, t('发送失败，请稍后再试')).slice(0, MAX_MESSAGE);
+  const speakerName = t('系统');
+  try {
+    const conversation = await conversations.get(conversationId);
+    const isRecorded = conversation && userMessageRecorded(transcripts, conversation.sessionRef, content, sentAt);
+    if (conversation) {
+      const line = { speakerId: 'system', speakerName, kind: 'system', content: message } as const;
+      transcripts.appendUtterance(conversation.sessionRef, line);
+      await conversations.appendMessage(conversationId, message);
+    }
+    const unsent = !isRecorded && { unsentText: content };
+    pushes.emitWarning(conversationId, speakerName, { code: 'SEND_FAILED', message, ...unsent });
+    // The turn that kept the message out may still run.
+    if (!turns.isBusy(conversationId)) pushes.emitTyping(conversationId, false, speakerName);
+  } catch (failure) {
+    log.warn('conversation', '发送失败回显失败', { error: messageOf(failure) });
+  }
+}
+
+/** Whether the transcript got this text of the user since then. One that can't be read may have it. */
+export function userMessageRecorded(
+  transcripts: Pick<TranscriptStore, 'getTranscript'>,
+  transcriptRef: string,
+  content: string,
+  since: number,
+): boolean {
+  try {
+    const utterances = transcripts.getTranscript(transcriptRef);
+    const before = utterances.findLastIndex(({ timestamp }) => (timestamp ?? 0) < since);
+    return utterances.slice(before + 1).some((each) => each.speakerId === 'user' && each.content === content);
+  } catch {
+    return true;
+  }
+}

@@ -1,0 +1,238 @@
+// A turn of a chat with one employee. A failure before the message is on its way is the caller's to show; a later one stands
+// in the transcript as the reply, behind whatever the agent had said by then. After a stop neither happens.
+
+import { CodedError } from '../../../base/codedError.ts';
+import { getLocale, t } from '../../../base/texts/translate.ts';
+import type { ReviewRequest } from '../../../core/engines/protocol/review.ts';
+import type { SessionProvider } from '../../../core/engines/provider.ts';
+import type { EngineSession } from '../../../core/engines/session.ts';
+import { inputBudgetChars } from '../../../core/models/calls/tokenEstimate.ts';
+import type { ResolvedBrain } from '../../../core/models/settings/brain.ts';
+import type { ResolveBrainForRole } from '../../../core/models/settings/roleBrain.ts';
+import { waitForStartupKey } from '../../../core/models/settings/startupKey.ts';
+import { type ConversationHooks, PromptHookBlockedError, SessionHookBlockedError } from '../context/hooks.ts';
+import type { ResolveConversationWorkingDirectory } from '../context/workingFolder.ts';
+import { type Conversation, GENERAL_ASSISTANT } from '../conversation.ts';
+import type { LoadedRole } from '../roles/catalogue.ts';
+import { wrapRoleForSingleChat } from '../roles/rolePrompt.ts';
+import type { TranscriptStore } from '../transcripts/transcriptStore.ts';
+import type { ConversationStore } from '../conversationStore.ts';
+import type { ConversationEvents } from './events.ts';
+import type { WireAutonomousTurns } from './engineTurn.ts';
+import { sendWithHistoryRetry } from './historyRetry.ts';
+import { type MessageNeeds, OutgoingMessage } from './outgoingMessage.ts';
+import type { Permissions } from './permissions.ts';
+import type { LateQuestions } from './questions.ts';
+import { collectReply, type ReplyListeners, type ReplyNeeds } from './reply.ts';
+import { type TurnEnd, writeReplyLine } from './replyLine.ts';
+import { newTurnState, type RunningTurn, type RunningTurns } from './runningTurns.ts';
+import type { Steering } from './steering.ts';
+import type { StreamPushes } from './streamPushes.ts';
+import type { Timeline } from './timeline.ts';
+import type { ToolCallStream } from './toolCallStream.ts';
+import { withConversationTurn } from './turn.ts';
+import { type TurnEventNeeds, takeRuntimeEvent } from './turnEvents.ts';
+
+export interface SingleTurnNeeds extends MessageNeeds, ReplyNeeds {
+  readonly turns: RunningTurns;
+  readonly conversations: ConversationStore;
+  readonly transcripts: TranscriptStore;
+  readonly events: ConversationEvents;
+  readonly timeline: Timeline;
+  readonly pushes: StreamPushes;
+  readonly toolCalls: ToolCallStream;
+  readonly steering: Steering;
+  readonly permissions: Permissions;
+  readonly questions: LateQuestions;
+  readonly hooks: ConversationHooks;
+  readonly resolveRoleById: (roleId: string) => LoadedRole;
+  readonly resolveBrainForRole: ResolveBrainForRole;
+  readonly resolveSessionProvider: (roleId: string, brain: ResolvedBrain) => SessionProvider | undefined;
+  readonly resolveConversationWorkingDirectory: ResolveConversationWorkingDirectory;
+  readonly wireAutonomousTurns: WireAutonomousTurns;
+}
+
+export interface SingleTurnRequest {
+  readonly conversation: Conversation;
+  /** As the model gets it. */
+  readonly message: string;
+  readonly review?: ReviewRequest;
+}
+
+/** The turn as it ended; nothing of it runs any more. */
+export async function runSingleTurn(needs: SingleTurnNeeds, request: SingleTurnRequest): Promise<RunningTurn> {
+  const { conversation } = request;
+  const roleId = conversation.members[0] ?? GENERAL_ASSISTANT;
+  const role = needs.resolveRoleById(roleId);
+  const turn: RunningTurn = {
+    transcriptRef: conversation.sessionRef || conversation.id,
+    roleId,
+    speakerName: role.name,
+    state: newTurnState(),
+    startedAt: Date.now(),
+  };
+  await withConversationTurn(needs, conversation.id, turn.state, () =>
+    new SingleTurn(needs, request, role, turn).run(),
+  );
+  return turn;
+}
+
+class SingleTurn {
+  readonly #needs: SingleTurnNeeds;
+  readonly #request: SingleTurnRequest;
+  readonly #role: LoadedRole;
+  readonly #turn: RunningTurn;
+  readonly #conversationId: string;
+
+  constructor(needs: SingleTurnNeeds, request: SingleTurnRequest, role: LoadedRole, turn: RunningTurn) {
+    this.#needs = needs;
+    this.#request = request;
+    this.#role = role;
+    this.#turn = turn;
+    this.#conversationId = request.conversation.id;
+  }
+
+  async run(): Promise<void> {
+    const { turns, pushes } = this.#needs;
+    const { state, speakerName } = this.#turn;
+    turns.user.set(this.#conversationId, this.#turn);
+    pushes.emitTyping(this.#conversationId, true, speakerName);
+    try {
+      const end = await this.#converse();
+      turns.remove(this.#conversationId, state);
+      if (end && !state.flushed) await writeReplyLine(this.#needs, this.#conversationId, this.#turn, end);
+    } catch (error) {
+      // Whoever stopped the turn knows why there is no reply.
+      if (!state.flushed) throw error;
+    } finally {
+      turns.remove(this.#conversationId, state);
+      pushes.emitTyping(this.#conversationId, false, speakerName);
+    }
+  }
+
+  /** Nothing when the message went nowhere. */
+  async #converse(): Promise<TurnEnd | undefined> {
+    await waitForStartupKey();
+    const { comingTurns, hooks, resolveBrainForRole, resolveConversationWorkingDirectory, transcripts } = this.#needs;
+    const { roleId, state, transcriptRef } = this.#turn;
+    const conversationId = this.#conversationId;
+    const brain = resolveBrainForRole(roleId);
+    const workFolder = await resolveConversationWorkingDirectory(conversationId).catch(() => '');
+    if (state.flushed) return undefined;
+    const session = this.#openSession(brain, workFolder);
+
+    const hooked = { conversationId, sessionId: session.sessionId, workingDirectory: workFolder };
+    const start = await hooks.ensureSessionStarted(hooked);
+    if (start.blocked) throw new SessionHookBlockedError(start.reason);
+    const { message, review } = this.#request;
+    const prompt = await hooks.runPromptSubmitHook({ ...hooked, prompt: message });
+    if (state.flushed) return undefined;
+    if (prompt.blocked) {
+      await this.#noteBlocked(prompt.reason);
+      return undefined;
+    }
+
+    comingTurns.setTurnReview(conversationId, review);
+    using outgoing = new OutgoingMessage(this.#needs, session, {
+      conversationId,
+      roleId,
+      message,
+      transcript: transcripts.getTranscript(transcriptRef),
+      hookBlock: prompt.additionalContext,
+      inputBudget: inputBudgetChars(brain),
+      workFolder,
+    });
+    const listeners = this.#listeners(outgoing);
+    const send = (text: string) => collectReply(this.#needs, session, text, listeners);
+    try {
+      const reply = await sendWithHistoryRetry(session, send, outgoing.first(), () =>
+        state.flushed ? undefined : outgoing.withHistory(),
+      );
+      outgoing.arrived();
+      return { reply };
+    } catch (error) {
+      return { reply: state.text, error };
+    }
+  }
+
+  #openSession(brain: ResolvedBrain, workingDirectory: string): EngineSession {
+    const { resolveSessionProvider, turns, wireAutonomousTurns } = this.#needs;
+    const { roleId, speakerName, transcriptRef } = this.#turn;
+    const conversationId = this.#conversationId;
+    const provider = resolveSessionProvider(roleId, brain);
+    if (!provider) throw new CodedError('ENGINE_UNAVAILABLE', t('无可用 session provider（单聊）'));
+    const session = provider.create({
+      sessionId: transcriptRef,
+      conversationId,
+      role: wrapRoleForSingleChat(this.#role, workingDirectory),
+      brain,
+      workingDirectory,
+      responseLocale: getLocale(),
+      thinkingTask: 'single_chat',
+      interactive: !turns.isImConversation(conversationId),
+    });
+    this.#turn.session = session;
+    turns.rememberSession(session.sessionId, conversationId);
+    wireAutonomousTurns(session, { conversationId, roleId, speakerName, transcriptRef, kind: 'single' });
+    return session;
+  }
+
+  async #noteBlocked(reason: string): Promise<void> {
+    const { conversations, transcripts } = this.#needs;
+    const { message: content } = new PromptHookBlockedError(reason);
+    transcripts.appendUtterance(this.#turn.transcriptRef, {
+      speakerId: 'system',
+      speakerName: t('系统'),
+      content,
+      kind: 'system',
+      meta: { hookBlocked: true },
+    });
+    await conversations.appendMessage(this.#conversationId, content, false);
+    await conversations.setStatus(this.#conversationId, 'cooling');
+  }
+
+  /** Nothing counts any more once the turn was stopped. */
+  #listeners(outgoing: OutgoingMessage): ReplyListeners {
+    const { events, permissions, pushes, toolCalls } = this.#needs;
+    const { speakerName, state } = this.#turn;
+    const { recorder } = state;
+    const conversationId = this.#conversationId;
+    const whileRunning =
+      <Told extends readonly unknown[]>(take: (...told: Told) => unknown) =>
+      (...told: Told) => {
+        if (!state.flushed) take(...told);
+      };
+    return {
+      onDelta: whileRunning((text) => {
+        state.text += text;
+        pushes.emitStreamToken(conversationId, speakerName, text, recorder.onText(text));
+      }),
+      onToolStarted: whileRunning((toolUseId) => recorder.onTool(toolUseId)),
+      onToolUpdate: whileRunning((calls) => {
+        state.toolCalls = calls;
+        toolCalls.pushToolCalls(conversationId, speakerName, calls, state, (id) => recorder.segmentOfTool(id));
+      }),
+      onPermissionRequest: whileRunning((request) =>
+        permissions.emitPermissionRequest(conversationId, this.#turn, request),
+      ),
+      onProgress: whileRunning((seconds, toolName, queue) =>
+        pushes.emitProgress(conversationId, speakerName, { seconds, toolName, ...queue }),
+      ),
+      onWarning: whileRunning((code, message) => pushes.emitWarning(conversationId, speakerName, { code, message })),
+      onRuntimeEvent: whileRunning((event) => {
+        takeRuntimeEvent(this.#needs, conversationId, state, event);
+        if (event.kind === 'history-restore-empty' && outgoing.noteNativeHistoryMissing()) this.#warnOfLostHistory();
+      }),
+      onSubagent: whileRunning((phase, payload) => events.emitSubagent(conversationId, phase, payload)),
+      onOutcome: whileRunning((outcome) => recorder.onOutcome(outcome)),
+      canResend: () => !state.flushed,
+    };
+  }
+
+  #warnOfLostHistory(): void {
+    this.#needs.pushes.emitWarning(this.#conversationId, this.#turn.speakerName, {
+      code: 'history_restore_failed',
+      message: t('智能体没能恢复这段对话的前文，这一轮回复可能没有参考前面的内容；发下一条消息时会自动补上前文。'),
+    });
+  }
+}

@@ -1,0 +1,87 @@
+// What an event of the engine means for the turn that it belongs to. Windows hear of each as well.
+
+import type { RuntimeEvent } from '../../../core/engines/sessionEvents.ts';
+import type { ConversationStore } from '../conversationStore.ts';
+import type { ConversationEvents } from './events.ts';
+import type { Permissions } from './permissions.ts';
+import type { LateQuestions } from './questions.ts';
+import { isDiscardedAttemptRetry } from './recorder.ts';
+import type { PendingQuestion, TurnState } from './runningTurns.ts';
+import type { Steering } from './steering.ts';
+import type { StreamPushes } from './streamPushes.ts';
+
+export interface TurnEventNeeds {
+  readonly conversations: Pick<ConversationStore, 'setStatus'>;
+  readonly events: Pick<ConversationEvents, 'emitConversationRuntimeEvent'>;
+  readonly pushes: Pick<StreamPushes, 'replaceTurnText'>;
+  readonly permissions: Pick<Permissions, 'onApprovalTimeout'>;
+  readonly questions: Pick<LateQuestions, 'recordTimedOutQuestion'>;
+  readonly steering: Pick<Steering, 'hearReceipt'>;
+}
+
+export function takeRuntimeEvent(
+  needs: TurnEventNeeds,
+  conversationId: string,
+  state: TurnState,
+  event: RuntimeEvent,
+): void {
+  const { recorder } = state;
+  needs.events.emitConversationRuntimeEvent({ ...event, conversationId });
+  switch (event.kind) {
+    case 'reasoning':
+      recorder.onReasoning(event.text);
+      break;
+    case 'turn-diff':
+      recorder.onTurnDiff(event.files);
+      break;
+    case 'deliverables':
+      recorder.onDeliverables(event.files);
+      break;
+    case 'review-result':
+      state.pendingReview = event;
+      break;
+    case 'retry-status':
+      if (isDiscardedAttemptRetry(event.reasonKind)) voidAttempt(needs, conversationId, state);
+      break;
+    case 'clarify-request': {
+      const { requestId, question, choices } = event;
+      openRequest(needs, conversationId, state, requestId, 'clarify', { question, choices });
+      break;
+    }
+    case 'elicitation-request':
+      openRequest(needs, conversationId, state, event.requestId, 'elicitation');
+      break;
+    case 'approval-timeout':
+      void needs.permissions.onApprovalTimeout(conversationId, event.requestId);
+      break;
+    case 'request-timeout':
+      if (event.requestKind === 'clarify') {
+        void needs.questions.recordTimedOutQuestion(conversationId, event.requestId, state);
+      }
+      break;
+    case 'steer-applied':
+    case 'steer-not-applied':
+      needs.steering.hearReceipt(conversationId, event);
+      break;
+  }
+}
+
+function voidAttempt({ pushes }: TurnEventNeeds, conversationId: string, state: TurnState): void {
+  const dropped = state.recorder.dropAttempt();
+  if (dropped === '') return;
+  if (state.text.endsWith(dropped)) state.text = state.text.slice(0, -dropped.length);
+  pushes.replaceTurnText(conversationId);
+}
+
+function openRequest(
+  { conversations }: TurnEventNeeds,
+  conversationId: string,
+  { recorder, pendingQuestions }: TurnState,
+  requestId: string,
+  requestKind: string,
+  question?: PendingQuestion,
+): void {
+  recorder.openRequests.set(requestId, requestKind);
+  if (question) pendingQuestions.set(requestId, question);
+  void conversations.setStatus(conversationId, 'wait_user');
+}
