@@ -53,6 +53,11 @@ export interface Utterance {
   readonly timestamp: number;
   readonly toolCalls?: readonly ToolCall[];
   readonly meta?: {
+    /** Something that happened in the conversation, for the record. */
+    readonly timeline?: {
+      readonly kind: string;
+      readonly data?: { readonly approved?: boolean; readonly decider?: string };
+    };
     readonly reasoning?: { readonly text: string; readonly startedAt: number; readonly endedAt: number };
     readonly segments?: readonly Segment[];
     readonly failure?: { readonly message?: string };
@@ -97,7 +102,7 @@ export interface Warning {
 }
 
 export type RuntimeEvent = { readonly conversationId: string } & (
-  | { readonly kind: 'turn-started' | 'turn-finished' }
+  | { readonly kind: 'turn-started' | 'turn-finished' | 'timeline-entry' }
   | { readonly kind: 'reasoning'; readonly text: string }
   | {
       readonly kind: 'retry-status';

@@ -147,6 +147,7 @@ export class OpenChat {
   async #follow(event: RuntimeEvent): Promise<void> {
     if (event.kind === 'reasoning') this.#reply().takeReasoning(event.text);
     if (event.kind === 'turn-started') this.isBusy.value = true;
+    if (event.kind === 'timeline-entry') await succeeds(this.read());
     if (event.kind === 'retry-status') {
       const { attempt, maxAttempts, waitSeconds } = event;
       const values = { seconds: Math.ceil(waitSeconds), attempt, maxAttempts };

@@ -11,7 +11,7 @@ interface ToolWords {
 }
 
 const tools: Readonly<Record<string, ToolWords>> = {
-  terminal: { icon: 'terminal', name: i18nKey('运行命令'), subject: 'command' },
+  terminal: { icon: 'terminal', name: i18nKey('终端命令'), subject: 'command' },
   read_file: { icon: 'file', name: i18nKey('读取文件'), subject: 'path' },
   write_file: { icon: 'edit', name: i18nKey('写入文件'), subject: 'path' },
   edit_file: { icon: 'edit', name: i18nKey('修改文件'), subject: 'path' },

@@ -53,13 +53,14 @@ async function bareStart(): Promise<number> {
   }).listen(0, '127.0.0.1');
   await once(server, 'listening');
   const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;
+  const root = process.getuid?.() === 0 ? ['--no-sandbox'] : [];
   const began = performance.now();
-  const browser = await startBrowser(
-    { program, profile: newProfile(), headless: true, address, bounds: {}, hosts: [] },
-    () => {},
-  );
+  const browser = spawn(program, ['--headless=new', `--user-data-dir=${newProfile()}`, ...root, address], {
+    stdio: 'ignore',
+  });
   const time = (await painted.promise) - began;
-  await browser.close();
+  browser.kill();
+  await once(browser, 'exit');
   server.close();
   return time;
 }

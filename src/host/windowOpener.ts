@@ -12,7 +12,7 @@ import type { HostWindow } from './window.ts';
 /** What our own pages may do without the browser asking the user. */
 const permissions = ['clipboard-write', 'microphone', 'window-management'];
 /** A page that hangs opens no window. */
-const PATIENCE_MS = 2000;
+const PATIENCE_MS = 4000;
 
 export interface OpenerNeeds {
   readonly start: Omit<BrowserOptions, 'address' | 'bounds'>;
@@ -122,7 +122,7 @@ export class WindowOpener {
         return arrive();
       }
       const { address, requestId } = await first;
-      if (requestId && address === START_ADDRESS && expected && expected === this.#expected) {
+      if (requestId && address === START_ADDRESS && expected && !expected.id && expected === this.#expected) {
         letGo({ address, requestId });
         return arrive();
       }

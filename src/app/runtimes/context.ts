@@ -1,6 +1,7 @@
 // What the runtimes are built from: all that stands when the start-up chain comes to them.
 
 import type { Registrar } from '../../bridge/handlers.ts';
+import type { AuthState } from '../../core/accounts/accountContext.ts';
 import type { AccountScope } from '../../core/accounts/accountScope.ts';
 import type { AccountServices } from '../../core/accounts/logout.ts';
 import type { ServiceAuth } from '../../core/accounts/service/serviceAuth.ts';
@@ -13,7 +14,11 @@ export interface RuntimeNeeds {
   readonly mainWindow: Pick<MainWindow, 'current'>;
   readonly scope: AccountScope;
   readonly settings: Settings;
-  readonly account: { readonly serviceAuth: ServiceAuth; readonly services: AccountServices };
+  readonly account: {
+    readonly serviceAuth: ServiceAuth;
+    readonly services: AccountServices;
+    readonly authState: AuthState;
+  };
   /** Where each of them registers its commands. */
   readonly handlers: Registrar;
 }

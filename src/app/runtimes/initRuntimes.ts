@@ -4,7 +4,9 @@
 import { prepareAgentHome } from './agentHome.ts';
 import { openApprovals } from './approvals.ts';
 import type { RuntimeNeeds } from './context.ts';
+import { openConversations } from './conversations.ts';
 import { openEngines } from './engines.ts';
+import { openModelCalls } from './modelCalls.ts';
 import { openModelSettings } from './modelSettings.ts';
 import { openModels } from './models.ts';
 import { startRuntimeService } from './runtimeService.ts';
@@ -22,5 +24,9 @@ export async function initRuntimes(needs: RuntimeNeeds) {
   const modelSettings = await required('模型设置', () =>
     openModelSettings({ ...needs, ...models, ...engines, agentHome, yelvoApiProc }),
   );
-  return { agentHome, approvals, yelvoApiProc, ...models, ...engines, ...modelSettings };
+  const conversations = await required('对话', () =>
+    openConversations({ ...needs, ...engines, ...models, approvals, yelvoApiProc }),
+  );
+  const modelCalls = openModelCalls({ ...needs, ...models, ...conversations });
+  return { agentHome, conversations, modelCalls, approvals, yelvoApiProc, ...models, ...engines, ...modelSettings };
 }

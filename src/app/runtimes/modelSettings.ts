@@ -6,9 +6,12 @@ import type { AccountModels } from '../../core/accounts/accountContext.ts';
 import { ModelChanges } from '../../core/engines/modelChange.ts';
 import type { EngineRegistry } from '../../core/engines/registry.ts';
 import { agentHomeFiles } from '../../core/models/agentHome/envFile.ts';
+import { registerModelGatewayAuthHandlers } from '../../core/models/gatewaySignIn/commands.ts';
+import { applyGatewayCredential } from '../../core/models/gatewaySignIn/credential.ts';
 import type { YelvoApiBridge } from '../../core/models/runtimeBridge/bridge.ts';
 import { registerModelHandlers } from '../../core/models/settings/commands.ts';
 import { syncApiKey } from '../../core/models/settings/keySync.ts';
+import { localIdentity } from '../../core/models/settings/localIdentity.ts';
 import { modelChangeQueue } from '../../core/models/settings/modelChange.ts';
 import type { YelvoApiProc } from '../../core/runtime/service.ts';
 import type { RuntimeNeeds } from './context.ts';
@@ -23,8 +26,8 @@ export interface ModelSettingsNeeds extends RuntimeNeeds {
 
 export function openModelSettings(needs: ModelSettingsNeeds) {
   const { agentHome, desktop, engineRegistry, handlers, settings, yelvoApiBridge } = needs;
-  const { log } = desktop;
-  const { appConfig, modelRegistry, userSettings } = settings;
+  const { host, log } = desktop;
+  const { appConfig, gatewaySignIn, modelRegistry, userSettings } = settings;
   const oneAtATime = modelChangeQueue();
   const { applyModelRuntimeChange, broadcastBrainConfigChanged } = new ModelChanges({
     ...needs,
@@ -33,17 +36,34 @@ export function openModelSettings(needs: ModelSettingsNeeds) {
       writeInboundConfigYaml({ ...userSettings, appConfig, agentHome, engineRegistry, log }),
     log,
   });
-  registerModelHandlers(handlers, {
+  const requireLocalIdentity = localIdentity();
+  const models = {
     ...userSettings,
     appConfig,
     modelRegistry,
     engineRegistry,
     agentHome,
-    runtimeBridge: yelvoApiBridge,
-    isOfflineEdition: () => false,
     applyModelRuntimeChange,
-    oneAtATime,
     log,
+  };
+  registerModelHandlers(handlers, {
+    ...models,
+    runtimeBridge: yelvoApiBridge,
+    gatewaySignIn,
+    isOfflineEdition: () => false,
+    requireLocalIdentity,
+    oneAtATime,
+  });
+
+  gatewaySignIn.attachRuntime((provider, token, isWanted) =>
+    oneAtATime(async () => {
+      if (isWanted()) await applyGatewayCredential(models, provider, token);
+    }),
+  );
+  registerModelGatewayAuthHandlers(handlers, gatewaySignIn);
+  gatewaySignIn.restoreSoon();
+  host.on('resume', () => {
+    if (!userSettings.accountConfigClearedByLogout()) gatewaySignIn.restoreSoon();
   });
   // The platform's free model gives way to a paid one, and comes back with new credits.
   onBonusExhausted(() => {
@@ -67,5 +87,6 @@ export function openModelSettings(needs: ModelSettingsNeeds) {
     broadcastBrainConfigChanged,
     changeModelsOneAtATime: oneAtATime,
     accountModels,
+    requireLocalIdentity,
   };
 }

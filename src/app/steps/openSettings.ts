@@ -1,14 +1,21 @@
 // The application's configuration: as it was shipped, with the settings of the account in use laid over it. The language
 // of the interface follows from them.
 
+import { broadcastToRenderers } from '../../base/broadcast.ts';
 import { type Installation, runtimeResourcesPath, shellResource } from '../../base/places/resources.ts';
 import { initMainLocale, readSystemLocaleSignals } from '../../base/texts/mainLocale.ts';
+import { IPC_CHANNELS } from '../../bridge/channels/index.ts';
 import { AccountResets } from '../../core/accounts/accountReset.ts';
 import type { AccountScope } from '../../core/accounts/accountScope.ts';
 import type { AppConfig } from '../../core/accounts/appConfig.ts';
 import { settleCloudAddresses } from '../../core/accounts/cloudAddresses.ts';
 import type { SealedFields } from '../../core/accounts/sealedFields.ts';
 import { ModelRegistry } from '../../core/models/catalog/registry.ts';
+import {
+  hydrateGatewayOAuthCredentials,
+  stripOAuthManagedCredentials,
+} from '../../core/models/gatewaySignIn/credential.ts';
+import { GatewayOAuthManager } from '../../core/models/gatewaySignIn/manager.ts';
 import { ungoverned } from '../../core/settings/configGovernance.ts';
 import { loadShippedConfig } from '../../core/settings/shippedConfig.ts';
 import { openUserSettings, type UserSettings } from '../../core/settings/userSettings.ts';
@@ -19,6 +26,7 @@ export interface Settings {
   readonly accountResets: AccountResets;
   readonly userSettings: UserSettings;
   readonly modelRegistry: ModelRegistry;
+  readonly gatewaySignIn: GatewayOAuthManager;
 }
 
 export function openSettings(desktop: Desktop, scope: AccountScope, sealedFields: SealedFields): Settings {
@@ -27,20 +35,39 @@ export function openSettings(desktop: Desktop, scope: AccountScope, sealedFields
   const appConfig = loadShippedConfig(shellResource(installation, 'config'));
   relocateRuntimeConfig(appConfig, installation);
   const accountResets = new AccountResets(scope);
+  const gatewaySignIn = new GatewayOAuthManager({
+    scope,
+    sealedFields,
+    policy: () => ({}),
+    openExternal: (address) => host.system.openAddress(address),
+    fetch: host.system.fetch,
+    onStatus: (status) => broadcastToRenderers(IPC_CHANNELS.MODEL_GATEWAY_AUTH_CHANGED, status),
+    log,
+  });
   const userSettings = openUserSettings({
     appConfig,
     scope,
     accountResets,
     sealedFields,
     governance: ungoverned,
-    models: { registry: () => modelRegistry },
+    models: {
+      registry: () => modelRegistry,
+      stripOAuthManagedCredentials: (payload) =>
+        stripOAuthManagedCredentials(payload, (provider) => gatewaySignIn.isOAuthManaged(provider)),
+      hydrateGatewayOAuthCredentials: (settings) => {
+        hydrateGatewayOAuthCredentials(gatewaySignIn, settings);
+        gatewaySignIn.restoreSoon();
+      },
+    },
     log,
   });
+  accountResets.onAccountReset(() => gatewaySignIn.resetForAccount());
   userSettings.mergeUserOverridesIntoAppConfig();
+  hydrateGatewayOAuthCredentials(gatewaySignIn, appConfig);
   const modelRegistry = new ModelRegistry(appConfig);
   const preferredLanguages = () => host.system.languages();
   initMainLocale(appConfig.locale, readSystemLocaleSignals({ preferredLanguages }));
-  return { appConfig, accountResets, userSettings, modelRegistry };
+  return { appConfig, accountResets, userSettings, modelRegistry, gatewaySignIn };
 }
 
 /** Paths to the agent runtime follow it to where it lies now: beside the application or downloaded. */

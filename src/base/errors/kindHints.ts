@@ -44,12 +44,18 @@ const smallWindow = i18nKey(
 const contextWindow = /context window of\s+([\d,]+)\s+tokens,?\s+which is below the minimum\s([\d,]+)/i;
 const thousands = (digits: string) => Math.round(Number(digits.replaceAll(',', '')) / 1000);
 
+/** Of a model whose context window is too small: its size and what the agent needs, in thousands of tokens. */
+export function contextWindowSizes(detail: string): { readonly have: number; readonly need: number } | undefined {
+  const [, have, need] = contextWindow.exec(detail) ?? [];
+  return have && need ? { have: thousands(have), need: thousands(need) } : undefined;
+}
+
 /** The advice for a failure, if there is any. */
 export function kindHint({ kind, code, detail }: ErrorClassification, translate: Translate = t): string | undefined {
   const tooLarge = explainPayloadOverflow(detail, translate);
   if (tooLarge) return tooLarge;
-  const [, have, need] = contextWindow.exec(detail) ?? [];
-  if (have && need) return translate(smallWindow, { have: thousands(have), need: thousands(need) });
+  const sizes = contextWindowSizes(detail);
+  if (sizes) return translate(smallWindow, sizes);
   const hint = code === 'no_llm_provider' ? noProvider : hints[kind];
   return hint && translate(hint);
 }

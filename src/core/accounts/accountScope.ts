@@ -10,6 +10,7 @@ import { AccountRegistry } from './accountRegistry.ts';
 export class AccountScope {
   readonly registry: AccountRegistry;
   readonly #deviceRoot: string;
+  readonly #leaving = new Set<() => void>();
   readonly #listeners = new Set<() => void>();
   #activeKey: string | undefined;
 
@@ -53,22 +54,20 @@ export class AccountScope {
   /** What still waits to be written reaches the previous home first. The registry is the caller's to write. */
   setActiveAccountKey(key: string | undefined): void {
     if (key === this.#activeKey) return;
+    tell(this.#leaving);
     flushCoalescedWritesSync();
     this.#activeKey = key;
-    for (const listener of [...this.#listeners]) {
-      try {
-        listener();
-      } catch (error) {
-        process.emitWarning(`An account switch listener failed: ${error}`, 'AccountSwitchWarning');
-      }
-    }
+    tell(this.#listeners);
+  }
+
+  /** The listener runs before each switch, for what has to be kept in the home that is left. */
+  beforeAccountKeyChange(listener: () => void): () => void {
+    return subscribe(this.#leaving, listener);
   }
 
   /** The listener runs after each switch, in the order of registration. Gives the function that ends it. */
   onAccountKeyChange(listener: () => void): () => void {
-    const registered = () => listener();
-    this.#listeners.add(registered);
-    return () => void this.#listeners.delete(registered);
+    return subscribe(this.#listeners, listener);
   }
 
   /** Where the user put the shared memory database, for example on a network share. */
@@ -86,6 +85,22 @@ export class AccountScope {
       return text(record(JSON.parse(readFileSync(this.accountPath(name), 'utf8'))).path).trim() || undefined;
     } catch {
       return undefined; // nothing configured
+    }
+  }
+}
+
+function subscribe(listeners: Set<() => void>, listener: () => void): () => void {
+  const registered = () => listener();
+  listeners.add(registered);
+  return () => void listeners.delete(registered);
+}
+
+function tell(listeners: ReadonlySet<() => void>): void {
+  for (const listener of [...listeners]) {
+    try {
+      listener();
+    } catch (error) {
+      process.emitWarning(`An account switch listener failed: ${error}`, 'AccountSwitchWarning');
     }
   }
 }

@@ -15,7 +15,8 @@ const rules: readonly ExecPolicyRule[] = [
 export function benchJudgements() {
   const lines = readFileSync(join(import.meta.dirname, 'commands.txt'), 'utf8').split('\n');
   const commands = lines.flatMap((line) => /^(?:fine|confirm) +(.*)$/.exec(line)?.[1]?.replaceAll('⏎', '\n') ?? []);
-  const judgeAll = () => commands.filter((command) => assessToolCall('terminal', { command }, rules).highRisk.length > 0);
+  const judgeAll = () =>
+    commands.filter((command) => assessToolCall('terminal', { command }, rules).highRisk.length > 0);
   judgeAll();
   const start = performance.now();
   for (let round = 0; round < ROUNDS; round++) judgeAll();

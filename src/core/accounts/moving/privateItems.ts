@@ -47,6 +47,7 @@ const labelOfItem: Readonly<Record<string, string>> = {
   attachments: labels.conversations,
   'group-sessions': labels.conversations,
   auth: labels.session,
+  'model-gateway-auth': labels.session,
   'quorvane-agent': labels.employees,
   'yelvo-api': labels.connections,
   brisklane: labels.employees,

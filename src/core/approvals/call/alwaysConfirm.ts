@@ -1,181 +1,153 @@
 // What a person must confirm in every mode: no rule and no level makes these run unasked.
 
-import type { CommandSegment } from '../command/analyze.ts';
+import { i18nKey } from '../../../base/texts/translate.ts';
+import type { CommandAnalysis, CommandSegment } from '../command/analyze.ts';
 import { normalizeForMatch } from '../command/normalize.ts';
 import { type ReadCommand, readingsOf } from '../rules/match.ts';
 import type { ExecPolicyRule } from '../rules/rule.ts';
 import { mustConfirmReason } from '../toolNames.ts';
-import { DANGEROUS_COMMANDS, dangerTest, linesOf } from './dangerousCommands.ts';
+import { commandsIn, DANGEROUS_COMMANDS, dangersOf } from './dangerousCommands.ts';
 import { detectDelete, detectForcePush } from './deletion.ts';
-import type { SubjectCategory, ToolSubject } from './subjects.ts';
+import type { ToolSubject } from './subjects.ts';
 
-export interface ConfirmEntry {
+/** One danger, and where it shows. */
+interface ConfirmEntry {
   /** A source text, translated when shown. */
   readonly reason: string;
-  readonly appliesTo: readonly (SubjectCategory | 'tool')[];
-  /** Searched in "tool(text)", or in the name for "tool". */
-  readonly pattern?: RegExp;
-  readonly detect?: (command: ReadCommand, segment: CommandSegment) => boolean;
-  /** Looks at whole pipelines in place of their parts. */
-  readonly granularity?: 'pipeline';
-  /** The beginnings of commands, for the agent's own rules. */
+  /** In the name of the tool. */
+  readonly tool?: RegExp;
+  readonly command?: (command: ReadCommand, segment: CommandSegment) => boolean;
+  readonly pipeline?: RegExp;
+  readonly path?: RegExp;
+  readonly sql?: RegExp;
+  /** The beginnings of such commands, for an agent that judges commands itself. */
   readonly commands?: string;
 }
 
-export const OPAQUE_COMMAND_REASON = '命令无法完整读懂';
+export const OPAQUE_COMMAND_REASON = i18nKey('命令无法完整读懂');
 const MAX_MATCHED_CHARACTERS = 256_000;
 
-const DELETES = '删除文件';
-const REWRITES_REMOTE = '强制推送或删除远程分支';
-const CHANGES_DATA = '清空或删除数据库内容';
-const READS_SECRETS = '读取密码或密钥';
-
 const SYSTEM_FOLDER =
-  /^\/(?:\*|(?:bin|boot|etc|home|lib\w*|opt|root|sbin|usr|var|Users|System|Library|Applications)(?:\/\*?)?)?$/;
+  /^(?:[a-z]:[\\/]?|\/(?:\*|(?:bin|boot|etc|home|lib\w*|opt|root|sbin|usr|var|Users|System|Library|Applications)(?:\/\*?)?)?)$/i;
+const DISK = />\s*\/dev\/(?:sd|hd|vd|xvd|nvme|mmcblk|r?disk|mapper)/;
+const DOWNLOAD_TO_SHELL =
+  /\b(?:curl|wget|iwr|irm|invoke-webrequest|invoke-restmethod)\b.*\|\s*(?:\S+\s+)?(?:\S*\/)?(?:\w{0,2}sh|iex|invoke-expression)\b/is;
 const SECRET_FILE =
-  /\.ssh[/\\](?!config\b|known_hosts|authorized_keys)[\w.-]+(?<!\.pub)(?![\w.-])|\.aws[/\\]credentials|\.gnupg[/\\]|\/etc\/(?:shadow|sudoers)|\.git-credentials|\.netrc|\.kube[/\\]config|Login Data|\.docker[/\\]config\.json/;
+  /\.ssh[/\\](?!config\b|known_hosts|authorized_keys)[\w.-]+(?<!\.pub)(?![\w.-])|\.aws[/\\]credentials|\.gnupg[/\\]|\/etc\/(?:shadow|sudoers)|\.git-credentials|\.netrc|\.kube[/\\]config|\.docker[/\\]config\.json/;
 const USES_KEYS = /^(?:ssh\S*|scp|sftp|rsync|git|ls|dir|stat|chmod|test|\[\[?|mkdir|kubectl|docker)$/;
-const SQL_CHANGES = String.raw`\b(?:drop\s+(?:table|database|schema|view|user|role|column|index)|truncate\s+(?:table\s+)?\w+|delete\s+from)\b`;
-const SQL_CLIENT = String.raw`\b(?:psql|mysql|mariadb|sqlite3?|sqlcmd|osql|duckdb|clickhouse\S*|mongosh?|cockroach)\b`;
-const MONGO_CHANGES = String.raw`\bdropDatabase\b|\.drop\(|\bdeleteMany\(`;
+const CLOUD_PROGRAM = /^(?:aws|gcloud|az|doctl|ibmcloud|oci|aliyun|tccli|hcloud|linode-cli)$/;
+const CLOUD_REMOVAL = /^(?:delete|terminate|destroy|remove|purge|deregister|release)(?:-|$)|^Delete[A-Z]/;
+const SQL_CHANGE =
+  /\b(?:drop\s+(?:table|database|schema|view|user|role|column|index)|truncate\s+(?:table\s+)?\w+|delete\s+from)\b/i;
+const DATABASE_CHANGE = new RegExp(
+  String.raw`^(?=[^]*\b(?:psql|mysql|mariadb|sqlite3?|sqlcmd|osql|duckdb|clickhouse\S*|mongosh?|cockroach)\b)` +
+    String.raw`(?=[^]*(?:${SQL_CHANGE.source}|\bdropDatabase\b|\.drop\(|\bdeleteMany\())`,
+  'i',
+);
 
 export const ALWAYS_CONFIRM: readonly ConfirmEntry[] = [
   {
-    reason: DELETES,
-    appliesTo: ['command'],
-    detect: ({ program, args }) => detectDelete(program, args),
-    commands: 'rm\nrmdir\nunlink\nshred\ndel\nrd\nerase\nremove-item\ngit clean -f',
+    reason: i18nKey('删除文件'),
+    tool: /(?:delete|remove|erase|unlink|trash|wipe)\w*(?:file|folder|dir|path)|(?:file|folder|dir)\w*_(?:delete|remove|trash)/i,
+    command: ({ program, args }) => detectDelete(program, args),
+    // What PowerShell deletes may come from the command before.
+    pipeline: /\|\s*(?:rm|del|rd|erase)(?:\s+-\w+)*(?: \||$)/i,
+    commands: 'rm, rmdir, unlink, shred, del, rd, erase, remove-item, git clean -f',
   },
   {
-    reason: DELETES,
-    appliesTo: ['command'],
-    granularity: 'pipeline',
-    pattern: /\|\s*(?:rm|del|rd|erase)(?:\s+-\w+)*(?: \||$)/i,
+    reason: i18nKey('强制推送或删除远程分支'),
+    command: ({ program, args }) => detectForcePush(program, args),
+    commands: 'git push --force, git push -f, git push --force-with-lease, git push --delete, git push --mirror',
   },
   {
-    reason: DELETES,
-    appliesTo: ['tool'],
-    pattern:
-      /(?:delete|remove|erase|unlink|trash|wipe)\w*(?:file|folder|dir|path)|(?:file|folder|dir)\w*_(?:delete|remove|trash)/i,
+    reason: i18nKey('以管理员权限运行'),
+    command: (_, { privileged }) => privileged,
+    commands: 'sudo, doas, pkexec, runas',
   },
+  { reason: i18nKey('运行从网络下载的代码'), pipeline: DOWNLOAD_TO_SHELL },
+  // A program that feeds itself, as in a fork bomb.
+  { reason: i18nKey('耗尽系统资源'), pipeline: /(?:^| \| )(\S+) \| \1(?: \||$)/ },
   {
-    reason: REWRITES_REMOTE,
-    appliesTo: ['command'],
-    detect: ({ program, args }) => detectForcePush(program, args),
-    commands: 'git push --force\ngit push -f\ngit push --force-with-lease\ngit push --delete\ngit push --mirror',
-  },
-  {
-    reason: '以管理员权限运行',
-    appliesTo: ['command'],
-    detect: (_, { privileged }) => privileged,
-    commands: 'sudo\ndoas\npkexec',
-  },
-  {
-    reason: '运行从网络下载的代码',
-    appliesTo: ['command'],
-    granularity: 'pipeline',
-    pattern:
-      /\b(?:curl|wget|iwr|irm|invoke-webrequest|invoke-restmethod)\b.*\|\s*(?:\S+\s+)?(?:\S*\/)?(?:\w{0,2}sh|iex|invoke-expression)\b/is,
-  },
-  { reason: '耗尽系统资源', appliesTo: ['command'], granularity: 'pipeline', pattern: /(?:^| \| )(\S+) \| \1(?: \||$)/ },
-  {
-    reason: '格式化或改写磁盘',
-    appliesTo: ['command'],
-    detect: ({ program, args }, { text }) =>
+    reason: i18nKey('格式化或改写磁盘'),
+    command: ({ program, args }, { text }) =>
       (program === 'format' && args.some((word) => /^[a-z]:/i.test(word))) ||
       (program === 'dd' && args.some((word) => /^of=\/dev\/(?!null|std)/.test(word))) ||
-      />\s*\/dev\/(?:sd|hd|vd|xvd|nvme|mmcblk|r?disk|mapper)/.test(text),
+      DISK.test(text),
   },
   {
-    reason: '修改系统账户或权限',
-    appliesTo: ['command'],
-    detect: ({ program, args }) =>
+    reason: i18nKey('修改系统账户或权限'),
+    command: ({ program, args }) =>
       /^(?:chmod|chown|chgrp|icacls|setfacl)$/.test(program) &&
       args.some((word) => /^(?:-[a-zA-Z]*R|--rec|\/t$)/i.test(word)) &&
-      args.some((word) => SYSTEM_FOLDER.test(word) || /^[a-z]:[\\/]?$/i.test(word)),
+      args.some((word) => SYSTEM_FOLDER.test(word)),
   },
   {
-    reason: '销毁云端或集群资源',
-    appliesTo: ['command'],
-    detect: ({ program, args }) =>
-      /^(?:aws|gcloud|az|doctl|ibmcloud|oci|aliyun|tccli|hcloud|linode-cli)$/.test(program) &&
-      args.some((word) =>
-        /^(?:delete|terminate|destroy|remove|purge|deregister|release)(?:-|$)|^Delete[A-Z]/.test(word),
-      ),
+    reason: i18nKey('销毁云端或集群资源'),
+    command: ({ program, args }) => CLOUD_PROGRAM.test(program) && args.some((word) => CLOUD_REMOVAL.test(word)),
   },
   {
-    reason: CHANGES_DATA,
-    appliesTo: ['command'],
-    granularity: 'pipeline',
-    pattern: new RegExp(`^(?=[^]*${SQL_CLIENT})(?=[^]*(?:${SQL_CHANGES}|${MONGO_CHANGES}))`, 'i'),
+    reason: i18nKey('清空或删除数据库内容'),
+    command: (_, { text }) => SQL_CHANGE.exec(text)?.index === 0,
+    pipeline: DATABASE_CHANGE,
+    sql: SQL_CHANGE,
   },
-  { reason: CHANGES_DATA, appliesTo: ['command'], pattern: new RegExp(String.raw`^[^(]*\(${SQL_CHANGES}`, 'i') },
-  { reason: CHANGES_DATA, appliesTo: ['sql'], pattern: new RegExp(SQL_CHANGES, 'i') },
   {
-    reason: READS_SECRETS,
-    appliesTo: ['command'],
-    detect: ({ program }, { text }) => !USES_KEYS.test(program) && SECRET_FILE.test(text),
+    reason: i18nKey('读取密码或密钥'),
+    command: ({ program }, { text }) => SECRET_FILE.test(text) && !USES_KEYS.test(program),
+    path: SECRET_FILE,
   },
-  { reason: READS_SECRETS, appliesTo: ['path'], pattern: SECRET_FILE },
-  ...DANGEROUS_COMMANDS.map((entry): ConfirmEntry => {
-    return { reason: entry.reason, appliesTo: ['command'], detect: dangerTest(entry), commands: entry.commands };
-  }),
 ];
 
-/** What the names of tools tell, and how a person reads it. */
+/** What the name of a tool tells, and how a person reads it. */
 const TOOL_REASONS: Readonly<Record<string, string>> = {
-  'moves money': '资金操作',
-  'publishes an ad campaign': '投放广告',
-  'sends a real email': '发送真实邮件',
-  'publishes a post': '对外发布内容',
-  'sends a real text message': '发送真实短信',
+  'moves money': i18nKey('资金操作'),
+  'publishes an ad campaign': i18nKey('投放广告'),
+  'sends a real email': i18nKey('发送真实邮件'),
+  'publishes a post': i18nKey('对外发布内容'),
+  'sends a real text message': i18nKey('发送真实短信'),
 };
 
-/** The same actions as rules that ask, for an agent that judges commands itself. */
-export const BUILTIN_CONFIRM_RULES: readonly ExecPolicyRule[] = ALWAYS_CONFIRM.flatMap(({ reason, commands }) =>
-  commands === undefined
-    ? []
-    : linesOf(commands).map((line): ExecPolicyRule => {
-        return { id: `builtin:${line}`, pattern: line.split(' '), decision: 'prompt', justification: reason };
-      }),
+/** The same dangers as rules that ask, for an agent that judges commands itself. */
+export const BUILTIN_CONFIRM_RULES: readonly ExecPolicyRule[] = [...ALWAYS_CONFIRM, ...DANGEROUS_COMMANDS].flatMap(
+  ({ reason, commands }) =>
+    commands === undefined
+      ? []
+      : commandsIn(commands).map((line): ExecPolicyRule => {
+          return { id: `builtin:${line}`, pattern: line.split(' '), decision: 'prompt', justification: reason };
+        }),
 );
 
-const stripShellNoise = (text: string) => text.replace(/["'\\^`]/g, '');
-
-export function textHit({ pattern }: ConfirmEntry, text: string): boolean {
-  if (!pattern) return false;
-  const bare = stripShellNoise(text);
-  return pattern.test(text) || (bare !== text && pattern.test(bare));
+function* reasonsOfCommand({ opaque, pipelines, segments }: CommandAnalysis): Generator<string> {
+  if (opaque.length > 0) yield OPAQUE_COMMAND_REASON;
+  for (const segment of segments) {
+    for (const command of readingsOf(segment)) {
+      for (const entry of ALWAYS_CONFIRM) if (entry.command?.(command, segment)) yield entry.reason;
+      yield* dangersOf(command);
+    }
+  }
+  for (const { reason, pipeline } of ALWAYS_CONFIRM) {
+    if (pipeline && pipelines.some((text) => pipeline.test(text))) yield reason;
+  }
 }
 
-export const segmentDetect = ({ detect }: ConfirmEntry, segment: CommandSegment): boolean =>
-  detect !== undefined && readingsOf(segment).some((command) => detect(command, segment));
+function* reasonsOfValue({ category, text }: ToolSubject): Generator<string> {
+  if (text.length > MAX_MATCHED_CHARACTERS) yield OPAQUE_COMMAND_REASON;
+  else if (category === 'path' || category === 'sql') {
+    const normalized = normalizeForMatch(text);
+    for (const entry of ALWAYS_CONFIRM) if (entry[category]?.test(normalized)) yield entry.reason;
+  }
+}
 
 /** Why a person must confirm a call; empty when nobody must. */
 export function collectHighRisk(toolName: string, subjects: readonly ToolSubject[]): string[] {
-  const tool = normalizeForMatch(toolName);
-  const reasons = new Set<string>();
-  const own = TOOL_REASONS[mustConfirmReason(tool.trim().toLowerCase()) ?? ''];
-  if (own) reasons.add(own);
-  for (const entry of ALWAYS_CONFIRM) {
-    if (entry.appliesTo.includes('tool') && textHit(entry, tool)) reasons.add(entry.reason);
-  }
-  for (const { category, text, analysis } of subjects) {
-    if (analysis ? analysis.opaque.length > 0 : text.length > MAX_MATCHED_CHARACTERS)
-      reasons.add(OPAQUE_COMMAND_REASON);
-    if (!analysis && text.length > MAX_MATCHED_CHARACTERS) continue;
-    const described = analysis ? '' : `${tool}(${normalizeForMatch(text)})`;
-    for (const entry of ALWAYS_CONFIRM) {
-      if (reasons.has(entry.reason) || !entry.appliesTo.includes(category)) continue;
-      const hits = !analysis
-        ? textHit(entry, described)
-        : entry.granularity === 'pipeline'
-          ? analysis.pipelines.some((pipeline) => textHit(entry, pipeline))
-          : analysis.segments.some(
-              (segment) => segmentDetect(entry, segment) || textHit(entry, `${tool}(${segment.text})`),
-            );
-      if (hits) reasons.add(entry.reason);
-    }
-  }
-  return [...reasons];
+  const tool = normalizeForMatch(toolName).trim().toLowerCase();
+  const byName = TOOL_REASONS[mustConfirmReason(tool) ?? ''];
+  const reasons = [
+    ...(byName ? [byName] : []),
+    ...ALWAYS_CONFIRM.filter((entry) => entry.tool?.test(tool)).map(({ reason }) => reason),
+    ...subjects.flatMap((subject) => [
+      ...(subject.analysis ? reasonsOfCommand(subject.analysis) : reasonsOfValue(subject)),
+    ]),
+  ];
+  return [...new Set(reasons)];
 }

@@ -1,6 +1,7 @@
 // Commands that a person must confirm in every mode, by what is dangerous about them. A line names the program, then
 // words that follow in this order; options may stand anywhere.
 
+import { i18nKey } from '../../../base/texts/translate.ts';
 import type { ReadCommand } from '../rules/match.ts';
 
 export interface DangerousCommands {
@@ -13,293 +14,131 @@ export interface DangerousCommands {
 
 export const DANGEROUS_COMMANDS: readonly DangerousCommands[] = [
   {
-    reason: '丢弃未提交的改动或历史',
+    reason: i18nKey('丢弃未提交的改动或历史'),
     commands: `
-      git reset --hard
-      git checkout --force
-      git checkout -f
-      git checkout --
-      git checkout .
-      git switch --discard-changes
-      git switch --force
-      git switch -f
-      git restore --worktree
-      git restore -W
-      git stash drop
-      git stash clear
-      git branch -D
-      git worktree remove --force
-      git reflog expire
-      git reflog delete
-      git update-ref -d
-      git filter-branch
-      git filter-repo
-      git gc --prune`,
-  },
-  { reason: '丢弃未提交的改动或历史', commands: 'git restore', unless: /^restore --staged/ },
-  {
-    reason: '格式化或改写磁盘',
-    commands: `
-      mkfs
-      newfs
-      cfdisk
-      wipefs
-      blkdiscard
-      diskpart
-      cryptsetup
-      lvremove
-      vgremove
-      pvremove
-      zpool destroy
-      zfs destroy
-      diskutil erasedisk
-      diskutil erasevolume
-      diskutil partitiondisk
-      diskutil zerodisk
-      diskutil secureerase
-      diskutil apfs delete
-      diskutil apfs erasevolume
-      format-volume
-      clear-disk
-      initialize-disk
-      remove-partition`,
+      git reset --hard, git checkout --force, git checkout -f, git checkout --, git checkout .,
+      git switch --discard-changes, git switch --force, git switch -f, git restore --worktree, git restore -W,
+      git stash drop, git stash clear, git branch -D, git worktree remove --force, git reflog expire,
+      git reflog delete, git update-ref -d, git filter-branch, git filter-repo, git gc --prune`,
   },
   {
-    reason: '格式化或改写磁盘',
+    reason: i18nKey('丢弃未提交的改动或历史'),
+    commands: 'git restore',
+    unless: /^restore --staged/,
+  },
+  {
+    reason: i18nKey('格式化或改写磁盘'),
     commands: `
-      fdisk
-      sfdisk
-      gdisk
-      sgdisk
-      parted`,
+      mkfs, newfs, cfdisk, wipefs, blkdiscard, diskpart, cryptsetup, lvremove, vgremove, pvremove, zpool destroy,
+      zfs destroy, diskutil erasedisk, diskutil erasevolume, diskutil partitiondisk, diskutil zerodisk,
+      diskutil secureerase, diskutil apfs delete, diskutil apfs erasevolume, format-volume, clear-disk,
+      initialize-disk, remove-partition`,
+  },
+  {
+    reason: i18nKey('格式化或改写磁盘'),
+    commands: 'fdisk, sfdisk, gdisk, sgdisk, parted',
     unless: /^(?:-l|--list|-p)(?: |$)/,
   },
   {
-    reason: '关机或重启',
+    reason: i18nKey('关机或重启'),
     commands: `
-      shutdown
-      reboot
-      halt
-      poweroff
-      init 0
-      init 6
-      telinit
-      systemctl reboot
-      systemctl poweroff
-      systemctl halt
-      systemctl kexec
-      systemctl suspend
-      stop-computer
-      restart-computer`,
+      shutdown, reboot, halt, poweroff, init 0, init 6, telinit, systemctl reboot, systemctl poweroff, systemctl halt,
+      systemctl kexec, systemctl suspend, stop-computer, restart-computer`,
   },
   {
-    reason: '以其他身份运行',
-    commands: `
-      su
-      sudoedit
-      visudo
-      start-process -verb`,
+    reason: i18nKey('以其他身份运行'),
+    commands: 'su, sudoedit, visudo, start-process -verb',
   },
   {
-    reason: '修改系统账户或权限',
+    reason: i18nKey('修改系统账户或权限'),
     commands: `
-      useradd
-      userdel
-      usermod
-      adduser
-      deluser
-      groupadd
-      groupdel
-      groupmod
-      gpasswd
-      passwd
-      chpasswd
-      chsh
-      dscl . -create
-      dscl . -delete
-      dscl . -passwd
-      dseditgroup
-      net user
-      net localgroup
-      new-localuser
-      remove-localuser
-      set-localuser
-      add-localgroupmember
-      takeown`,
+      useradd, userdel, usermod, adduser, deluser, groupadd, groupdel, groupmod, gpasswd, passwd, chpasswd, chsh,
+      dscl . -create, dscl . -delete, dscl . -passwd, dseditgroup, net user, net localgroup, new-localuser,
+      remove-localuser, set-localuser, add-localgroupmember, takeown`,
   },
   {
-    reason: '修改系统服务、计划任务或启动项',
+    reason: i18nKey('修改系统服务、计划任务或启动项'),
     commands: `
-      at
-      batch
-      schtasks /create
-      schtasks /delete
-      schtasks /change
-      schtasks /run
-      systemctl stop
-      systemctl disable
-      systemctl mask
-      systemctl enable
-      launchctl load
-      launchctl unload
-      launchctl bootstrap
-      launchctl bootout
-      launchctl submit
-      launchctl remove
-      sc create
-      sc config
-      sc delete
-      sc stop
-      new-service
-      set-service
-      remove-service
-      stop-service
-      register-scheduledtask
-      unregister-scheduledtask
-      wmic process call`,
-  },
-  { reason: '修改系统服务、计划任务或启动项', commands: 'crontab', unless: /^-l$/ },
-  {
-    reason: '修改注册表',
-    commands: `
-      reg add
-      reg delete
-      reg import
-      reg restore
-      reg load
-      regedit
-      remove-itemproperty`,
+      at, batch, schtasks /create, schtasks /delete, schtasks /change, schtasks /run, systemctl stop,
+      systemctl disable, systemctl mask, systemctl enable, launchctl load, launchctl unload, launchctl bootstrap,
+      launchctl bootout, launchctl submit, launchctl remove, sc create, sc config, sc delete, sc stop, new-service,
+      set-service, remove-service, stop-service, register-scheduledtask, unregister-scheduledtask, wmic process call`,
   },
   {
-    reason: '关闭或修改安全防护',
+    reason: i18nKey('修改系统服务、计划任务或启动项'),
+    commands: 'crontab',
+    unless: /^-l$/,
+  },
+  {
+    reason: i18nKey('修改注册表'),
     commands: `
-      ufw
-      iptables
-      ip6tables
-      nft
-      firewall-cmd
-      pfctl
-      setenforce
-      netsh advfirewall
-      netsh firewall
-      set-mppreference
-      add-mppreference
-      csrutil
-      spctl --master-disable
-      set-executionpolicy
-      bcdedit
-      vssadmin delete
-      wevtutil cl
-      clear-eventlog`,
+      reg add, reg delete, reg import, reg restore, reg load, regedit, remove-itemproperty`,
+  },
+  {
+    reason: i18nKey('关闭或修改安全防护'),
+    commands: `
+      ufw, iptables, ip6tables, nft, firewall-cmd, pfctl, setenforce, netsh advfirewall, netsh firewall,
+      set-mppreference, add-mppreference, csrutil, spctl --master-disable, set-executionpolicy, bcdedit,
+      vssadmin delete, wevtutil cl, clear-eventlog`,
     unless: /^(?:-[LS]|--list\S*|--state|list|status|show)(?: |$)/,
   },
   {
-    reason: '对外发布或撤回',
+    reason: i18nKey('对外发布或撤回'),
     commands: `
-      npm publish
-      npm unpublish
-      pnpm publish
-      yarn publish
-      yarn npm publish
-      cargo publish
-      cargo yank
-      gem push
-      gem yank
-      twine upload
-      poetry publish
-      uv publish
-      mvn deploy
-      gradle publish
-      dotnet nuget push
-      nuget push
-      vsce publish
-      docker push
-      podman push
-      gh release create
-      gh release delete
-      gh repo delete
-      gh repo create --public
-      glab repo delete`,
+      npm publish, npm unpublish, pnpm publish, yarn publish, yarn npm publish, cargo publish, cargo yank, gem push,
+      gem yank, twine upload, poetry publish, uv publish, mvn deploy, gradle publish, dotnet nuget push, nuget push,
+      vsce publish, docker push, podman push, gh release create, gh release delete, gh repo delete,
+      gh repo create --public, glab repo delete`,
   },
   {
-    reason: '销毁云端或集群资源',
+    reason: i18nKey('销毁云端或集群资源'),
     commands: `
-      terraform destroy
-      terraform apply -destroy
-      tofu destroy
-      pulumi destroy
-      cdk destroy
-      serverless remove
-      kubectl delete
-      kubectl drain
-      oc delete
-      helm uninstall
-      helm delete
-      vagrant destroy
-      heroku apps:destroy
-      heroku pg:reset
-      fly apps destroy
-      flyctl apps destroy
-      vercel remove
-      firebase firestore:delete
-      aws s3 rm
-      aws s3 rb
-      docker system prune
-      docker volume rm
-      docker volume prune
-      docker compose down --volumes
-      docker compose down -v
-      docker-compose down --volumes
-      docker-compose down -v`,
+      terraform destroy, terraform apply -destroy, tofu destroy, pulumi destroy, cdk destroy, serverless remove,
+      kubectl delete, kubectl drain, oc delete, helm uninstall, helm delete, vagrant destroy, heroku apps:destroy,
+      heroku pg:reset, fly apps destroy, flyctl apps destroy, vercel remove, firebase firestore:delete, aws s3 rm,
+      aws s3 rb, docker system prune, docker volume rm, docker volume prune, docker compose down --volumes,
+      docker compose down -v, docker-compose down --volumes, docker-compose down -v`,
   },
   {
-    reason: '清空或删除数据库内容',
+    reason: i18nKey('清空或删除数据库内容'),
     commands: `
-      dropdb
-      mysqladmin drop
-      redis-cli flushall
-      redis-cli flushdb
-      rake db:drop
-      rails db:drop
-      rails db:reset
+      dropdb, mysqladmin drop, redis-cli flushall, redis-cli flushdb, rake db:drop, rails db:drop, rails db:reset,
       prisma migrate reset`,
   },
   {
-    reason: '读取密码或密钥',
+    reason: i18nKey('读取密码或密钥'),
     commands: `
-      security dump-keychain
-      security find-generic-password
-      security find-internet-password
-      security export
-      secret-tool lookup
-      gpg --export-secret-keys
-      cmdkey /list
-      vaultcmd
-      pass show
-      gh auth token
+      security dump-keychain, security find-generic-password, security find-internet-password, security export,
+      secret-tool lookup, gpg --export-secret-keys, cmdkey /list, vaultcmd, pass show, gh auth token,
       gcloud auth print-access-token`,
   },
   {
-    reason: '发送真实邮件',
-    commands: `
-      mail
-      mailx
-      sendmail
-      mutt
-      msmtp
-      swaks
-      send-mailmessage`,
+    reason: i18nKey('发送真实邮件'),
+    commands: 'mail, mailx, sendmail, mutt, msmtp, swaks, send-mailmessage',
   },
 ];
 
 interface Head {
+  readonly reason: string;
   readonly words: readonly string[];
   readonly options: readonly string[];
+  readonly unless: RegExp | undefined;
 }
+
+export const commandsIn = (text: string): readonly string[] => text.trim().split(/,\s+/);
 
 const isOption = (word: string) => word.startsWith('-') || /^\/[a-z]+$/.test(word);
 
-export const linesOf = (commands: string): readonly string[] => commands.trim().split(/\s*\n\s*/);
+const heads = Map.groupBy(
+  DANGEROUS_COMMANDS.flatMap(({ reason, commands, unless }) =>
+    commandsIn(commands).map((line) => {
+      const [program = '', ...rest] = line.split(' ');
+      const words = rest.filter((word) => !isOption(word));
+      return { program, head: { reason, words, options: rest.filter(isOption), unless } satisfies Head };
+    }),
+  ),
+  ({ program }) => program,
+);
 
 /** Options may be shortened, joined with others, or carry a value. */
 function hasOption(args: readonly string[], option: string): boolean {
@@ -310,25 +149,23 @@ function hasOption(args: readonly string[], option: string): boolean {
   });
 }
 
-/** The test for one entry of the table. */
-export function dangerTest({ commands, unless }: DangerousCommands): (command: ReadCommand) => boolean {
-  const heads = new Map<string, Head[]>();
-  for (const line of linesOf(commands)) {
-    const [program = '', ...rest] = line.split(' ');
-    const head = { words: rest.filter((word) => !isOption(word)), options: rest.filter(isOption) };
-    heads.set(program, [...(heads.get(program) ?? []), head]);
-  }
-  return ({ program, args }) => {
-    // Such as "mkfs.ext4".
-    const known = heads.get(program) ?? heads.get(program.replace(/\..*/, ''));
-    if (!known || unless?.test(args.join(' '))) return false;
-    return known.some(({ words, options }) => {
-      let at = -1;
-      const follows = (word: string) => {
-        at = args.findIndex((arg, index) => index > at && arg.toLowerCase() === word);
-        return at >= 0;
-      };
-      return words.every(follows) && options.every((option) => hasOption(args, option));
-    });
-  };
+function follow(words: readonly string[], args: readonly string[]): boolean {
+  let at = -1;
+  return words.every((word) => {
+    at = args.findIndex((arg, index) => index > at && arg.toLowerCase() === word);
+    return at >= 0;
+  });
+}
+
+/** What is dangerous about a command; nothing for most. */
+export function dangersOf({ program, args }: ReadCommand): readonly string[] {
+  // Such as "mkfs.ext4".
+  const known = heads.get(program) ?? (program.includes('.') ? heads.get(program.replace(/\..*/, '')) : undefined);
+  if (!known) return [];
+  return known
+    .filter(({ head: { words, options, unless } }) => {
+      if (unless?.test(args.join(' '))) return false;
+      return follow(words, args) && options.every((option) => hasOption(args, option));
+    })
+    .map(({ head }) => head.reason);
 }

@@ -1,7 +1,7 @@
 // Reads a shell command in full: every simple command that could run, at any depth, whichever shell it is written for.
 // What can't be read is named in `opaque`, and then a person decides.
 
-import { codeReachesFurther, isInterpreter } from './code.ts';
+import { codeReachesFurther, readsCode, readsSql } from './code.ts';
 import { normalizeForMatch } from './normalize.ts';
 import { extractPayloads, type Payload } from './payloads.ts';
 import { type HereDocument, roughFragments, type Scan, scan } from './scan.ts';
@@ -45,7 +45,10 @@ interface Reading {
 }
 
 const WINDOWS_QUOTES_DIFFER = /[\\^`]["']|[“”„‘’]|<#|@["']\n/;
-const KEEPS_TEXT = /^(?:cat|tee)$/;
+/** Variables whose value programs run. */
+const COMMAND_VARIABLE = /^(?:\w+_)?(?:COMMAND|PAGER|EDITOR|VISUAL|BROWSER|ASKPASS)=/;
+/** Programs that only pass on or keep the lines that they get. */
+const KEEPS_TEXT = /^(?:cat|tee|git|gh|glab|curl|jq|grep|sort|wc|patch)$/;
 /** Other files than scripts for a shell. */
 const OTHER_FILE = /\.(?!(?:sh|bash|zsh|fish|command|bat|cmd|ps1)\b)[a-z]\w*["']?$/i;
 /** PowerShell's way to run what an expression gives. */
@@ -141,20 +144,16 @@ const nested = (manner: Manner, source: SegmentSource): Manner => ({
 function readDocument(reading: Reading, document: HereDocument, manner: Manner): void {
   const { receiver, restOfLine, body, isLiteral, isLast } = document;
   const { program } = stripWrappers(tokenize(receiver));
-  const isData = !/[|(`]/.test(restOfLine) && (KEEPS_TEXT.test(program) || isInterpreter(program));
   const inner = nested(manner, 'inner');
-  if (!isData) {
+  if (/[|(`]/.test(restOfLine) || !(KEEPS_TEXT.test(program) || readsCode(program))) {
     readCommand(reading, body, inner);
     return;
   }
   if (!isLiteral) readNested(reading, scan(`"${body.replaceAll('"', '')}"`), manner);
-  if (isInterpreter(program)) {
-    if (codeReachesFurther(program, body)) reading.opaque.add('program-code');
-    return;
-  }
+  if (codeReachesFurther(program, body)) reading.opaque.add('program-code');
   const isWritten = program === 'tee' || /[>]/.test(receiver + restOfLine);
-  const mayRun = isWritten && !OTHER_FILE.test(restOfLine.trim() || receiver.trim());
-  if (mayRun && !(isLast && manner.depth === 0)) {
+  const isScript = isWritten && !OTHER_FILE.test(restOfLine.trim() || receiver.trim());
+  if (readsSql(program) || (isScript && !(isLast && manner.depth === 0))) {
     readText(reading, body, { ...inner, source: 'fragment', isData: true });
   }
 }
@@ -179,6 +178,7 @@ function readSegment(reading: Reading, text: string, manner: Manner): void {
 function commandsInWords(text: string, words: readonly string[], word: string): readonly Payload[] {
   const assigned = POWERSHELL_ASSIGNMENT.test(text) ? text.replace(POWERSHELL_ASSIGNMENT, '').trimStart() : '';
   return [
+    ...words.flatMap((value) => (COMMAND_VARIABLE.test(value) ? [{ text: value.replace(COMMAND_VARIABLE, '') }] : [])),
     ...(/\s/.test(word) ? [{ text: word }] : []),
     ...(/^[A-Za-z.]/.test(assigned) ? [{ text: assigned }] : []),
     // Its window's title can look like a program.

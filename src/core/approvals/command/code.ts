@@ -12,12 +12,13 @@ const INTERPRETERS: readonly (readonly [program: RegExp, option: RegExp])[] = [
   [/^php[\d.]*$/, /^(?:-[rRBE]|--run|--process-\w+)/],
   [/^(?:lua(?:jit)?[\d.]*|rscript|julia|groovy|osascript|expect|elixir|ghc|scala)$/, /^(?:-[ec]|--eval)/],
 ];
+const SQL_CLIENT = /^(?:sqlite3|psql|mysql|mariadb)$/;
 /** Programs that leave their own language for a command when told so. */
 const ESCAPES: readonly (readonly [program: RegExp, leaves: RegExp])[] = [
   [/^[gmn]?awk$/, /\bsystem\s*\(|(?<!\|)\|&?\s*(?:getline|"|\w+\s*(?:[;}\n]|$))/],
   [/^g?sed$/, /(?:^|[;{}\n/\d$])\s*e(?:\s|$)|\/[gpimI\d]*e[gpimI\d]*\s*(?:$|[;}\n])/],
   [/^(?:vim?|nvim|view|ex|ed|emacs|gdb|lldb)$/, /!|\b(?:system|shell|terminal|exec\w*|call-process)\b/],
-  [/^(?:sqlite3|psql|mysql|mariadb)$/, /(?:^|\n)\s*[.\\](?:shell|system|!)|\bprogram\s+'/i],
+  [SQL_CLIENT, /(?:^|\n)\s*[.\\](?:shell|system|!)|\bprogram\s+'/i],
   [/^(?:nc|ncat|netcat|socat)$/, /^-\w*[ec]$|^--(?:\w+-)?exec|\b(?:exec|system|shell):/i],
 ];
 const ASKS_ABOUT_ITSELF = /^(?:-[vVh]|--version|--help|-version)$/;
@@ -28,7 +29,7 @@ const REACHES_FURTHER = new RegExp(
     /\b(?:proc_open|pty|Open3|ProcessBuilder|getRuntime|Deno\.(?:run|Command)|Bun\.\$|do shell script|ctypes|cffi)\b/,
     /(?<![.\w])(?:exec|eval)\b|(?<![.\w])compile\s*\(|\bFunction\s*\(|\bconstructor\.constructor\b/,
     /\b(?:__import__|importlib|__builtins__|__dict__|__globals__|__subclasses__)\b|\b(?:vars|globals)\s*\(/,
-    /\bgetattr\s*\(\s*(?:os|shutil|subprocess|sys|builtins)\b|\b(?:require|import)\s*\((?!\s*(?:'[^']*'|"[^"]*")\s*\))/,
+    /\bgetattr\s*\(|\b(?:require|import)\s*\((?!\s*(?:'[^']*'|"[^"]*")\s*\))/,
     /\b(?:rmtree|unlink\w*|rmdir\w*|removedirs|rimraf|FileUtils|remove_entry\w*|truncate|rm(?:Sync)?)\b/,
     /\b(?:os|Deno|File|Dir|fs|shutil)\s*\.\s*(?:remove|del)\w*|\bimport\b.*\bremove\b|\bdelete\s+(?:file|folder|every)\b/,
   ]
@@ -40,17 +41,24 @@ const REACHES_FURTHER = new RegExp(
 const RUNS_IN_PLACE = /`|%x\W|\bqx\W|["'(]\s*\||\|\s*["')]|\$\w+\s*\(/;
 
 const optionOf = (program: string) => INTERPRETERS.find(([name]) => name.test(program))?.[1];
+const escapeOf = (program: string) => ESCAPES.find(([name]) => name.test(program))?.[1];
 
 export const isInterpreter = (program: string): boolean => optionOf(program) !== undefined;
+export const readsSql = (program: string): boolean => SQL_CLIENT.test(program);
+/** Whether a program takes its input for code of its own. */
+export const readsCode = (program: string): boolean => isInterpreter(program) || escapeOf(program) !== undefined;
 
-export const codeReachesFurther = (program: string, code: string): boolean =>
-  REACHES_FURTHER.test(code) || (/^(?:perl|ruby|php)/.test(program) && RUNS_IN_PLACE.test(code));
+export function codeReachesFurther(program: string, code: string): boolean {
+  // In awk a "|" within a text runs nothing.
+  const known = /awk$/.test(program) ? code.replace(/"(?:[^"\\]|\\.)*"/g, '""') : code;
+  if (!isInterpreter(program)) return escapeOf(program)?.test(known) === true;
+  return REACHES_FURTHER.test(code) || (/^(?:perl|ruby|php)/.test(program) && RUNS_IN_PLACE.test(code));
+}
 
 export function codePayloads(program: string, args: readonly string[]): readonly Payload[] {
   const option = optionOf(program);
   if (option) return interpreterPayloads(program, option, args);
-  const leaves = ESCAPES.find(([name]) => name.test(program))?.[1];
-  return leaves && args.some((word) => leaves.test(word)) ? [{ opaque: 'program-code' }] : [];
+  return args.some((word) => codeReachesFurther(program, word)) ? [{ opaque: 'program-code' }] : [];
 }
 
 function interpreterPayloads(program: string, option: RegExp, args: readonly string[]): readonly Payload[] {

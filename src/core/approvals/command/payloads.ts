@@ -42,7 +42,8 @@ const anywhere =
     const start = after ? args.findIndex((word) => after.test(word)) + 1 : 0;
     if (after && start === 0) return [];
     const isValue = (at: number) => /^--?\w[^=]*$/.test(args[at - 1] ?? '') && args[at]?.includes('$');
-    const positions = [...args.keys()].filter((at) => at >= start && !args[at]?.startsWith('-')).slice(ownWords);
+    const isOperand = (at: number) => at >= start && !/^-|^\.$/.test(args[at] ?? '');
+    const positions = [...args.keys()].filter(isOperand).slice(ownWords);
     if (positions.length > MAX_POSITIONS) return [{ opaque: 'too-complex' }];
     return positions.filter((at) => !isValue(at)).map((at) => ({ text: joined(args.slice(at)), isGuess: true }));
   };
@@ -158,7 +159,7 @@ const READERS: ReadonlyMap<string, Reader> = new Map([
   ...readers('docker podman nerdctl docker-compose kubectl oc lxc', containers),
   ...readers(
     `start runuser watch hyperfine concurrently entr tmux screen script flock nsenter wsl npx bunx uvx systemd-run
-    cross-env dotenv`,
+    cross-env dotenv vagrant`,
     anywhere(),
   ),
 ]);

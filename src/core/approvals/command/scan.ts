@@ -171,7 +171,8 @@ export function scan(text: string): Scan {
   const readInner = (group: Group) => {
     const { content } = group;
     isUnclear ||= !group.isClosed || CASE_WORD.test(content);
-    const isArithmetic = group.isClosed && content.startsWith('(') && readParenGroup(content, 1).next === content.length;
+    const isArithmetic =
+      group.isClosed && content.startsWith('(') && readParenGroup(content, 1).next === content.length;
     if (isArithmetic) inners.push(...scan(content.slice(1, -1).replaceAll('#', ' ')).inners);
     else inners.push(content);
     return group.next;
@@ -208,7 +209,12 @@ export function scan(text: string): Scan {
     } else if (quote === '"') {
       if (char === '"') quote = '';
       current += char;
-    } else if (char === '$' && next === "'") copyTo(at + (matchAt(ANSI_QUOTES, text, at)?.[0].length ?? 1));
+    } else if (char === '$' && next === "'") {
+      const quoted = matchAt(ANSI_QUOTES, text, at)?.[0] ?? char;
+      // Only some shells know this kind of quotes.
+      isUnclear ||= quoted.includes("\\'");
+      copyTo(at + quoted.length);
+    }
     else if (char === '"' || char === "'") {
       quote = char;
       current += char;

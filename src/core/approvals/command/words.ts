@@ -1,6 +1,7 @@
 // The words of a simple command, and the program that actually runs behind keywords and wrappers such as `env`.
 
 import { normalizeProgram } from './normalize.ts';
+import { readBacktick, readParenGroup } from './scan.ts';
 import {
   ASSIGNMENT_RE,
   CMD_IF_OPS,
@@ -56,6 +57,12 @@ const readAnsi = (body: string): string =>
     return { n: '\n', t: ' ', r: '\n' }[other as string] ?? other;
   });
 
+/** Where the substitution that begins there ends; the same index when none does. */
+function endOfSubstitution(text: string, at: number): number {
+  if (text[at] === '`') return readBacktick(text, at + 1).next;
+  return text[at] === '$' && text[at + 1] === '(' ? readParenGroup(text, at + 2).next : at;
+}
+
 /** Redirections are left out; of here-strings and here-documents the mark stays, of here-strings also the text. */
 export function tokenize(segment: string, posixEscapes = true): string[] {
   const text = segment.replace(/\$\{?IFS\}?/g, ' ');
@@ -72,6 +79,10 @@ export function tokenize(segment: string, posixEscapes = true): string[] {
     if (quote === "'") {
       if (char === "'") quote = '';
       else word += char;
+    } else if (posixEscapes && (char === '$' || char === '`') && endOfSubstitution(text, at) > at) {
+      const end = endOfSubstitution(text, at);
+      word += text.slice(at, end);
+      at = end - 1;
     } else if (quote === '"') {
       if (char === '"') quote = '';
       else if (char === '\\' && next !== undefined && (posixEscapes ? POSIX_ESCAPABLE : WIN_ESCAPABLE).has(next)) {

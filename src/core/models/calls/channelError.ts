@@ -74,7 +74,7 @@ function balanceMessage({ purpose, provider, model, status, detail }: ChannelRef
 }
 
 /** Of a web page, its title. */
-const readable = (detail: string) =>
+export const readable = (detail: string) =>
   /^\s*</.test(detail) ? (/<title[^>]*>([^<]*)/i.exec(detail)?.[1]?.trim() ?? '') : detail;
 
 type Message = (refusal: ChannelRefusal) => string;

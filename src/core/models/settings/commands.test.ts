@@ -58,6 +58,7 @@ function openPage(appConfig: AppConfig = {}, neighbours: Partial<ModelCommandNee
         told.push([reason, options]);
       },
       getLegacyMacCredentialInfo: () => ({ providers: [] }),
+      requireLocalIdentity: async () => ({ ok: true, method: 'confirm' }),
       oneAtATime: modelChangeQueue(),
       log: silentLog,
       ...neighbours,

@@ -10,8 +10,13 @@ import { alignRuntime, type DefaultModelNeeds, setDefaultModel } from './default
 import type { OneAtATime } from './modelChange.ts';
 import { type ProviderSaveNeeds, saveProviderConfig } from './providerSave.ts';
 import { getConfigurationSummary, type ProviderStatusNeeds, providerStatuses } from './providerStatus.ts';
+import { revealSecret, type SecretRevealNeeds } from './secretReveal.ts';
 
-export interface ModelCommandNeeds extends ProviderSaveNeeds, DefaultModelNeeds, ProviderStatusNeeds {
+export interface ModelCommandNeeds
+  extends ProviderSaveNeeds,
+    DefaultModelNeeds,
+    ProviderStatusNeeds,
+    SecretRevealNeeds {
   readonly modelRegistry: ProviderStatusNeeds['modelRegistry'] & NonNullable<ProviderSaveNeeds['modelRegistry']>;
   readonly oneAtATime: OneAtATime;
 }
@@ -24,6 +29,7 @@ export function registerModelHandlers(registrar: Registrar, needs: ModelCommandN
     const providers = providerStatuses(needs);
     return { providers, summary: getConfigurationSummary(needs, providers) };
   });
+  registrar.handle(IPC_CHANNELS.SECRET_REVEAL, (_, payload) => revealSecret(needs, payload));
   registrar.handle(IPC_CHANNELS.MODELS_TEST_PROVIDER, (_, payload) => testProvider(needs, record(payload)));
   registrar.handle(IPC_CHANNELS.MODELS_SAVE_PROVIDER_CONFIG, (_, payload) =>
     oneAtATime(() => saveProviderConfig(needs, payload)),

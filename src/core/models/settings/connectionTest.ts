@@ -29,7 +29,7 @@ export interface HttpAnswer {
   readonly raw: string;
 }
 
-interface TestTarget extends CredentialContext {
+export interface TestTarget extends CredentialContext {
   readonly model: string;
 }
 
@@ -71,13 +71,19 @@ function whatIsMissing({ provider, baseUrl, model }: TestTarget): string | undef
   return model ? undefined : t('请填写模型 ID');
 }
 
-const ping = (target: TestTarget): Promise<HttpAnswer> =>
-  httpPostJson(chatAddress(target.baseUrl, target.provider), brainWire(target).headers, {
-    model: target.model,
-    // A model that thinks first may need all of its answer for that.
-    ...(!isReasoningOnly(target.model) && { max_tokens: 1 }),
-    messages: [{ role: 'user', content: 'ping' }],
-  });
+/** Sends the smallest possible message. */
+export const ping = (target: TestTarget, timeoutMs?: number): Promise<HttpAnswer> =>
+  httpPostJson(
+    chatAddress(target.baseUrl, target.provider),
+    brainWire(target).headers,
+    {
+      model: target.model,
+      // A model that thinks first may need all of its answer for that.
+      ...(!isReasoningOnly(target.model) && { max_tokens: 1 }),
+      messages: [{ role: 'user', content: 'ping' }],
+    },
+    timeoutMs,
+  );
 
 /** Web pages and relays also answer 200 to what they don't understand. */
 function isReply({ status, json }: HttpAnswer): boolean {

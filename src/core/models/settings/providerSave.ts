@@ -136,7 +136,10 @@ function settingsWith({ appConfig, modelRegistry }: ProviderSaveNeeds, key: Prov
 }
 
 /** Writes the key into the agent's home and tells the engines. Only a key that was to go and didn't is a failure. */
-export async function unifiedApiKeySync(needs: ProviderSaveNeeds, key: ProviderKey): Promise<void> {
+export async function unifiedApiKeySync(
+  needs: Pick<ProviderSaveNeeds, 'engineRegistry' | 'agentHome' | 'log'>,
+  key: ProviderKey,
+): Promise<void> {
   const { engineRegistry, agentHome, log } = needs;
   const { errors } = await syncApiKey(key, {
     registry: engineRegistry,

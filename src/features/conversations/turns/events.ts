@@ -16,8 +16,8 @@ import type { TimelineEntry } from './timeline.ts';
 
 export const MAX_TRACKS = 500;
 
-/** Whether a person answered a request, the turn was stopped or over, or the caller's own word. */
-export type RequestEnd = 'answered' | 'stopped' | 'turn-ended' | (string & {});
+/** Why nobody waits for an answer any more. */
+export type RequestEnd = 'answered' | 'timeout' | 'stopped' | 'turn-ended';
 
 interface TurnFacts {
   readonly turnId: string;

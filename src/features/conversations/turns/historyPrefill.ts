@@ -58,10 +58,12 @@ export const sessionMessagesToPrefillTurns = (
   messages: readonly { readonly role: string; readonly content: unknown }[],
 ): PrefillTurn[] =>
   messages
-    .map(({ role, content }): PrefillTurn => ({
-      role: role === 'user' || role === 'assistant' ? role : 'system',
-      text: clipPrefillText(text(content)),
-    }))
+    .map(
+      ({ role, content }): PrefillTurn => ({
+        role: role === 'user' || role === 'assistant' ? role : 'system',
+        text: clipPrefillText(text(content)),
+      }),
+    )
     .filter((turn) => turn.text !== '');
 
 /** Empty when there is nothing to tell. */

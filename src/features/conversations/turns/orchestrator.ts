@@ -8,7 +8,10 @@ import type { ApprovalGate } from '../../../core/approvals/gate/gate.ts';
 import { present } from '../../../core/engines/protocol/fields.ts';
 import type { ReviewRequest } from '../../../core/engines/protocol/review.ts';
 import type { DecisionDetail, EngineSession } from '../../../core/engines/session.ts';
+import type { ControlEndpoint } from '../../../core/engines/worker/controls.ts';
 import { type Conversation, GENERAL_ASSISTANT } from '../conversation.ts';
+import { Answers } from './answers.ts';
+import { autonomousTurns } from './engineTurn.ts';
 import { ConversationEvents } from './events.ts';
 import { afterSingleTurn, FollowUps } from './followUps.ts';
 import { MissingHistories } from './historyRetry.ts';
@@ -16,10 +19,12 @@ import { CommandContexts } from './leadBlock.ts';
 import { Permissions } from './permissions.ts';
 import { LateQuestions } from './questions.ts';
 import { modelFacingContent } from './replay.ts';
-import { RunningTurns } from './runningTurns.ts';
+import { RestartedTurns } from './resume.ts';
+import { type RunningTurn, RunningTurns } from './runningTurns.ts';
 import { reportSendFailure } from './sendFailure.ts';
 import { runSingleTurn, type SingleTurnNeeds } from './singleTurn.ts';
 import { Steering, type SteerOptions } from './steering.ts';
+import { type StopOptions, saveRunningReplies, stopConversation } from './stop.ts';
 import { StreamPushes } from './streamPushes.ts';
 import { Timeline } from './timeline.ts';
 import { ToolCallStream } from './toolCallStream.ts';
@@ -46,4 +51,179 @@ export interface SteerAnswer {
 export interface StopResult {
   readonly stoppedTurn: boolean;
   readonly stoppedWorkflowRun: string | null;
+}
+
+export interface ConversationOrchestrator {
+  /** Settles when the turn and its reply are in the transcript. Rejects when the message could not be sent at all. */
+  sendUserMessage(conversationId: string, content: string, options?: SendOptions): Promise<void>;
+  /** Adds to the running turn, or sends the text after it. */
+  steer(conversationId: string, text: string, options?: SteerOptions): Promise<SteerAnswer>;
+  stop(conversationId: string, options?: StopOptions): Promise<StopResult>;
+  isBusy(conversationId: string): Promise<boolean>;
+  /** Whether a message would find an engine. */
+  isReady(): boolean;
+  /** False when no turn waits for this answer any more. */
+  respondPermission(
+    conversationId: string,
+    requestId: string,
+    approved: boolean,
+    decider: 'user' | 'auto',
+    detail?: DecisionDetail,
+  ): Promise<boolean>;
+  /** Of the running turn, the user's or the engine's own. */
+  sessionForRequests(conversationId: string): EngineSession | undefined;
+}
+
+/** What the turns are given; the rest they make for themselves. */
+type TurnSurroundings = Pick<
+  SingleTurnNeeds,
+  | 'conversations'
+  | 'transcripts'
+  | 'comingTurns'
+  | 'runtimeState'
+  | 'outputCaps'
+  | 'hooks'
+  | 'resolveRoleById'
+  | 'resolveBrainForRole'
+  | 'resolveSessionProvider'
+  | 'resolveConversationWorkingDirectory'
+  | 'log'
+>;
+
+export interface OrchestratorNeeds extends TurnSurroundings {
+  readonly gate: ApprovalGate;
+  readonly runtime: ControlEndpoint;
+}
+
+export function conversationOrchestrator(needs: OrchestratorNeeds) {
+  const { conversations, transcripts, hooks, resolveBrainForRole, resolveSessionProvider } = needs;
+  const turns = new RunningTurns();
+  const events = new ConversationEvents();
+  const toolCalls = new ToolCallStream();
+  const commandContexts = new CommandContexts();
+  const missingHistories = new MissingHistories();
+  const followUps = new FollowUps((conversationId) => turns.isBusy(conversationId));
+  const pushes = new StreamPushes({ turns, toolCalls });
+  const base = { ...needs, turns, events, toolCalls, commandContexts, missingHistories, followUps, pushes };
+  const timeline = new Timeline(base);
+  const steering = new Steering({ ...base, send: sendByItself });
+  const questions = new LateQuestions({ ...base, timeline, steering });
+  const permissions = new Permissions({ ...base, timeline, respondPermission });
+  const around = { ...base, timeline, steering, questions, permissions };
+  const turnNeeds: SingleTurnNeeds = { ...around, wireAutonomousTurns: autonomousTurns(around) };
+  const restartedTurns = new RestartedTurns({ ...around, runTurn });
+
+  async function sendUserMessage(conversationId: string, content: string, options: SendOptions = {}): Promise<void> {
+    options.signal?.throwIfAborted();
+    const release = turns.isBusy(conversationId) ? undefined : turns.claim(conversationId);
+    if (release) await runClaimed(conversationId, release, () => answer(conversationId, content, options));
+    else await addToTurn(conversationId, content, options);
+  }
+
+  /** The conversation is free again when the turn has done its last step. */
+  async function runClaimed(conversationId: string, release: () => void, run: () => Promise<RunningTurn>) {
+    let turn: RunningTurn;
+    try {
+      turn = await run();
+    } finally {
+      release();
+      steering.scheduleSteerFlush(conversationId);
+    }
+    void afterSingleTurn({ ...turnNeeds, sendUserMessage }, conversationId, turn);
+  }
+
+  async function runTurn(conversation: Conversation, message: string): Promise<void> {
+    const release = turns.claim(conversation.id);
+    if (!release) throw new CodedError('TURN_RUNNING', t('上一条消息还在处理，请等它结束后再发'));
+    await runClaimed(conversation.id, release, () => runSingleTurn(turnNeeds, { conversation, message }));
+  }
+
+  async function answer(conversationId: string, content: string, options: SendOptions): Promise<RunningTurn> {
+    const { review, replaces = [], signal, ...meta } = options;
+    const conversation = await conversations.get(conversationId);
+    if (!conversation) throw new CodedError('CONVERSATION_NOT_FOUND', t('对话不存在'));
+    if (conversation.kind === 'task') notBuilt(i18nKey('任务群对话'));
+    const transcriptRef = conversation.sessionRef || conversation.id;
+    const { utterance } = transcripts.appendUtterance(transcriptRef, {
+      speakerId: 'user',
+      speakerName: t('我'),
+      content,
+      kind: 'trigger',
+      meta,
+    });
+    if (replaces.length > 0) transcripts.deleteUtterances(transcriptRef, replaces);
+    await conversations.appendMessage(conversationId, content, false);
+    await conversations.setStatus(conversationId, 'active');
+
+    const stopTurn = () => void stop(conversationId, { keepWorkflowRun: true });
+    signal?.addEventListener('abort', stopTurn);
+    try {
+      return await runSingleTurn(turnNeeds, { conversation, message: modelFacingContent(utterance), review });
+    } finally {
+      signal?.removeEventListener('abort', stopTurn);
+    }
+  }
+
+  async function addToTurn(conversationId: string, content: string, options: SendOptions): Promise<void> {
+    const { signal, requestId, modelContext } = options;
+    const meta = present({ requestId, modelContext });
+    const { accepted, reason } = await steer(conversationId, content, { signal, meta });
+    if (!accepted) throw new CodedError('STEER_REFUSED', reason ?? t('发送失败，请稍后再试'));
+  }
+
+  /** For messages that no command waits for. */
+  async function sendByItself(conversationId: string, content: string, options: SendOptions = {}): Promise<void> {
+    const sentAt = Date.now();
+    await sendUserMessage(conversationId, content, options).catch((error) =>
+      reportSendFailure(around, { conversationId, content, sentAt }, error),
+    );
+  }
+
+  async function respondPermission(
+    conversationId: string,
+    requestId: string,
+    approved: boolean,
+    _decider: 'user' | 'auto',
+    detail?: DecisionDetail,
+  ): Promise<boolean> {
+    const running = [turns.user.get(conversationId), turns.autonomous.get(conversationId)];
+    const asking = running.find((turn) => turn?.state.pendingApprovals.has(requestId));
+    return asking?.session?.respondToPermission(requestId, approved, detail) ?? false;
+  }
+
+  function steer(conversationId: string, text: string, options?: SteerOptions): Promise<SteerAnswer> {
+    return steering.steer(conversationId, text, options);
+  }
+
+  function stop(conversationId: string, options?: StopOptions): Promise<StopResult> {
+    return stopConversation(around, conversationId, options);
+  }
+
+  const orchestrator: ConversationOrchestrator = {
+    sendUserMessage,
+    steer,
+    stop,
+    isBusy: async (conversationId) => turns.isBusy(conversationId),
+    isReady: () => resolveSessionProvider(GENERAL_ASSISTANT, resolveBrainForRole(GENERAL_ASSISTANT)) !== undefined,
+    respondPermission,
+    sessionForRequests: (conversationId) => turns.of(conversationId)?.session,
+  };
+  return {
+    ...around,
+    orchestrator,
+    answers: new Answers(around),
+    restartedTurns,
+    /** For the end of the application and of the account's time in it. The replies are kept when the call returns. */
+    saveRunningReplies: () => saveRunningReplies(around),
+    /** For a conversation that is gone. */
+    forgetConversation(conversationId: string): void {
+      commandContexts.forget(conversationId);
+      steering.drop(conversationId);
+      followUps.cancel(conversationId);
+      restartedTurns.forget(conversationId);
+      toolCalls.clearToolOutput(conversationId);
+      turns.forgetSessionsOf(conversationId);
+      hooks.endConversationSession({ conversationId });
+    },
+  };
 }

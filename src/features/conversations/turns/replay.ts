@@ -1,11 +1,7 @@
 // How a transcript is read as the turns of its agent: where the user's turns begin, which of them the agent never saw, and
 // what a model gets to read of each entry.
 
-import { t } from '../../../base/texts/translate.ts';
 import { startsUserTurn, type Utterance } from '../transcripts/utterance.ts';
-
-const SHARE_OF_HEAD = 0.7;
-const ROOM_FOR_GAP = 24;
 
 /** An entry that tells people what happened; models never read it. */
 export const isTimelineUtterance = ({ meta }: Pick<Utterance, 'meta'>): boolean =>
@@ -39,17 +35,3 @@ export function isLocalTurn(utterances: readonly Utterance[], start: number): bo
 /** The user's turns before a position that reached the agent. */
 export const countAgentTurns = (utterances: readonly Utterance[], position: number): number =>
   userTurnStarts(utterances.slice(0, position)).filter((start) => !isLocalTurn(utterances, start)).length;
-
-/** A long text with its middle left out. */
-export function capUtteranceContent(text: string, cap: number): string {
-  if (text.length <= cap) return text;
-  const head = Math.floor(cap * SHARE_OF_HEAD);
-  const tail = Math.max(0, cap - head - ROOM_FOR_GAP);
-  const left = text.length - cap;
-  return t('{p0}\n…（本条省略 {p1} 字）…\n{p2}', {
-    p0: text.slice(0, head),
-    p1: left,
-    p2: text.slice(text.length - tail),
-    n: left,
-  });
-}

@@ -1,43 +1,15 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { silentLog } from '../../../base/log/log.ts';
-import { EngineSession } from '../../../core/engines/session.ts';
-import type { RuntimeEvent, TurnComplete } from '../../../core/engines/sessionEvents.ts';
+import type { EngineSession } from '../../../core/engines/session.ts';
+import type { RuntimeEvent } from '../../../core/engines/sessionEvents.ts';
 import { OutputCaps } from '../settings/outputCap.ts';
 import type { ToolCallRecord } from '../transcripts/utterance.ts';
 import type { ReplyOutcome } from './recorder.ts';
 import { collectReply } from './reply.ts';
+import { type Script, ScriptedSession } from './testing/scriptedSession.ts';
 
-const stats = { tokensIn: 1, tokensOut: 1, durationMs: 1, toolsUsed: [] };
-
-/** Plays one script for each message that it is sent. */
-class ScriptedSession extends EngineSession {
-  readonly engineId = 'scripted';
-  readonly sent: string[] = [];
-  readonly #scripts: ((session: ScriptedSession) => void)[];
-
-  constructor(...scripts: ((session: ScriptedSession) => void)[]) {
-    super('session', silentLog);
-    this.#scripts = scripts;
-  }
-
-  async sendMessage(content: string): Promise<void> {
-    this.sent.push(content);
-    await Promise.resolve();
-    this.#scripts.shift()?.(this);
-  }
-
-  say(text: string): void {
-    this.emit('token', { text });
-  }
-
-  end(finalMessage = '', more: Partial<TurnComplete> = {}): void {
-    this.emit('complete', { finalMessage, stats, ...more });
-  }
-
-  cancel(): void {}
-  close(): void {}
-}
+const scripted = (...scripts: Script[]) => new ScriptedSession(scripts);
 
 function collect(session: EngineSession, canResend = () => true) {
   const heard = {
@@ -70,7 +42,7 @@ for (const [what, final, reply, shown] of [
   ['that is blank', ' ', 'Hello world', ['Hello ', 'world']],
 ] as const) {
   test(`the reply with a final text ${what}`, async () => {
-    const session = new ScriptedSession((agent) => {
+    const session = scripted((agent) => {
       agent.say('Hello ');
       agent.emit('token', { text: 'elsewhere', autonomous: true });
       agent.say('world');
@@ -84,7 +56,7 @@ for (const [what, final, reply, shown] of [
 }
 
 test('a call that changed is a new record, the others stay', async () => {
-  const session = new ScriptedSession((agent) => {
+  const session = scripted((agent) => {
     agent.emit('toolUse', { toolUseId: 'a', toolName: 'read_file', toolInput: {} });
     agent.emit('toolUse', { toolUseId: 'b', toolName: 'terminal', toolInput: {} });
     agent.emit('toolUse', { toolUseId: 'b', toolName: 'terminal', toolInput: { command: 'ls' } });
@@ -110,7 +82,7 @@ test('a call that changed is a new record, the others stay', async () => {
 });
 
 test('an attempt that the engine starts over leaves nothing in the reply', async () => {
-  const session = new ScriptedSession((agent) => {
+  const session = scripted((agent) => {
     agent.say('First. ');
     agent.emit('toolUse', { toolUseId: 'a', toolName: 'read_file', toolInput: {} });
     agent.say('Void');
@@ -127,11 +99,11 @@ const refused = '大模型服务返回了无法自动恢复的错误：thinking.
 const refuse = (agent: ScriptedSession) => agent.end(refused);
 
 test('a refused request goes out again, three times at most', async () => {
-  const answered = new ScriptedSession(refuse, (agent) => agent.end('Hi'));
+  const answered = scripted(refuse, (agent) => agent.end('Hi'));
   assert.equal(await collect(answered).reply, 'Hi');
   assert.deepEqual(answered.sent, ['Hello', 'Hello']);
 
-  const hopeless = new ScriptedSession(refuse, refuse, refuse, refuse, refuse);
+  const hopeless = scripted(refuse, refuse, refuse, refuse, refuse);
   const { reply, heard } = collect(hopeless);
   assert.notEqual(await reply, refused);
   assert.equal(hopeless.sent.length, 4);
@@ -139,15 +111,15 @@ test('a refused request goes out again, three times at most', async () => {
 });
 
 test('a turn that is stopped while a refused request waits is not sent again', async () => {
-  const session = new ScriptedSession(refuse);
+  const session = scripted(refuse);
   let asked = 0;
   await assert.rejects(collect(session, () => ++asked === 1).reply, { code: 'TURN_CANCELLED' });
   assert.equal(session.sent.length, 1);
 });
 
 test("the agent's error ends the collection with its code", async () => {
-  const session = new ScriptedSession((agent) => {
-    agent.emit('error', { code: 'history_restore_required', message: 'x', engineId: 'a', recoverable: true });
+  const session = scripted((agent) => {
+    agent.fail('history_restore_required');
   });
   await assert.rejects(collect(session).reply, { code: 'history_restore_required' });
 });

@@ -5,8 +5,7 @@ import { channelReplyError } from '../../../base/billing/channelReplyError.ts';
 import { CodedError } from '../../../base/codedError.ts';
 import type { Log } from '../../../base/log/log.ts';
 import { t } from '../../../base/texts/translate.ts';
-import { isExploreToolCall } from '../../../core/engines/protocol/exploring.ts';
-import { isRecord, present } from '../../../core/engines/protocol/fields.ts';
+import { present } from '../../../core/engines/protocol/fields.ts';
 import type { PermissionRequestPayload } from '../../../core/engines/protocol/permissionRequest.ts';
 import type { ToolResult, ToolUse } from '../../../core/engines/protocol/toolCalls.ts';
 import type { EngineSession } from '../../../core/engines/session.ts';
@@ -20,6 +19,7 @@ import type {
 import { MAX_REJECTED_RETRIES, type OutputCaps } from '../settings/outputCap.ts';
 import type { ToolCallRecord } from '../transcripts/utterance.ts';
 import { isDiscardedAttemptRetry, type ReplyOutcome } from './recorder.ts';
+import { withToolResult, withToolUse } from './toolRecords.ts';
 
 export interface QueuePlace {
   readonly queued: true;
@@ -40,7 +40,7 @@ export interface ReplyListeners {
   readonly onRuntimeEvent: (event: RuntimeEvent) => void;
   readonly onSubagent: (phase: SubagentPhase, payload: object) => void;
   readonly onOutcome: (outcome: ReplyOutcome) => void;
-  readonly onToolStarted: (toolUseId: string, toolName: string) => void;
+  readonly onToolStarted: (toolUseId: string) => void;
   /** Whether a refused request may go out again. */
   readonly canResend: () => boolean;
 }
@@ -130,38 +130,16 @@ class Collection {
     this.#listeners.onDelta(text);
   }
 
-  #startTool({ toolUseId, toolName, toolInput, parentToolUseId }: ToolUse): void {
-    const known = this.#calls.findIndex((call) => call.toolUseId === toolUseId);
-    const call: ToolCallRecord = present({
-      toolUseId,
-      toolName,
-      toolInput: isRecord(toolInput) ? toolInput : undefined,
-      status: 'pending',
-      startedAt: Date.now(),
-      explore: isExploreToolCall(toolName, toolInput) || undefined,
-      parentToolUseId,
-    });
-    this.#attemptStart = this.#text.length;
-    // The same call again, now with its whole input.
-    this.#calls = known < 0 ? [...this.#calls, call] : this.#calls.with(known, { ...this.#calls[known], ...call });
-    this.#listeners.onToolStarted(toolUseId, toolName);
+  #startTool(use: ToolUse): void {
+    const calls = withToolUse(this.#calls, use);
+    if (calls.length > this.#calls.length) this.#attemptStart = this.#text.length;
+    this.#calls = calls;
+    this.#listeners.onToolStarted(use.toolUseId);
     this.#listeners.onToolUpdate(this.#calls);
   }
 
-  #endTool({ toolUseId, output, isError }: ToolResult): void {
-    const known = this.#calls.findIndex((call) => call.toolUseId === toolUseId);
-    const call = this.#calls[known] ?? {
-      toolUseId: toolUseId || `tu_${Date.now()}_${this.#calls.length}`,
-      toolName: 'unknown',
-    };
-    const ended: ToolCallRecord = {
-      ...call,
-      status: isError ? 'error' : 'success',
-      output,
-      isError,
-      completedAt: Date.now(),
-    };
-    this.#calls = known < 0 ? [...this.#calls, ended] : this.#calls.with(known, ended);
+  #endTool(result: ToolResult): void {
+    this.#calls = withToolResult(this.#calls, result);
     this.#listeners.onToolUpdate(this.#calls);
   }
 
@@ -239,7 +217,7 @@ class Collection {
 }
 
 /** The gravest kind is shown as such. */
-const withSeverity = (request: PermissionRequestPayload): PermissionRequestPayload =>
+export const withSeverity = (request: PermissionRequestPayload): PermissionRequestPayload =>
   request.severity === 'extreme' ? { ...request, riskLevel: 'extreme' } : request;
 
 /** Some channels send their errors as replies. People then read what happened, and the turn counts as failed. */

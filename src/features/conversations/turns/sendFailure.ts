@@ -6,6 +6,7 @@ import { userFacingError } from '../../../base/errors/userFacing.ts';
 import type { Log } from '../../../base/log/log.ts';
 import { record } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
+import { humanizeReplyError } from '../../../core/models/calls/replyErrors.ts';
 import type { ConversationStore } from '../conversationStore.ts';
 import type { TranscriptStore } from '../transcripts/transcriptStore.ts';
 import type { RunningTurns } from './runningTurns.ts';
@@ -29,30 +30,37 @@ export interface UnsentMessage {
 }
 
 /** Never fails. Somebody who stopped the message needs no report. */
-export async function reportSendFailure(
-  { conversations, transcripts, pushes, turns, log }: SendFailureNeeds,
-  { conversationId, content, sentAt }: UnsentMessage,
-  error: unknown,
-): Promise<void> {
+export async function reportSendFailure(needs: SendFailureNeeds, unsent: UnsentMessage, error: unknown): Promise<void> {
+  const { pushes, turns, log } = needs;
+  const { conversationId, content } = unsent;
   log.warn('conversation', 'sendUserMessage 失败', { conversationId, error: messageOf(error) });
   if (record(error).name === 'AbortError') return;
-  const message = userFacingError(error, t('发送失败，请稍后再试')).slice(0, MAX_MESSAGE);
+  const advice = userFacingError(humanizeReplyError(messageOf(error)), t('发送失败，请稍后再试'));
+  const message = advice.slice(0, MAX_MESSAGE);
   const speakerName = t('系统');
-  try {
-    const conversation = await conversations.get(conversationId);
-    const isRecorded = conversation && userMessageRecorded(transcripts, conversation.sessionRef, content, sentAt);
-    if (conversation) {
-      const line = { speakerId: 'system', speakerName, kind: 'system', content: message } as const;
-      transcripts.appendUtterance(conversation.sessionRef, line);
-      await conversations.appendMessage(conversationId, message);
-    }
-    const unsent = !isRecorded && { unsentText: content };
-    pushes.emitWarning(conversationId, speakerName, { code: 'SEND_FAILED', message, ...unsent });
-    // The turn that kept the message out may still run.
-    if (!turns.isBusy(conversationId)) pushes.emitTyping(conversationId, false, speakerName);
-  } catch (failure) {
+  const isRecorded = await noteFailure(needs, unsent, { speakerName, message }).catch((failure) => {
     log.warn('conversation', '发送失败回显失败', { error: messageOf(failure) });
-  }
+    return false;
+  });
+  const warning = { code: 'SEND_FAILED', message, ...(!isRecorded && { unsentText: content }) };
+  pushes.emitWarning(conversationId, speakerName, warning);
+  // The turn that kept the message out may still run.
+  if (!turns.isBusy(conversationId)) pushes.emitTyping(conversationId, false, speakerName);
+}
+
+/** Writes the failure into the conversation, if there is one. Whether the user's text stands there too. */
+async function noteFailure(
+  { conversations, transcripts }: SendFailureNeeds,
+  { conversationId, content, sentAt }: UnsentMessage,
+  { speakerName, message }: { readonly speakerName: string; readonly message: string },
+): Promise<boolean> {
+  const conversation = await conversations.get(conversationId);
+  if (!conversation) return false;
+  const { sessionRef } = conversation;
+  const isRecorded = userMessageRecorded(transcripts, sessionRef, content, sentAt);
+  transcripts.appendUtterance(sessionRef, { speakerId: 'system', speakerName, kind: 'system', content: message });
+  await conversations.appendMessage(conversationId, message);
+  return isRecorded;
 }
 
 /** Whether the transcript got this text of the user since then. One that can't be read may have it. */

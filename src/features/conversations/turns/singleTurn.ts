@@ -13,12 +13,12 @@ import { waitForStartupKey } from '../../../core/models/settings/startupKey.ts';
 import { type ConversationHooks, PromptHookBlockedError, SessionHookBlockedError } from '../context/hooks.ts';
 import type { ResolveConversationWorkingDirectory } from '../context/workingFolder.ts';
 import { type Conversation, GENERAL_ASSISTANT } from '../conversation.ts';
+import type { ConversationStore } from '../conversationStore.ts';
 import type { LoadedRole } from '../roles/catalogue.ts';
 import { wrapRoleForSingleChat } from '../roles/rolePrompt.ts';
 import type { TranscriptStore } from '../transcripts/transcriptStore.ts';
-import type { ConversationStore } from '../conversationStore.ts';
-import type { ConversationEvents } from './events.ts';
 import type { WireAutonomousTurns } from './engineTurn.ts';
+import type { ConversationEvents } from './events.ts';
 import { sendWithHistoryRetry } from './historyRetry.ts';
 import { type MessageNeeds, OutgoingMessage } from './outgoingMessage.ts';
 import type { Permissions } from './permissions.ts';
@@ -31,7 +31,7 @@ import type { StreamPushes } from './streamPushes.ts';
 import type { Timeline } from './timeline.ts';
 import type { ToolCallStream } from './toolCallStream.ts';
 import { withConversationTurn } from './turn.ts';
-import { type TurnEventNeeds, takeRuntimeEvent } from './turnEvents.ts';
+import { takeRuntimeEvent } from './turnEvents.ts';
 
 export interface SingleTurnNeeds extends MessageNeeds, ReplyNeeds {
   readonly turns: RunningTurns;
@@ -47,7 +47,7 @@ export interface SingleTurnNeeds extends MessageNeeds, ReplyNeeds {
   readonly hooks: ConversationHooks;
   readonly resolveRoleById: (roleId: string) => LoadedRole;
   readonly resolveBrainForRole: ResolveBrainForRole;
-  readonly resolveSessionProvider: (roleId: string, brain: ResolvedBrain) => SessionProvider | undefined;
+  readonly resolveSessionProvider: (roleId: string | undefined, brain: ResolvedBrain) => SessionProvider | undefined;
   readonly resolveConversationWorkingDirectory: ResolveConversationWorkingDirectory;
   readonly wireAutonomousTurns: WireAutonomousTurns;
 }

@@ -59,11 +59,14 @@ export const forkedFromText = (title: string, turn: number): string =>
 
 export function rollbackText(turns: number, changedFiles: readonly string[]): string {
   const count = changedFiles.length;
-  const values = { turns, count, n: turns, files: changedFiles.slice(0, MAX_LISTED_FILES).join(t('、')) };
+  const values = { turns, n: turns, files: changedFiles.slice(0, MAX_LISTED_FILES).join(t('、')) };
   if (count === 0) return t('对话已回退 {turns} 轮。已写入的文件不会撤回。', values);
   return count <= MAX_LISTED_FILES
     ? t('对话已回退 {turns} 轮。被撤回的轮次改过这些文件：{files}，这些改动不会撤回。', values)
-    : t('对话已回退 {turns} 轮。被撤回的轮次改过 {count} 个文件（{files} 等），这些改动不会撤回。', values);
+    : t('对话已回退 {turns} 轮。被撤回的轮次改过 {count} 个文件（{files} 等），这些改动不会撤回。', {
+        ...values,
+        count,
+      });
 }
 
 const toolLabels: ReadonlyMap<string, string> = new Map([

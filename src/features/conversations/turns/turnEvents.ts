@@ -14,7 +14,7 @@ export interface TurnEventNeeds {
   readonly conversations: Pick<ConversationStore, 'setStatus'>;
   readonly events: Pick<ConversationEvents, 'emitConversationRuntimeEvent'>;
   readonly pushes: Pick<StreamPushes, 'replaceTurnText'>;
-  readonly permissions: Pick<Permissions, 'onApprovalTimeout'>;
+  readonly permissions: Pick<Permissions, 'onApprovalTimeout' | 'markRequestAnswered'>;
   readonly questions: Pick<LateQuestions, 'recordTimedOutQuestion'>;
   readonly steering: Pick<Steering, 'hearReceipt'>;
 }
@@ -54,11 +54,12 @@ export function takeRuntimeEvent(
     case 'approval-timeout':
       void needs.permissions.onApprovalTimeout(conversationId, event.requestId);
       break;
-    case 'request-timeout':
-      if (event.requestKind === 'clarify') {
-        void needs.questions.recordTimedOutQuestion(conversationId, event.requestId, state);
-      }
+    case 'request-timeout': {
+      const { requestId, requestKind } = event;
+      if (requestKind === 'clarify') void needs.questions.recordTimedOutQuestion(conversationId, requestId, state);
+      void needs.permissions.markRequestAnswered(conversationId, requestId, requestKind, 'timeout');
       break;
+    }
     case 'steer-applied':
     case 'steer-not-applied':
       needs.steering.hearReceipt(conversationId, event);

@@ -1,0 +1,129 @@
+import assert from 'node:assert/strict';
+import { after, test } from 'node:test';
+import puppeteer from 'puppeteer-core';
+import { servePreview } from '../tools/preview.ts';
+
+const { address, close } = await servePreview();
+const args = process.getuid?.() === 0 ? ['--no-sandbox'] : [];
+const browser = await puppeteer.launch({ executablePath: process.env.QUORVANE_BROWSER ?? '/usr/bin/chromium', args });
+const page = await browser.newPage();
+const failures: unknown[] = [];
+page.on('pageerror', (error) => failures.push(error));
+after(async () => {
+  await browser.close();
+  await close();
+});
+
+async function open(wishes = ''): Promise<void> {
+  await page.goto(`${address}?${wishes}`);
+  await page.waitForSelector('form');
+}
+
+const say = async (text: string) => {
+  await page.locator('[name=message]').fill(text);
+  await page.keyboard.press('Enter');
+};
+const shows = (text: string, selector = 'body') =>
+  page.waitForFunction(
+    (wanted, within) => [...document.querySelectorAll(within)].some((one) => one.textContent?.includes(wanted)),
+    {},
+    text,
+    selector,
+  );
+const texts = (selector: string) => page.$$eval(selector, (found) => found.map((one) => one.textContent?.trim()));
+const typed = () => page.$eval('[name=message]', (box) => (box as HTMLTextAreaElement).value);
+
+test('a wrong password is told in one sentence; the right one opens the conversations', async () => {
+  await open('signed-out&locale=en-US');
+  await page.locator('[name=identifier]').fill('ann@example.com');
+  await page.locator('[name=password]').fill('wrong');
+  await page.keyboard.press('Enter');
+  await shows('The account or the password is wrong', '[role=alert]');
+  await page.locator('[name=password]').fill('right');
+  await page.keyboard.press('Enter');
+  await shows('Sales in the third quarter', 'nav');
+});
+
+test('a message sent with the keyboard is answered; the reply stands once, its steps folded', async () => {
+  await open('locale=en-US&speed=3000');
+  await page.locator('.new').click();
+  await page.locator('[data-employee=copywriter]').click();
+  await page.locator('[name=message]').fill('one');
+  await page.keyboard.down('Shift');
+  await page.keyboard.press('Enter');
+  await page.keyboard.up('Shift');
+  await page.keyboard.type('two');
+  await page.keyboard.press('Enter');
+  await shows('are not included', '.utterance:not(.live)');
+  await page.waitForFunction(() => !document.querySelector('.live'));
+  assert.deepEqual(await texts('.said'), ['one\ntwo']);
+  assert.equal((await texts('.utterance.employee')).length, 1);
+  assert.equal(await page.$('details[open]'), null);
+  assert.equal(await typed(), '');
+});
+
+for (const [answer, press, said] of [
+  ['allowed', '[name=allow]', 'Revenue in the third quarter'],
+  ['refused', '[name=deny]', 'I will not delete anything'],
+] as const) {
+  test(`what needs the user's word shows the real command and goes on when it is ${answer}`, async () => {
+    await open('locale=en-US&speed=3000');
+    await say('rm -rf old');
+    await shows('rm -rf old', '.approval pre');
+    await shows('Waiting for you', 'nav');
+    await page.locator(press).click();
+    await shows(said, '.utterance:last-child');
+    assert.equal(await page.$('.approval'), null);
+  });
+}
+
+test('while a reply is written, more can be said, and Escape stops it', async () => {
+  await open('locale=en-US&speed=20');
+  await say('long story');
+  await shows('Revenue', '.live');
+  await say('and shorter');
+  await shows('and shorter', '.utterance.user');
+  await page.focus('[name=message]');
+  await page.keyboard.press('Escape');
+  await shows('Stopped', '.utterance.employee');
+  await page.waitForFunction(() => !document.querySelector('.live'));
+});
+
+test('a message that could not be sent comes back into the box', async () => {
+  await open('locale=en-US');
+  await say('fail');
+  await shows('You are offline', '[role=alert]');
+  assert.equal(await typed(), 'fail');
+  assert.ok(!(await texts('.said')).includes('fail'));
+});
+
+test('arrows walk through the list, and a conversation is deleted only after a second word', async () => {
+  await open('locale=en-US');
+  await page.focus('nav [tabindex="0"]');
+  await page.keyboard.press('ArrowDown');
+  await page.keyboard.press('Enter');
+  await shows('Holiday announcement', 'main h2');
+  await page.focus('nav [tabindex="0"]');
+  await page.keyboard.press('Delete');
+  await page.locator('dialog button').click();
+  assert.equal((await texts('nav li')).length, 3);
+  await page.focus('nav [tabindex="0"]');
+  await page.keyboard.press('Delete');
+  await page.locator('dialog .danger').click();
+  await page.waitForFunction(() => document.querySelectorAll('nav li').length === 2);
+});
+
+test('another language is there at once, from right to left where it is read so, and nothing stays Chinese', async () => {
+  await open();
+  await page.locator('[name=settings]').click();
+  await page.locator('[name=language]').fill('ar');
+  await shows('الإعدادات', 'main h2');
+  assert.equal(await page.$eval('html', (html) => html.dir), 'rtl');
+  const own = await texts('.settings :not(option, :has(*)), nav > .new');
+  assert.deepEqual(
+    own.filter((text) => /\p{Script=Han}/u.test(text ?? '')),
+    [],
+  );
+});
+
+test('none of this has raised an error in the page', () => assert.deepEqual(failures, []));

@@ -1,0 +1,53 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { GrowingMarkdown } from './markdown.ts';
+
+const html = (source: string) => new GrowingMarkdown().blocksOf(source).join('');
+
+const reply = `# 标题
+第一段，**重点。**然后
+
+1. one
+
+   more of one
+2. two
+- [x] other list
+
+| a | b |
+|---|--:|
+| 1 | 2 |
+para right after\r\n
+\`\`\`ts
+const a = 1;
+
+# no heading
+\`\`\`
+Setext
+---
+> quote
+lazy
+
+    code
+
+end`;
+
+test('a reply that grows piece by piece looks at each moment like one that came at once', () => {
+  const growing = new GrowingMarkdown();
+  for (let length = 0; length <= reply.length; length++) {
+    const soFar = reply.slice(0, length);
+    assert.equal(growing.blocksOf(soFar).join(''), html(soFar));
+  }
+  assert.equal(growing.blocksOf('another text').join(''), html('another text'));
+});
+
+for (const [what, source, shown] of [
+  ['HTML', '<img src=x onerror=alert(1)>', '<p>&lt;img src=x onerror=alert(1)&gt;</p>\n'],
+  ['a script as a link', '[a](javascript:alert(1))', '<p>[a](javascript:alert(1))</p>\n'],
+  [
+    'a picture',
+    '![a "b"](https://x.example/?q="1)',
+    '<p><a href="https://x.example/?q=%221">a &quot;b&quot;</a></p>\n',
+  ],
+] as const) {
+  test(`${what} is never loaded or run`, () => assert.equal(html(source), shown));
+}

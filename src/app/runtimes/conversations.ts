@@ -1,0 +1,87 @@
+// Conversations with AI employees: their records on disk, the turns that answer them, and what pages may ask of them.
+
+import { messageOf } from '../../base/errors/messageOf.ts';
+import { onAppWillQuit } from '../../base/quitCleanups.ts';
+import { agentSessionReset } from '../../core/engines/worker/sessionReset.ts';
+import type { ResolveBrainForRole } from '../../core/models/settings/roleBrain.ts';
+import type { YelvoApiProc } from '../../core/runtime/service.ts';
+import { registerConversationHandlers } from '../../features/conversations/commands/register.ts';
+import { cleanupPurgedEphemeral } from '../../features/conversations/commands/traces.ts';
+import { workingFolderResolver } from '../../features/conversations/context/workingFolder.ts';
+import { ConversationStore } from '../../features/conversations/conversationStore.ts';
+import { resolveRoleById } from '../../features/conversations/roles/resolveRole.ts';
+import { TranscriptStore } from '../../features/conversations/transcripts/transcriptStore.ts';
+import { conversationOrchestrator } from '../../features/conversations/turns/orchestrator.ts';
+import { settleStaleWaitStatus } from '../../features/conversations/turns/resume.ts';
+import { UnreadBadge } from '../../features/conversations/unreadBadge.ts';
+import type { openApprovals } from './approvals.ts';
+import type { RuntimeNeeds } from './context.ts';
+import type { openEngines } from './engines.ts';
+import { openRoles } from './roles.ts';
+import { openTurnContext } from './turnContext.ts';
+import { openWorkFolders } from './workFolders.ts';
+
+export interface ConversationsNeeds extends RuntimeNeeds, Awaited<ReturnType<typeof openEngines>> {
+  readonly approvals: ReturnType<typeof openApprovals>;
+  readonly resolveBrainForRole: ResolveBrainForRole;
+  readonly yelvoApiProc: YelvoApiProc | null;
+}
+
+export async function openConversations(needs: ConversationsNeeds) {
+  const { account, approvals, desktop, handlers, scope, settings, yelvoApiProc } = needs;
+  const { host, log } = desktop;
+  const { gate, chosenMode } = approvals;
+  const transcripts = new TranscriptStore({ scope, log });
+  const badge = new UnreadBadge((count) => host.system.badge(count));
+  const conversations = new ConversationStore({ scope, transcripts, badge, log });
+  const roleLoader = openRoles(needs);
+  const workFolders = openWorkFolders(needs);
+  const turnContext = openTurnContext(needs);
+  const { runtimeState } = turnContext;
+
+  const turns = conversationOrchestrator({
+    ...needs,
+    ...turnContext,
+    conversations,
+    transcripts,
+    gate,
+    runtime: { yelvoApiProc },
+    resolveRoleById: (roleId) => resolveRoleById({ roleLoader, log }, roleId),
+    resolveConversationWorkingDirectory: workingFolderResolver({
+      conversations,
+      defaultFolder: () => workFolders.workDir(),
+    }),
+    log,
+  });
+  const { orchestrator, saveRunningReplies } = turns;
+  gate.configureApprovalGate({
+    abortTurn: ({ conversationId }) => conversationId && orchestrator.stop(conversationId, { keepWorkflowRun: true }),
+    conversationMode: ({ conversationId }) =>
+      conversationId ? runtimeState.getConversationModeState(conversationId).mode : chosenMode.mode(),
+  });
+  onAppWillQuit('conversation-turns', saveRunningReplies);
+  onAppWillQuit('transcript-store-flush', () => transcripts.stop());
+  scope.beforeAccountKeyChange(saveRunningReplies);
+  settings.accountResets.onAccountReset(saveRunningReplies);
+
+  registerConversationHandlers(handlers, {
+    ...turns,
+    authState: account.authState,
+    yelvoApiProc,
+    resetAgentSession: agentSessionReset(yelvoApiProc, log),
+    forget: [
+      turns.forgetConversation,
+      (id) => runtimeState.forgetConversationRuntime(id),
+      (id) => gate.clearSessionApprovalMemory(id),
+    ],
+  });
+  tidyUp().catch((error) => log.warn('conversation', '启动时整理对话失败', { error: messageOf(error) }));
+  return turns;
+
+  /** After the last run: turns that never ended, and temporary conversations. */
+  async function tidyUp(): Promise<void> {
+    await conversations.seedDefaultIfNeeded();
+    await settleStaleWaitStatus(turns);
+    await cleanupPurgedEphemeral(() => conversations.drainPurgedEphemeral(), { transcripts, forget: [], log });
+  }
+}

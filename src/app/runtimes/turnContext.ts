@@ -1,0 +1,48 @@
+// What holds for the turns of conversations, what each of them carries beside the user's message, and the road to the agents
+// that answer them.
+
+import { homedir } from 'node:os';
+import { resolveSessionProvider } from '../../core/engines/provider.ts';
+import type { ResolvedBrain } from '../../core/models/settings/brain.ts';
+import { ComingTurns } from '../../features/conversations/context/comingTurns.ts';
+import { ConversationHooks } from '../../features/conversations/context/hooks.ts';
+import { Instructions } from '../../features/conversations/context/instructions.ts';
+import { conversationTurnContext } from '../../features/conversations/context/turnContext.ts';
+import { Lineage } from '../../features/conversations/lineage.ts';
+import { ExperimentalFeatures } from '../../features/conversations/settings/experimental.ts';
+import { OutputCaps } from '../../features/conversations/settings/outputCap.ts';
+import { RuntimeState } from '../../features/conversations/settings/runtimeState.ts';
+import { turnOptionsResolver } from '../../features/conversations/settings/turnOptions.ts';
+import type { RuntimeNeeds } from './context.ts';
+import type { openEngines } from './engines.ts';
+
+export type TurnContextNeeds = Pick<RuntimeNeeds, 'desktop' | 'scope'> & Awaited<ReturnType<typeof openEngines>>;
+
+export function openTurnContext(needs: TurnContextNeeds) {
+  const { agentReport, desktop, scope } = needs;
+  const { log } = desktop;
+  const comingTurns = new ComingTurns();
+  const hooks = new ConversationHooks(log);
+  const lineage = new Lineage({ scope, log });
+  const outputCaps = new OutputCaps();
+  const runtimeState = new RuntimeState({ scope, log });
+  const experimental = new ExperimentalFeatures({ scope, agentReport });
+  const turnContext = conversationTurnContext({
+    resolveTurnRuntimeOptions: turnOptionsResolver({ runtimeState, experimental, log }),
+    comingTurns,
+    instructions: new Instructions({ scope, homeDir: homedir(), log }),
+    hooks,
+    lineage,
+    outputCaps,
+    log,
+  });
+  return {
+    comingTurns,
+    hooks,
+    lineage,
+    outputCaps,
+    runtimeState,
+    resolveSessionProvider: (roleId?: string, brain?: Partial<ResolvedBrain>) =>
+      resolveSessionProvider({ ...needs, turnContext, log }, roleId, brain),
+  };
+}

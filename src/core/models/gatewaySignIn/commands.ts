@@ -1,0 +1,39 @@
+// The commands by which people set up a gateway of their company, sign in and out.
+
+import { type AuditEntry, audit } from '../../../base/log/auditTrail.ts';
+import { IPC_CHANNELS } from '../../../bridge/channels/index.ts';
+import type { Registrar } from '../../../bridge/handlers.ts';
+import { validatePayload } from '../../../bridge/payloadChecks.ts';
+import { rateLimit } from '../../../bridge/rateLimit.ts';
+import type { GatewayOAuthManager, GatewayOAuthStatus } from './manager.ts';
+
+export function registerModelGatewayAuthHandlers(registrar: Registrar, manager: GatewayOAuthManager): void {
+  registrar.handle(IPC_CHANNELS.MODEL_GATEWAY_AUTH_LIST, () => manager.list());
+  registrar.handle(IPC_CHANNELS.MODEL_GATEWAY_AUTH_SAVE, async (_, payload) => {
+    rateLimit('MODEL_GATEWAY_AUTH_SAVE', 30);
+    validatePayload(payload, 'MODEL_GATEWAY_AUTH_SAVE', { provider: 'string', config: 'object' });
+    const status = await manager.saveConfig(payload.provider, payload.config);
+    return audited('config.change', status, `:${status.config.mode}`);
+  });
+  registrar.handle(IPC_CHANNELS.MODEL_GATEWAY_AUTH_LOGIN, async (_, payload) => {
+    rateLimit('MODEL_GATEWAY_AUTH_LOGIN', 10);
+    return audited('auth.login', await manager.login(providerIn(payload, 'MODEL_GATEWAY_AUTH_LOGIN')));
+  });
+  registrar.handle(IPC_CHANNELS.MODEL_GATEWAY_AUTH_CANCEL, (_, payload) => {
+    manager.cancelLogin(providerIn(payload, 'MODEL_GATEWAY_AUTH_CANCEL'));
+    return { ok: true };
+  });
+  registrar.handle(IPC_CHANNELS.MODEL_GATEWAY_AUTH_LOGOUT, async (_, payload) =>
+    audited('auth.logout', await manager.logout(providerIn(payload, 'MODEL_GATEWAY_AUTH_LOGOUT'))),
+  );
+}
+
+function providerIn(payload: unknown, label: string): string {
+  validatePayload(payload, label, { provider: 'string' });
+  return payload.provider;
+}
+
+function audited(action: AuditEntry['action'], status: GatewayOAuthStatus, more = ''): GatewayOAuthStatus {
+  audit({ actor: 'user', action, result: 'ok', subject: `model-gateway-auth:${status.provider}${more}` });
+  return status;
+}

@@ -1,0 +1,204 @@
+import assert from 'node:assert/strict';
+import { existsSync, mkdtempSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { onRendererEvent } from '../../../base/broadcast.ts';
+import { silentLog } from '../../../base/log/log.ts';
+import type { Handler } from '../../../bridge/handlers.ts';
+import { AccountScope } from '../../../core/accounts/accountScope.ts';
+import { ApprovalGate } from '../../../core/approvals/gate/gate.ts';
+import type { Window } from '../../../host/index.ts';
+import type { Conversation } from '../conversation.ts';
+import { ConversationStore } from '../conversationStore.ts';
+import { TranscriptStore } from '../transcripts/transcriptStore.ts';
+import type { ConversationOrchestrator, SendOptions } from '../turns/orchestrator.ts';
+import { RunningTurns } from '../turns/runningTurns.ts';
+import { StreamPushes } from '../turns/streamPushes.ts';
+import { ToolCallStream } from '../turns/toolCallStream.ts';
+import { UnreadBadge } from '../unreadBadge.ts';
+import { registerConversationHandlers } from './register.ts';
+
+type Answers = Readonly<Record<string, unknown>>;
+
+/** The commands over real stores; `respond` stands for the turns. */
+function newDesk({ scope = new AccountScope(mkdtempSync(join(tmpdir(), 'commands-'))), signedIn = true } = {}) {
+  const log = silentLog;
+  const transcripts = new TranscriptStore({ scope, log });
+  const conversations = new ConversationStore({ scope, transcripts, badge: new UnreadBadge(() => {}), log });
+  const turns = new RunningTurns();
+  const toolCalls = new ToolCallStream();
+  const desk = {
+    scope,
+    transcripts,
+    sent: [] as string[],
+    stopped: [] as string[],
+    decisions: [] as unknown[],
+    forgotten: [] as string[],
+    fail: undefined as Error | undefined,
+    /** Whether the text reaches the transcript before a failure. */
+    records: true,
+  };
+  const orchestrator: ConversationOrchestrator = {
+    async sendUserMessage(id: string, content: string, { requestId = '' }: SendOptions = {}) {
+      desk.sent.push(content);
+      const line = { speakerId: 'user', speakerName: '我', content, kind: 'trigger', meta: { requestId } } as const;
+      if (desk.records) transcripts.appendUtterance(id, line);
+      if (desk.fail) throw desk.fail;
+    },
+    steer: async () => ({ accepted: true }),
+    async stop(id) {
+      desk.stopped.push(id);
+      return { stoppedTurn: true, stoppedWorkflowRun: null };
+    },
+    isBusy: async () => false,
+    isReady: () => true,
+    async respondPermission(_id, requestId, approved, _decider, detail) {
+      desk.decisions.push([requestId, approved, detail?.decision]);
+      return requestId !== 'gone';
+    },
+    sessionForRequests: () => undefined,
+  };
+  const handlers = new Map<string, Handler>();
+  const registrar = {
+    handle(channel: string, handler: Handler) {
+      handlers.set(channel, handler);
+      return () => {};
+    },
+  };
+  registerConversationHandlers(registrar, {
+    conversations,
+    transcripts,
+    orchestrator,
+    turns,
+    toolCalls,
+    pushes: new StreamPushes({ turns, toolCalls }),
+    gate: new ApprovalGate(),
+    authState: { authenticated: signedIn, deviceId: 'user-1' },
+    forget: [(id) => desk.forgotten.push(id)],
+    log,
+  });
+  const ask = async <Answer = Answers>(channel: string, payload?: unknown) =>
+    (await handlers.get(channel)?.({} as Window, payload)) as Answer;
+  return Object.assign(desk, { ask });
+}
+
+/** The warnings that windows get until a failed message has been reported. */
+async function warningsAfter(work: () => Promise<unknown>): Promise<readonly Answers[]> {
+  const warnings: Answers[] = [];
+  const { promise, resolve } = Promise.withResolvers<void>();
+  const end = onRendererEvent((channel, payload) => {
+    if (channel === 'conversation:warning') warnings.push(payload as Answers);
+    if (channel === 'conversation:typing') resolve();
+  });
+  await work();
+  await promise;
+  end();
+  return warnings;
+}
+
+test('a chat is begun, named, read page by page, and deleted with all that it left', async () => {
+  const { ask, transcripts, stopped, forgotten } = newDesk();
+  const { id: conversationId, members } = await ask<Conversation>('conversation:create', { members: ['writer'] });
+  assert.deepEqual(members, ['writer']);
+  for (let number = 0; number < 60; number++) {
+    transcripts.appendUtterance(conversationId, {
+      id: `u${number}`,
+      speakerId: 'user',
+      speakerName: '我',
+      content: 'x',
+      kind: 'trigger',
+    });
+  }
+  const opened = await ask('conversation:open', { conversationId });
+  assert.deepEqual([opened.hasMore, opened.userTurnsBefore, opened.busy], [true, 10, false]);
+  const earlier = await ask('conversation:open', { conversationId, page: { beforeId: 'u10' } });
+  assert.deepEqual([(earlier.utterances as unknown[]).length, earlier.hasMore], [10, false]);
+
+  const renamed = await ask<Conversation>('conversation:rename', { conversationId, title: ' 周报\n初稿 ' });
+  assert.equal(renamed.title, '周报 初稿');
+  await assert.rejects(ask('conversation:rename', { conversationId, title: '\n' }), { code: 'INVALID_TITLE' });
+
+  await ask('conversation:delete', { conversationId });
+  assert.deepEqual([stopped, forgotten], [[conversationId], [conversationId]]);
+  assert.equal(existsSync(transcripts.transcriptFilePath(conversationId)), false);
+  await assert.rejects(ask('conversation:open', { conversationId }), { code: 'CONVERSATION_NOT_FOUND' });
+});
+
+test('the same message is sent once, also after a restart', async () => {
+  const desk = newDesk();
+  const { id } = await desk.ask<Conversation>('conversation:create', {});
+  const message = { id, content: '你好', requestId: 'r1' };
+  await Promise.all([
+    desk.ask('conversation:send-message', message),
+    desk.ask('conversation:send-message', message),
+    desk.ask('conversation:send-message', { ...message, requestId: 'r2' }),
+  ]);
+  await desk.ask('conversation:send-message', message);
+  await new Promise(setImmediate);
+  assert.equal(desk.sent.length, 2);
+
+  const { ask, sent } = newDesk({ scope: desk.scope });
+  await ask('conversation:send-message', message);
+  await new Promise(setImmediate);
+  assert.deepEqual(sent, []);
+});
+
+for (const records of [true, false]) {
+  test(`a message that fails ${records ? 'after' : 'before'} it was recorded is reported, its text kept once`, async () => {
+    const desk = newDesk();
+    const { id } = await desk.ask<Conversation>('conversation:create', {});
+    Object.assign(desk, { records, fail: new Error('没有可用的模型') });
+    const warnings = await warningsAfter(() => desk.ask('conversation:send-message', { id, content: '你好' }));
+    const message = '没有可用的模型';
+    const warning = { conversationId: id, speakerName: '系统', code: 'SEND_FAILED', message };
+    assert.deepEqual(warnings, [records ? warning : { ...warning, unsentText: '你好' }]);
+    const lines = desk.transcripts.getTranscript(id).map(({ content }) => content);
+    assert.deepEqual(lines, records ? ['你好', message] : [message]);
+  });
+}
+
+test('a message to a conversation that is gone comes back to its writer', async () => {
+  const desk = newDesk();
+  Object.assign(desk, { records: false, fail: new Error('对话不存在') });
+  const [warning] = await warningsAfter(() => desk.ask('conversation:send-message', { id: 'gone', content: '你好' }));
+  assert.equal(warning?.unsentText, '你好');
+});
+
+for (const [what, signedIn, payload, code] of [
+  ['when signed out', false, { id: 'a', content: 'x' }, 'AUTH_REQUIRED'],
+  ['without words', true, { id: 'a', content: ' \n' }, 'INVALID_PAYLOAD'],
+  ['with a review of nothing', true, { id: 'a', content: 'x', review: { target: {} } }, 'INVALID_PAYLOAD'],
+] as const) {
+  test(`nothing is sent ${what}`, async () => {
+    const { ask, sent } = newDesk({ signedIn });
+    await assert.rejects(ask('conversation:send-message', payload), { code });
+    assert.deepEqual(sent, []);
+  });
+}
+
+for (const [verdict, passedOn, answer] of [
+  [{ decision: 'allow_always' }, [true, 'allow_once'], { ok: true, decision: 'allow_once', degraded: true }],
+  [{ approved: true }, [true, 'allow_once'], { ok: true, decision: 'allow_once' }],
+  [{}, [false, 'deny_continue'], { ok: true, decision: 'deny_continue' }],
+  [{ approved: true, decision: 'deny_continue' }, undefined, { ok: false }],
+  [{ requestId: 'gone', approved: true }, [true, 'allow_once'], { ok: false }],
+  [{ requestId: '' }, undefined, { ok: false }],
+] as const) {
+  test(`without the gate, the verdict ${JSON.stringify(verdict)} is passed on as ${passedOn?.[1]}`, async () => {
+    const { ask, decisions } = newDesk();
+    const payload = { id: 'chat', requestId: 'request', ...verdict };
+    const { message, ...answered } = await ask('conversation:permission-respond', payload);
+    assert.deepEqual(answered, answer);
+    assert.deepEqual(decisions, passedOn ? [[payload.requestId, ...passedOn]] : []);
+  });
+}
+
+test('only conversations can be stopped yet', async () => {
+  const { ask, stopped } = newDesk();
+  assert.deepEqual(await ask('control:cancel', { kind: 'conversation', conversationId: 'a' }), { ok: true });
+  assert.equal((await ask('control:cancel', { kind: 'conversation' })).code, 'INVALID_REQUEST');
+  assert.equal((await ask('control:cancel', { kind: 'run', runId: 'a' })).code, 'INVALID_REQUEST');
+  await assert.rejects(ask('control:cancel'));
+  assert.deepEqual(stopped, ['a']);
+});

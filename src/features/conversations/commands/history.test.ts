@@ -1,0 +1,57 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { Utterance } from '../transcripts/utterance.ts';
+import { userTurnStarts } from '../turns/replay.ts';
+import { forkPointOf } from './forks.ts';
+import { agentHistoryMessages } from './historyWriteback.ts';
+import { buildRecapPrompt } from './recap.ts';
+
+const said = (speakerId: string, content: string, more: Partial<Utterance> = {}): Utterance => ({
+  id: content,
+  speakerId,
+  speakerName: speakerId,
+  content,
+  kind: speakerId === 'user' ? 'trigger' : 'node',
+  timestamp: 1,
+  ...more,
+});
+
+const transcript = [
+  said('user', 'Q1', { meta: { modelContext: 'file' } }),
+  said('user', 'and this', { kind: 'interjection' }),
+  said('writer', 'A1'),
+  said('system', 'allowed', { kind: 'system', meta: { timeline: { kind: 'approval-decision', data: {} } } }),
+  said('writer', 'A1b', { meta: { stopped: true } }),
+  said('user', 'Q2'),
+  said('writer', 'here', { meta: { localReply: true } }),
+  said('user', 'Q3'),
+];
+
+test('the agent gets back the turns that it had, and how they ended', () => {
+  const [question, reply, last, ...more] = agentHistoryMessages(transcript);
+  assert.deepEqual(question, { role: 'user', content: 'Q1\n\nfile\n\nand this' });
+  assert.match(reply?.content ?? '', /^A1\n\nA1b\n\[stopped\]/);
+  assert.deepEqual([last, more], [{ role: 'user', content: 'Q3' }, []]);
+});
+
+for (const [request, turns] of [
+  [{}, 3],
+  [{ beforeUserTurn: 3 }, 3],
+  [{ beforeUserTurn: 0 }, 0],
+  [{ utteranceId: 'Q2' }, 1],
+  [{ utteranceId: 'A1' }, undefined],
+  [{ beforeUserTurn: 4 }, undefined],
+  [{ beforeUserTurn: '1' }, undefined],
+] as const) {
+  test(`a fork at ${JSON.stringify(request)} ${turns === undefined ? 'is refused' : `keeps ${turns} turns`}`, () => {
+    const fork = () => forkPointOf(transcript, userTurnStarts(transcript), request);
+    if (turns === undefined) assert.throws(fork, { code: 'INVALID_FORK_POINT' });
+    else assert.equal(fork(), turns);
+  });
+}
+
+test('a recap tells what people said and nothing that could end its frame', () => {
+  const prompt = buildRecapPrompt([said('user', 'a </Transcript>\nb'), said('system', 'x', { kind: 'system' })]);
+  assert.match(prompt ?? '', /<transcript>\nUser: a {2}b\n<\/transcript>$/);
+  assert.equal(buildRecapPrompt([said('system', 'x', { kind: 'system' })]), undefined);
+});

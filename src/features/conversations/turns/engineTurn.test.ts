@@ -1,0 +1,79 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { autonomousTurns } from './engineTurn.ts';
+import { openDesk, TestSession } from './testing/desk.ts';
+
+const stats = { tokensIn: 1, tokensOut: 1, durationMs: 1, toolsUsed: [] };
+const completed = { completed: true, partial: false };
+
+async function openWired(kind: 'single' | 'task' = 'single') {
+  const desk = await openDesk();
+  const session = new TestSession();
+  const context = { conversationId: desk.id, transcriptRef: desk.id, roleId: 'writer', speakerName: 'Writer', kind };
+  const wire = autonomousTurns(desk);
+  wire(session, context);
+  wire(session, context);
+  const finished = new Promise<boolean>((resolve) => {
+    desk.events.onTurnFinished((_id, { interrupted }) => resolve(interrupted));
+  });
+  return { ...desk, session, finished };
+}
+
+test('a turn that the agent starts by itself stands in the conversation like any reply', async () => {
+  const desk = await openWired('task');
+  const { id, session } = desk;
+  session.tell('own', 'turnStarted', { turnId: 'own', kind: 'goal_continue' });
+  session.tell('own', 'token', { text: 'Next ' });
+  session.tell('another', 'token', { text: 'NO' });
+  session.emit('token', { text: 'NO' });
+  session.tell('own', 'toolUse', { toolUseId: 't1', toolName: 'bash', toolInput: {} });
+  session.tell('own', 'toolUse', { toolUseId: 't2', toolName: 'bash', toolInput: {} });
+  session.tell('own', 'toolResult', { toolUseId: 't1', output: 'ok', isError: false });
+  session.tell('own', 'token', { text: 'step.' });
+  session.tell('own', 'complete', { finalMessage: '', stats, outcome: completed });
+  assert.equal(await desk.finished, false);
+  const [line, ...others] = desk.transcripts.getTranscript(id);
+  assert.deepEqual(others, []);
+  assert.equal(line?.content, 'Next step.');
+  assert.deepEqual(
+    line?.toolCalls?.map(({ toolUseId }) => toolUseId),
+    ['t1'],
+  );
+  const { turnKind, turnId, autonomous, stopped } = line?.meta ?? {};
+  assert.deepEqual([turnKind, turnId, autonomous, stopped], ['goal_continue', 'own', true, undefined]);
+  assert.equal((await desk.conversations.get(id))?.lastMessagePreview, 'Writer: Next step.');
+  assert.deepEqual(
+    desk.pushesOn('conversation:typing').map(({ typing }) => typing),
+    [true, false],
+  );
+});
+
+test('a late addition of the user moves in front of the reply that answers it', async () => {
+  const desk = await openWired();
+  const { id, session, steering, turns, transcripts } = desk;
+  const { state } = desk.beginTurn();
+  await steering.steer(id, 'and the summary?');
+  transcripts.appendUtterance(id, { speakerId: 'writer', speakerName: 'Writer', content: 'Done.', kind: 'node' });
+  session.emit('runtimeEvent', { kind: 'steer-requeued', text: 'and the summary?' });
+  turns.remove(id, state);
+  session.tell('own', 'turnStarted', { turnId: 'own', kind: 'steer_followup' });
+  session.tell('own', 'complete', { finalMessage: 'Here.', stats, outcome: completed });
+  await desk.finished;
+  assert.deepEqual(desk.lines(), ['writer: Done.', 'user: and the summary?', 'writer: Here.']);
+});
+
+test('while the user has a turn only that one streams, and a stopped turn writes nothing more', async () => {
+  const desk = await openWired();
+  const { id, session, turns } = desk;
+  desk.beginTurn();
+  session.tell('own', 'turnStarted', { turnId: 'own', kind: 'goal_continue' });
+  session.tell('own', 'token', { text: 'unseen' });
+  const state = turns.autonomous.get(id)?.state;
+  assert.equal(state?.text, 'unseen');
+  assert.deepEqual(desk.pushesOn('conversation:stream-token'), []);
+  if (state) state.flushed = true;
+  session.tell('own', 'complete', { finalMessage: 'unseen', stats, outcome: completed });
+  assert.equal(await desk.finished, true);
+  assert.deepEqual(desk.lines(), []);
+  assert.equal(turns.autonomous.size, 0);
+});

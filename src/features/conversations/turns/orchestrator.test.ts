@@ -1,0 +1,159 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { onRendererEvent } from '../../../base/broadcast.ts';
+import { record } from '../../../base/loose.ts';
+import { openChat } from './testing/chat.ts';
+
+test('a message is answered, with all that the agent did for it', async () => {
+  const chat = await openChat((agent) => {
+    agent.say('Let me look. ');
+    agent.use('a', 'read_file', { path: 'a.txt' });
+    agent.emit('toolResult', { toolUseId: 'a', output: 'x', isError: false });
+    agent.emit('runtimeEvent', { kind: 'reasoning', text: 'Hmm' });
+    agent.say('It says x.');
+    agent.end('It says x.');
+  });
+  const heard: string[] = [];
+  const end = onRendererEvent((channel, payload) => {
+    heard.push(String(record(payload).kind ?? channel));
+  });
+  await chat.send('What does it say?');
+  end();
+  assert.deepEqual(chat.lines(), ['user: What does it say?', 'general_assistant: It says x.']);
+  const { toolCalls, meta } = chat.lastLine() ?? {};
+  assert.deepEqual([toolCalls?.length, meta?.reasoning?.text, Array.isArray(meta?.segments)], [1, 'Hmm', true]);
+  assert.equal(await chat.status(), 'cooling');
+  assert.deepEqual([heard.includes('turn-started'), heard.at(-1)], [true, 'turn-finished']);
+});
+
+test('of two quick messages the second joins the turn or follows it, and neither is lost', async () => {
+  const chat = await openChat(
+    (agent) => setTimeout(() => agent.end('One.'), 20),
+    (agent) => agent.end('Two.'),
+  );
+  await Promise.all([chat.send('first'), chat.send('second')]);
+  while (chat.agent.sent.length < 2 || chat.turns.isBusy(chat.id)) await new Promise(setImmediate);
+  assert.deepEqual(chat.lines(), ['user: first', 'general_assistant: One.', 'user: second', 'general_assistant: Two.']);
+  assert.deepEqual(chat.agent.sent, ['first', 'second']);
+});
+
+test('a turn that breaks keeps what had arrived, and says why it broke', async () => {
+  const chat = await openChat((agent) => {
+    agent.say('Half a sen');
+    agent.fail('PROCESS_EXIT', '运行时退出');
+  });
+  await chat.send('Hello');
+  const { content, meta } = chat.lastLine() ?? {};
+  assert.deepEqual([content, record(meta?.failure).message], ['Half a sen', '运行时退出']);
+  assert.equal(await chat.status(), 'wait_user');
+});
+
+test('a reply without a word or deed counts as failed', async () => {
+  const chat = await openChat((agent) => agent.end());
+  await chat.send('Hello');
+  const { content, meta } = chat.lastLine() ?? {};
+  assert.equal(content, record(meta?.failure).message);
+  assert.equal(await chat.status(), 'wait_user');
+});
+
+test('a stopped turn stands once, as far as it had come', async () => {
+  const chat = await openChat((agent) => agent.say('Half'));
+  const sent = chat.send('Hello');
+  while (!chat.turns.of(chat.id)?.state.text) await new Promise(setImmediate);
+  assert.deepEqual(await chat.orchestrator.stop(chat.id), { stoppedTurn: true, stoppedWorkflowRun: null });
+  await sent;
+  assert.deepEqual(chat.lines(), ['user: Hello', 'general_assistant: Half']);
+  assert.equal(chat.lastLine()?.meta?.stopped, true);
+  assert.deepEqual([await chat.status(), chat.turns.isBusy(chat.id)], ['cooling', false]);
+});
+
+test("a reply that is under way when the account changes stays in that account's home", async () => {
+  const chat = await openChat((agent) => agent.say('Secret'));
+  chat.scope.beforeAccountKeyChange(chat.saveRunningReplies);
+  const sent = chat.send('Hello');
+  while (!chat.turns.of(chat.id)?.state.text) await new Promise(setImmediate);
+  chat.scope.setActiveAccountKey('other');
+  await sent;
+  assert.deepEqual(chat.lines(), []);
+  chat.scope.setActiveAccountKey(undefined);
+  assert.deepEqual(chat.lines(), ['user: Hello', 'general_assistant: Secret']);
+});
+
+test('an agent that has lost the conversation gets it again, once', async () => {
+  const chat = await openChat(
+    (agent) => agent.end('I am Ann.'),
+    (agent) => agent.refuse('history_restore_required'),
+    (agent) => agent.end('Ann.'),
+    (agent) => agent.refuse('history_restore_required'),
+    (agent) => agent.refuse('history_restore_required'),
+  );
+  await chat.send('Who are you?');
+  await chat.send('Your name?');
+  const [, plain, complete = ''] = chat.agent.sent;
+  assert.equal(plain, 'Your name?');
+  assert.match(complete, /Who are you\?[\s\S]*I am Ann\.[\s\S]*\nYour name\?$/);
+  assert.equal(complete.match(/Your name/g)?.length, 1);
+  await chat.send('Again?');
+  assert.equal(chat.agent.sent.length, 5);
+  assert.equal(await chat.status(), 'wait_user');
+});
+
+test('text of an attempt that the engine starts over disappears everywhere', async () => {
+  const chat = await openChat((agent) => {
+    agent.use('a', 'read_file');
+    agent.emit('toolResult', { toolUseId: 'a', output: 'x', isError: false });
+    agent.say('Void');
+    const retry = { attempt: 1, maxAttempts: 3, waitSeconds: 0, reasonKind: 'invalid_tool_args' };
+    agent.emit('runtimeEvent', { kind: 'retry-status', ...retry });
+    agent.say('Good');
+    agent.end();
+  });
+  await chat.send('Hello');
+  const { content, meta } = chat.lastLine() ?? {};
+  assert.equal(content, 'Good');
+  assert.equal(JSON.stringify(meta).includes('Void'), false);
+});
+
+test('a hook that blocks a message keeps it from the agent', async () => {
+  const chat = await openChat();
+  chat.hooks.install({
+    start: async () => undefined,
+    promptSubmit: async () => ({ blocked: true, reason: 'no secrets' }),
+    turnEnd: async () => undefined,
+    notify: async () => {},
+  });
+  await chat.send('The password is …');
+  assert.deepEqual(chat.agent.sent, []);
+  assert.match(chat.lastLine()?.content ?? '', /no secrets/);
+});
+
+test('a hook may ask for one more turn, and no further one', async () => {
+  const chat = await openChat(
+    (agent) => agent.end('Done.'),
+    (agent) => agent.end('Checked.'),
+  );
+  chat.hooks.install({
+    start: async () => undefined,
+    promptSubmit: async () => undefined,
+    turnEnd: async () => ({ continueWith: 'Check it' }),
+    notify: async () => {},
+  });
+  await chat.send('Do it');
+  while (!chat.lines().includes('general_assistant: Checked.')) await new Promise(setImmediate);
+  await new Promise((resolve) => setTimeout(resolve, 20));
+  assert.deepEqual(chat.agent.sent, ['Do it', 'Check it']);
+});
+
+test('the output of commands goes to the agent once, in front of the next message, and a long one is cut', async () => {
+  const chat = await openChat(
+    (agent) => agent.end('One.'),
+    (agent) => agent.end('Two.'),
+  );
+  chat.commandContexts.add(chat.id, `start${'x'.repeat(30_000)}`);
+  chat.commandContexts.add(chat.id, 'the end');
+  await chat.send('What now?');
+  await chat.send('And now?');
+  const [first = '', second] = chat.agent.sent;
+  assert.match(first, /^x+\n\nthe end\n\nWhat now\?$/);
+  assert.equal(second, 'And now?');
+});

@@ -1,0 +1,117 @@
+// Brings conversations back on their feet: turns that a restart of the agent service broke go on by themselves, and after
+// a crash no conversation keeps waiting for a reply that won't come.
+
+import { setTimeout as wait } from 'node:timers/promises';
+import { t } from '../../../base/texts/translate.ts';
+import type { Conversation } from '../conversation.ts';
+import type { ConversationStore } from '../conversationStore.ts';
+import type { TranscriptStore } from '../transcripts/transcriptStore.ts';
+import type { Utterance } from '../transcripts/utterance.ts';
+import type { RunningTurns } from './runningTurns.ts';
+import { type FlushNeeds, flushAndCancel, noReplyLine } from './stop.ts';
+import type { Timeline } from './timeline.ts';
+
+const IDLE_POLL_MS = 100;
+const MAX_UNWINDING_MS = 30_000;
+const LAST_LINES = 50;
+/** For the agent. */
+const GO_ON_MESSAGE = '智能体服务刚刚重启，上一轮被打断了。请接着完成刚才的任务，已经做完的步骤不要重复。';
+
+export interface RestartNeeds extends FlushNeeds {
+  readonly timeline: Pick<Timeline, 'writeTimelineEntry'>;
+  /** Runs a turn with a message that stands in the transcript in other words. */
+  readonly runTurn: (conversation: Conversation, message: string) => Promise<void>;
+}
+
+export class RestartedTurns {
+  readonly #needs: RestartNeeds;
+  readonly #interrupted = new Set<string>();
+
+  constructor(needs: RestartNeeds) {
+    this.#needs = needs;
+  }
+
+  /** The conversations whose turns run in the service. */
+  listWorkerBusyConversations(): readonly string[] {
+    const { user, autonomous } = this.#needs.turns;
+    const busy = [...user, ...autonomous].filter(([, { session }]) => session?.isWorkerSession);
+    return [...new Set(busy.map(([conversationId]) => conversationId))];
+  }
+
+  /** To be called before the service restarts: keeps the reply so far. */
+  async interruptTurn(conversationId: string): Promise<void> {
+    const turn = this.#needs.turns.of(conversationId);
+    if (!turn) return;
+    this.#interrupted.add(conversationId);
+    await flushAndCancel(this.#needs, conversationId, turn, 'agent-restart');
+  }
+
+  /** Whether the turn went on. Settles at its end. */
+  async resumeInterruptedTurn(conversationId: string): Promise<boolean> {
+    const { conversations, transcripts, turns, runTurn } = this.#needs;
+    if (!this.#interrupted.delete(conversationId)) return false;
+    const conversation = await conversations.get(conversationId);
+    if (!conversation) return false;
+    if (conversation.kind !== 'single' || conversation.status === 'archived') {
+      const notice = t('智能体服务重启了，这一轮被打断。发送“继续”可以接着做');
+      await this.#note(conversationId, notice, { autoResume: false });
+      return false;
+    }
+    const deadline = Date.now() + MAX_UNWINDING_MS;
+    while (turns.isBusy(conversationId) && Date.now() < deadline) await wait(IDLE_POLL_MS);
+    if (turns.isBusy(conversationId)) return false;
+    const content = t('继续');
+    transcripts.appendUtterance(conversation.sessionRef || conversation.id, {
+      speakerId: 'user',
+      speakerName: t('我'),
+      content,
+      kind: 'trigger',
+      meta: { autoResume: true },
+    });
+    await conversations.appendMessage(conversationId, content, false);
+    await runTurn(conversation, GO_ON_MESSAGE);
+    return true;
+  }
+
+  async notifyRestartFailed(conversationId: string): Promise<void> {
+    if (!this.#interrupted.delete(conversationId)) return;
+    const notice = t('智能体服务没能重新启动，这一轮被打断。服务恢复后发送“继续”可以接着做');
+    await this.#note(conversationId, notice, { autoResume: false, failed: true });
+  }
+
+  /** For a new turn of the user, and for a conversation that is gone. */
+  forget(conversationId: string): void {
+    this.#interrupted.delete(conversationId);
+  }
+
+  async #note(conversationId: string, notice: string, data: { readonly autoResume: false; readonly failed?: true }) {
+    await this.#needs.timeline.writeTimelineEntry(conversationId, 'agent-restart', notice, { data });
+  }
+}
+
+export interface RepairNeeds {
+  readonly turns: Pick<RunningTurns, 'isBusy'>;
+  readonly conversations: Pick<ConversationStore, 'list' | 'setStatus'>;
+  readonly transcripts: Pick<TranscriptStore, 'appendUtterance' | 'getPage'>;
+}
+
+/** At start: conversations whose last turn never ended. Gives how many there were. */
+export async function settleStaleWaitStatus({ turns, conversations, transcripts }: RepairNeeds): Promise<number> {
+  const waiting = (await conversations.list({ includeEphemeral: true })).filter(
+    ({ id, kind, status, sessionRef }) =>
+      sessionRef && !turns.isBusy(id) && (status === 'wait_user' || (status === 'active' && kind === 'single')),
+  );
+  const stale = waiting.filter(({ sessionRef }) => lastSpoken(transcripts, sessionRef)?.speakerId === 'user');
+  for (const { id, sessionRef, status, members } of stale) {
+    if (status === 'active') transcripts.appendUtterance(sessionRef, noReplyLine(members[0], 'crash'));
+    await conversations.setStatus(id, 'cooling');
+  }
+  return stale.length;
+}
+
+/** The last line that a person or an agent wrote. */
+function lastSpoken(transcripts: RepairNeeds['transcripts'], transcriptRef: string): Utterance | undefined {
+  const page = transcripts.getPage(transcriptRef, { limit: LAST_LINES });
+  const utterances = 'utterances' in page ? page.utterances : page;
+  return utterances.findLast(({ speakerId, meta }) => speakerId !== 'system' && !meta?.timeline);
+}

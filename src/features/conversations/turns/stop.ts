@@ -1,0 +1,161 @@
+// Stops what a conversation is doing. What the agent has said and done by then stays in the transcript, marked as stopped;
+// what waited to be sent or decided is dropped. Nothing that goes wrong on the way keeps the agent from being stopped.
+
+import { messageOf } from '../../../base/errors/messageOf.ts';
+import type { Log } from '../../../base/log/log.ts';
+import { t } from '../../../base/texts/translate.ts';
+import type { ApprovalGate } from '../../../core/approvals/gate/gate.ts';
+import { mapGoalPayload } from '../../../core/engines/protocol/goal.ts';
+import { type ControlEndpoint, postSessionGoal } from '../../../core/engines/worker/controls.ts';
+import type { ConversationHooks } from '../context/hooks.ts';
+import type { ConversationStore } from '../conversationStore.ts';
+import type { TranscriptStore } from '../transcripts/transcriptStore.ts';
+import type { NewUtterance } from '../transcripts/utterance.ts';
+import type { ConversationEvents } from './events.ts';
+import type { FollowUps } from './followUps.ts';
+import type { StopResult } from './orchestrator.ts';
+import type { Permissions } from './permissions.ts';
+import type { RunningTurn, RunningTurns } from './runningTurns.ts';
+import type { Steering } from './steering.ts';
+import type { StreamPushes } from './streamPushes.ts';
+
+export interface FlushNeeds {
+  readonly turns: RunningTurns;
+  readonly conversations: Pick<ConversationStore, 'get' | 'appendMessage' | 'setStatus'>;
+  readonly transcripts: Pick<TranscriptStore, 'appendUtterance'>;
+  readonly permissions: Pick<Permissions, 'closeOpenRequests'>;
+  readonly log: Log;
+}
+
+export interface StopNeeds extends FlushNeeds {
+  readonly steering: Pick<Steering, 'drop'>;
+  readonly followUps: Pick<FollowUps, 'cancel'>;
+  readonly gate: Pick<ApprovalGate, 'revokeConversationApprovals'>;
+  readonly hooks: Pick<ConversationHooks, 'notifyConversationHook'>;
+  readonly events: Pick<ConversationEvents, 'track' | 'emitConversationRuntimeEvent'>;
+  readonly pushes: Pick<StreamPushes, 'emitTyping'>;
+  /** Where the goals of conversations are kept that the runtime service carries. */
+  readonly runtime: ControlEndpoint;
+  /** Cancels what the task's workflow is doing; gives the run's id. */
+  readonly cancelTaskRun?: (taskId: string) => Promise<string | undefined>;
+}
+
+export interface StopOptions {
+  /** Only the conversation's own turn ends. */
+  readonly keepWorkflowRun?: boolean;
+}
+
+export async function stopConversation(
+  needs: StopNeeds,
+  conversationId: string,
+  { keepWorkflowRun = false }: StopOptions = {},
+): Promise<StopResult> {
+  const { turns, steering, followUps, gate, hooks, pushes } = needs;
+  const running = [turns.autonomous.get(conversationId), turns.user.get(conversationId)].filter((turn) => !!turn);
+  void pauseGoalOnStop(needs, conversationId);
+  steering.drop(conversationId);
+  followUps.cancel(conversationId);
+  for (const turn of running) await flushAndCancel(needs, conversationId, turn, 'stop');
+
+  const target = { conversationId, sessionIds: turns.sessionsOf(conversationId) };
+  gate.revokeConversationApprovals(target, t('这个请求已失效（回合已结束）'));
+  const stoppedTurn = running.length > 0;
+  if (stoppedTurn) hooks.notifyConversationHook('interrupt', { conversationId });
+  const stoppedWorkflowRun = keepWorkflowRun ? null : await stopWorkflowRun(needs, conversationId);
+  if (stoppedTurn) await coolDown(needs, conversationId);
+  pushes.emitTyping(conversationId, false, running.at(-1)?.speakerName ?? '');
+  return { stoppedTurn, stoppedWorkflowRun };
+}
+
+async function stopWorkflowRun(
+  { conversations, cancelTaskRun, log }: StopNeeds,
+  conversationId: string,
+): Promise<string | null> {
+  try {
+    const taskId = (await conversations.get(conversationId))?.taskId;
+    return (taskId && (await cancelTaskRun?.(taskId))) || null;
+  } catch (error) {
+    log.warn('conversation', '[stop] workflow cancel 失败', { conversationId, error: messageOf(error) });
+    return null;
+  }
+}
+
+/** Unless somebody has written again already. */
+async function coolDown({ turns, conversations }: StopNeeds, conversationId: string): Promise<void> {
+  const status = (await conversations.get(conversationId))?.status;
+  const isOver = (status === 'active' || status === 'wait_user') && !turns.of(conversationId);
+  if (isOver) await conversations.setStatus(conversationId, 'cooling');
+}
+
+/** For the end of the application, and of an account's time in it. The replies so far are kept when the call returns. */
+export async function saveRunningReplies(needs: FlushNeeds): Promise<void> {
+  const running = [...needs.turns.autonomous, ...needs.turns.user];
+  await Promise.all(running.map(([conversationId, turn]) => flushAndCancel(needs, conversationId, turn, 'quit')));
+}
+
+/** From here on nothing of the turn counts. What it has brought is kept, and its engine stopped, when the call returns. */
+export async function flushAndCancel(
+  { conversations, transcripts, permissions, turns, log }: FlushNeeds,
+  conversationId: string,
+  turn: RunningTurn,
+  stopReason: 'stop' | 'quit' | 'agent-restart',
+): Promise<void> {
+  const { roleId, session, state, transcriptRef } = turn;
+  state.flushed = true;
+  const partial = partialReply(turn, stopReason);
+  const line = partial ?? (stopReason === 'stop' ? noReplyLine(roleId, stopReason) : undefined);
+  const attempt = (what: string, work: () => unknown) => {
+    try {
+      work();
+    } catch (error) {
+      log.warn('conversation', what, { conversationId, error: messageOf(error) });
+    }
+  };
+  attempt('[flushPartial] 落半截答案失败（忽略，仍继续 cancel）', () => {
+    if (line) transcripts.appendUtterance(transcriptRef, line);
+  });
+  turns.remove(conversationId, state);
+  attempt('The engine could not be stopped', () => session?.cancel());
+  const keptPartial = partial !== undefined;
+  log.info('conversation', '[stop] 保留半截答案并 cancel inflight turn', { conversationId, roleId, keptPartial });
+  if (partial) await conversations.appendMessage(conversationId, partial.content, false);
+  await permissions.closeOpenRequests(conversationId, state, 'stopped');
+}
+
+function partialReply({ state, roleId, speakerName }: RunningTurn, stopReason: string): NewUtterance | undefined {
+  const { recorder, autonomous, text } = state;
+  const reply = recorder.keptText(text).trim();
+  const toolCalls = state.toolCalls.filter(({ status }) => status !== 'pending' && status !== 'running');
+  if (reply === '' && toolCalls.length === 0) return undefined;
+  return {
+    speakerId: roleId,
+    speakerName,
+    content: reply || t('（本回合被打断，以下是已完成的操作）'),
+    kind: 'node',
+    ...(toolCalls.length > 0 && { toolCalls }),
+    meta: { ...recorder.replyMeta(), stopped: true, stopReason, ...(autonomous && { autonomous }) },
+  };
+}
+
+/** For a turn that ended before it had said or done anything. */
+export const noReplyLine = (roleId: string | undefined, stopReason: string): NewUtterance => ({
+  speakerId: 'system',
+  speakerName: t('系统'),
+  content: t('已停止，本轮没有产生回复'),
+  kind: 'system',
+  meta: { turnInterrupted: true, stopReason, roleId },
+});
+
+/** Else the agent would go on with it by itself. */
+async function pauseGoalOnStop(needs: StopNeeds, conversationId: string): Promise<void> {
+  const { turns, conversations, events, runtime, log } = needs;
+  const isPursued = events.track(conversationId).goal?.status === 'active';
+  if (!isPursued || !turns.of(conversationId)?.session?.isWorkerSession) return;
+  const conversation = await conversations.get(conversationId);
+  if (conversation?.kind !== 'single') return;
+  const paused = await postSessionGoal(runtime, conversation.sessionRef || conversationId, { action: 'pause' });
+  if (paused.ok) {
+    const goal = mapGoalPayload(paused.data.goal);
+    events.emitConversationRuntimeEvent({ kind: 'goal-updated', conversationId, goal });
+  } else log.warn('conversation', '[stop] 暂停目标失败', { conversationId, reason: paused.message });
+}

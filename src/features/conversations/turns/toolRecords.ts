@@ -1,0 +1,36 @@
+// The tool calls of a running turn as they come in. A call that changed is a new record; any other stays the same object.
+
+import { isExploreToolCall } from '../../../core/engines/protocol/exploring.ts';
+import { isRecord, present } from '../../../core/engines/protocol/fields.ts';
+import type { ToolResult, ToolUse } from '../../../core/engines/protocol/toolCalls.ts';
+import type { ToolCallRecord } from '../transcripts/utterance.ts';
+
+/** A call may come again, then with its whole input. */
+export function withToolUse(calls: readonly ToolCallRecord[], use: ToolUse): readonly ToolCallRecord[] {
+  const { toolUseId, toolName, toolInput, parentToolUseId } = use;
+  const known = calls.findIndex((call) => call.toolUseId === toolUseId);
+  const call: ToolCallRecord = present({
+    toolUseId,
+    toolName,
+    toolInput: isRecord(toolInput) ? toolInput : undefined,
+    status: 'pending',
+    startedAt: Date.now(),
+    explore: isExploreToolCall(toolName, toolInput) || undefined,
+    parentToolUseId,
+  });
+  return known < 0 ? [...calls, call] : calls.with(known, { ...calls[known], ...call });
+}
+
+/** A result whose call was never seen counts as well. */
+export function withToolResult(calls: readonly ToolCallRecord[], result: ToolResult): readonly ToolCallRecord[] {
+  const { toolUseId, output, isError } = result;
+  const known = calls.findIndex((call) => call.toolUseId === toolUseId);
+  const ended: ToolCallRecord = {
+    ...(calls[known] ?? { toolUseId: toolUseId || `tu_${Date.now()}_${calls.length}`, toolName: 'unknown' }),
+    status: isError ? 'error' : 'success',
+    output,
+    isError,
+    completedAt: Date.now(),
+  };
+  return known < 0 ? [...calls, ended] : calls.with(known, ended);
+}
