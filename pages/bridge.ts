@@ -61,7 +61,6 @@ export interface Utterance {
     readonly reasoning?: { readonly text: string; readonly startedAt: number; readonly endedAt: number };
     readonly segments?: readonly Segment[];
     readonly failure?: { readonly message?: string };
-    readonly errorDetail?: unknown;
     readonly stopped?: boolean;
   };
 }

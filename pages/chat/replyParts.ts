@@ -8,11 +8,9 @@ export interface ReplyPart {
 }
 
 export function partsOf({ content, toolCalls = [], meta }: Utterance): readonly ReplyPart[] {
-  if (!meta?.segments)
-    return [
-      { text: '', calls: toolCalls },
-      { text: content, calls: [] },
-    ];
+  // What went wrong is told apart from what was said.
+  const text = content === meta?.failure?.message ? '' : content;
+  if (!meta?.segments) return [{ text: '', calls: toolCalls }, ...(text ? [{ text, calls: [] }] : [])];
   return meta.segments.map((segment) =>
     segment.type === 'text'
       ? { text: segment.text, calls: [] }

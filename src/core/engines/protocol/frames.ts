@@ -4,6 +4,8 @@
 import type { WireState } from '../../../../agent/contract.ts';
 import type { Loose } from '../../../base/loose.ts';
 
+export { CODES, MAX_STEER_CHARS } from '../../../../agent/contract.ts';
+
 /** One message, in either direction. Only its type is certain: every other field is read as a value from outside. */
 export type Frame = Loose & { readonly type: string };
 

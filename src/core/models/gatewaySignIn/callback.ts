@@ -5,35 +5,11 @@ import { once } from 'node:events';
 import { createServer, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { t } from '../../../base/texts/translate.ts';
-import type { GatewayOAuthConfig } from './config.ts';
 import { GatewayOAuthError } from './signInError.ts';
 
 const CALLBACK_PATH = '/callback';
 const LOGIN_TIMEOUT_MS = 5 * 60_000;
 const MAX_DETAIL = 200;
-
-export interface AuthorizationRequest {
-  readonly redirectUri: string;
-  readonly state: string;
-  readonly challenge: string;
-}
-
-/** The gateway's sign-in page. */
-export function buildAuthorizeUrl(config: GatewayOAuthConfig, request: AuthorizationRequest): string {
-  const address = new URL(config.authorizeUrl.trim());
-  const scope = config.scope.trim();
-  const parameters = {
-    response_type: 'code',
-    client_id: config.clientId.trim(),
-    redirect_uri: request.redirectUri,
-    ...(scope && { scope }),
-    state: request.state,
-    code_challenge: request.challenge,
-    code_challenge_method: 'S256',
-  };
-  for (const [name, value] of Object.entries(parameters)) address.searchParams.set(name, value);
-  return address.href;
-}
 
 export interface LoopbackCallback {
   readonly redirectUri: string;

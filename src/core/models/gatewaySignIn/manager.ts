@@ -2,7 +2,6 @@
 // expire, and a refused renewal asks for a new sign-in. A result that comes after its sign-in or its account is gone
 // reaches nobody.
 
-import { createHash, randomBytes } from 'node:crypto';
 import { messageOf } from '../../../base/errors/messageOf.ts';
 import type { Log } from '../../../base/log/log.ts';
 import { t } from '../../../base/texts/translate.ts';
@@ -10,10 +9,10 @@ import type { AccountScope } from '../../accounts/accountScope.ts';
 import type { SealedFields } from '../../accounts/sealedFields.ts';
 import { ConnectorSecretStore } from '../../accounts/secretStore.ts';
 import { refuseUnnamable } from '../settings/providerSave.ts';
-import { buildAuthorizeUrl, startLoopbackCallback } from './callback.ts';
-import { GatewayConfigs, type GatewayOAuthConfig, type GatewayPolicy, validateOAuthConfig } from './config.ts';
+import { type SignInNeeds, signInWithBrowser } from './browserSignIn.ts';
+import { GatewayConfigs, type GatewayOAuthConfig, type GatewayPolicy } from './config.ts';
 import { GatewayOAuthError } from './signInError.ts';
-import { exchangeCode, type GatewayOAuthTokens, parseTokens, refreshAccessToken } from './tokenRequest.ts';
+import { type GatewayOAuthTokens, parseTokens, refreshAccessToken } from './tokenRequest.ts';
 
 export interface GatewayOAuthStatus {
   readonly provider: string;
@@ -39,13 +38,10 @@ export interface GatewayOAuthStatus {
  */
 export type ApplyCredential = (provider: string, token: string, isWanted: () => boolean) => Promise<void>;
 
-export interface GatewayOAuthNeeds {
+export interface GatewayOAuthNeeds extends Omit<SignInNeeds, 'now'> {
   readonly scope: Pick<AccountScope, 'accountPath'>;
   readonly sealedFields: Pick<SealedFields, 'seal' | 'open'>;
   readonly policy: GatewayPolicy;
-  /** Shows an address in the system's browser; false when it can't. */
-  readonly openExternal: (address: string) => Promise<boolean>;
-  readonly fetch: typeof fetch;
   readonly onStatus: (status: GatewayOAuthStatus) => void;
   readonly log: Log;
   readonly now?: () => number;
@@ -73,7 +69,7 @@ const RESTORE_AFTER_MS = 3000;
 
 export class GatewayOAuthManager {
   readonly #needs: GatewayOAuthNeeds;
-  readonly #now: () => number;
+  readonly #client: SignInNeeds;
   readonly #configs: GatewayConfigs;
   readonly #secrets: ConnectorSecretStore;
   readonly #gateways = new Map<string, Gateway>();
@@ -82,7 +78,7 @@ export class GatewayOAuthManager {
 
   constructor(needs: GatewayOAuthNeeds) {
     this.#needs = needs;
-    this.#now = needs.now ?? Date.now;
+    this.#client = { now: Date.now, ...needs };
     this.#configs = new GatewayConfigs(needs.scope, needs.policy);
     this.#secrets = new ConnectorSecretStore(needs.scope, 'model-gateway-auth/tokens.json', needs.sealedFields);
   }
@@ -133,7 +129,7 @@ export class GatewayOAuthManager {
   #stateOf(provider: string): GatewayOAuthStatus['state'] {
     const tokens = this.readTokens(provider);
     if (!tokens) return this.#gateways.get(provider)?.needsSignIn ? 'reauth_required' : 'logged_out';
-    return (tokens.expiresAt ?? Number.POSITIVE_INFINITY) > this.#now() ? 'logged_in' : 'expired';
+    return (tokens.expiresAt ?? Number.POSITIVE_INFINITY) > this.#client.now() ? 'logged_in' : 'expired';
   }
 
   /** Tokens of another gateway or application are of no use: whoever changes these has to sign in again. */
@@ -159,8 +155,8 @@ export class GatewayOAuthManager {
     const signIn = new AbortController();
     gateway.signIn = signIn;
     try {
-      const tokens = await this.#askPerson(provider, signIn.signal);
-      signIn.signal.throwIfAborted();
+      const config = this.#configs.get(provider);
+      const tokens = await signInWithBrowser(config, this.#client, signIn.signal, () => this.#tell(provider));
       this.#keepTokens(provider, tokens);
       this.#close(provider);
       await this.#use(this.#open(provider), tokens);
@@ -224,24 +220,10 @@ export class GatewayOAuthManager {
     for (const provider of [...this.#gateways.keys()]) this.#close(provider);
   }
 
-  async #askPerson(provider: string, signal: AbortSignal): Promise<GatewayOAuthTokens> {
-    const config = this.#configs.get(provider);
-    const problem = config.mode === 'oauth' ? validateOAuthConfig(config) : t('请先把认证方式切换为 OAuth');
-    if (problem) throw new GatewayOAuthError('invalid_config', problem);
-    const [verifier, state] = [randomText(), randomText()];
-    const challenge = createHash('sha256').update(verifier).digest('base64url');
-    const { redirectUri, code } = await startLoopbackCallback(state, signal);
-    this.#tell(provider);
-    if (!(await this.#needs.openExternal(buildAuthorizeUrl(config, { redirectUri, state, challenge })))) {
-      throw new GatewayOAuthError('cancelled', t('无法打开浏览器，请检查系统的默认浏览器后重试'));
-    }
-    return exchangeCode(config, { code: await code, verifier, redirectUri }, this.#client());
-  }
-
   async #refresh(gateway: Gateway, tokens: GatewayOAuthTokens): Promise<string> {
     const { provider } = gateway;
     try {
-      const renewed = await refreshAccessToken(this.#configs.get(provider), tokens, this.#client());
+      const renewed = await refreshAccessToken(this.#configs.get(provider), tokens, this.#client);
       if (!this.#isOpen(gateway)) throw cancelled();
       this.#keepTokens(provider, renewed);
       gateway.lastError = undefined;
@@ -298,7 +280,7 @@ export class GatewayOAuthManager {
   }
 
   #untilDue({ expiresAt = Number.POSITIVE_INFINITY }: GatewayOAuthTokens): number {
-    return expiresAt - REFRESH_SKEW_MS - this.#now();
+    return expiresAt - REFRESH_SKEW_MS - this.#client.now();
   }
 
   #lookAgainIn(gateway: Gateway, delayMs: number): void {
@@ -325,10 +307,6 @@ export class GatewayOAuthManager {
     signIn?.abort(cancelled());
   }
 
-  #client() {
-    return { fetch: this.#needs.fetch, now: this.#now };
-  }
-
   #tell(provider: string): GatewayOAuthStatus {
     const status = this.status(provider);
     this.#needs.onStatus(status);
@@ -337,5 +315,4 @@ export class GatewayOAuthManager {
 }
 
 const idOf = (provider: string) => provider.trim().toLowerCase();
-const randomText = () => randomBytes(32).toString('base64url');
 const cancelled = () => new GatewayOAuthError('cancelled', t('登录已取消'));

@@ -72,10 +72,10 @@ const windowsHelloScript = [
   `$verifier = ${userConsent('UserConsentVerifier')}`,
   `$asTask = [WindowsRuntimeSystemExtensions].GetMethods() | Where-Object { $_.Name -eq 'AsTask' -and $_.GetParameters().Count -eq 1 -and $_.GetParameters()[0].ParameterType.Name -eq 'IAsyncOperation\`1' } | Select-Object -First 1`,
   'function Await($operation, $type) { $asTask.MakeGenericMethod($type).Invoke($null, @($operation)).GetAwaiter().GetResult() }',
-  `$available = Await $verifier::CheckAvailabilityAsync() ${userConsent('UserConsentVerifierAvailability')}`,
+  `$available = Await ($verifier::CheckAvailabilityAsync()) (${userConsent('UserConsentVerifierAvailability')})`,
   `if ($available -ne 'Available') { 'UNAVAILABLE'; exit 0 }`,
   `[Console]::Out.WriteLine('${ASKING}')`,
-  `(Await $verifier::RequestVerificationAsync($env:IDENTITY_REASON) ${userConsent('UserConsentVerificationResult')}).ToString()`,
+  `(Await ($verifier::RequestVerificationAsync($env:IDENTITY_REASON)) (${userConsent('UserConsentVerificationResult')})).ToString()`,
 ].join('; ');
 
 export async function windowsHelloDefault(reason: string): Promise<boolean | undefined> {

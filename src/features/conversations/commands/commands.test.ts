@@ -53,7 +53,7 @@ function newDesk({ scope = new AccountScope(mkdtempSync(join(tmpdir(), 'commands
     },
     isBusy: async () => false,
     isReady: () => true,
-    async respondPermission(_id, requestId, approved, _decider, detail) {
+    async respondPermission(_id, requestId, approved, detail) {
       desk.decisions.push([requestId, approved, detail?.decision]);
       return requestId !== 'gone';
     },

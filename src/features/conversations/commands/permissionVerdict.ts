@@ -37,7 +37,7 @@ export async function respondConversationPermission(
   const isLowered = neededGate.includes(requested);
   const decision = isLowered ? 'allow_once' : requested;
   const detail = { decision, ...(reason && { reason }) };
-  if (!(await orchestrator.respondPermission(conversationId, requestId, isAllowDecision(decision), 'user', detail))) {
+  if (!(await orchestrator.respondPermission(conversationId, requestId, isAllowDecision(decision), detail))) {
     const message = t('该审批已处理或不存在');
     gate.cancelExternalApproval(key, message);
     return { ok: false, message };

@@ -12,7 +12,7 @@ test('what waits for an idle conversation runs once, unless it is cancelled or r
   followUps.continueWhenIdle('b', () => ran.push('cancelled'));
   followUps.cancel('b');
   t.mock.timers.tick(5000);
-  assert.deepEqual(ran, []);
+  assert.equal(ran.length, 0);
   isBusy = false;
   t.mock.timers.tick(5000);
   assert.deepEqual(ran, ['a']);

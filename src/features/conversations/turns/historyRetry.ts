@@ -1,9 +1,9 @@
 // Does the agent still know the conversation? It restores earlier turns by itself, as a rule. When it can't, the turn goes
 // out again with the history that the desktop keeps, once.
 
-import { CODES } from '../../../../agent/contract.ts';
 import { BoundedMap } from '../../../base/boundedMap.ts';
 import { record } from '../../../base/loose.ts';
+import { CODES } from '../../../core/engines/protocol/frames.ts';
 import type { EngineSession } from '../../../core/engines/session.ts';
 
 const MAX_MARKS = 2000;

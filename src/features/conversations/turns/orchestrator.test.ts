@@ -48,6 +48,19 @@ test('a turn that breaks keeps what had arrived, and says why it broke', async (
   assert.equal(await chat.status(), 'wait_user');
 });
 
+test("a message that can't go out is kept, and the conversation waits for the user", async () => {
+  const chat = await openChat();
+  chat.hooks.install({
+    start: async () => ({ blocked: true, reason: 'closed on Sundays' }),
+    promptSubmit: async () => undefined,
+    turnEnd: async () => undefined,
+    notify: async () => {},
+  });
+  await assert.rejects(chat.send('Hello'), { code: 'SESSION_HOOK_BLOCKED' });
+  assert.deepEqual(chat.lines(), ['user: Hello']);
+  assert.deepEqual([await chat.status(), chat.turns.isBusy(chat.id)], ['wait_user', false]);
+});
+
 test('a reply without a word or deed counts as failed', async () => {
   const chat = await openChat((agent) => agent.end());
   await chat.send('Hello');

@@ -67,7 +67,6 @@ export interface ConversationOrchestrator {
     conversationId: string,
     requestId: string,
     approved: boolean,
-    decider: 'user' | 'auto',
     detail?: DecisionDetail,
   ): Promise<boolean>;
   /** Of the running turn, the user's or the engine's own. */
@@ -183,7 +182,6 @@ export function conversationOrchestrator(needs: OrchestratorNeeds) {
     conversationId: string,
     requestId: string,
     approved: boolean,
-    _decider: 'user' | 'auto',
     detail?: DecisionDetail,
   ): Promise<boolean> {
     const running = [turns.user.get(conversationId), turns.autonomous.get(conversationId)];

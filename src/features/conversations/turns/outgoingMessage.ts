@@ -2,6 +2,7 @@
 // together fits into what the model takes.
 
 import type { Log } from '../../../base/log/log.ts';
+import type { ReviewRequest } from '../../../core/engines/protocol/review.ts';
 import type { EngineSession } from '../../../core/engines/session.ts';
 import { fitOversizeInput } from '../../../core/models/calls/oversizeInput.ts';
 import { estimateTokens } from '../../../core/models/calls/tokenEstimate.ts';
@@ -31,6 +32,8 @@ export interface MessageParts {
   readonly conversationId: string;
   readonly roleId: string;
   readonly message: string;
+  /** What the turn reviews. */
+  readonly review: ReviewRequest | undefined;
   /** The conversation, this message included. */
   readonly transcript: readonly Utterance[];
   /** From the user's prompt hooks. */
@@ -50,11 +53,12 @@ export class OutgoingMessage {
   #hasHistory = false;
 
   constructor(needs: MessageNeeds, session: EngineSession, parts: MessageParts) {
-    const { conversationId, transcript } = parts;
+    const { conversationId, review, transcript } = parts;
     this.#needs = needs;
     this.#session = session;
     this.#parts = parts;
     this.#earlier = transcript.slice(0, Math.max(transcript.findLastIndex(startsUserTurn), 0));
+    needs.comingTurns.setTurnReview(conversationId, review);
     this.#commandContext = needs.commandContexts.takeCommandContext(conversationId);
   }
 
@@ -100,7 +104,9 @@ export class OutgoingMessage {
   }
 
   [Symbol.dispose](): void {
-    this.#needs.comingTurns.clearTurnEphemeralContext(this.#session.sessionId, this.#composed?.registered);
+    const { comingTurns } = this.#needs;
+    comingTurns.clearTurnEphemeralContext(this.#session.sessionId, this.#composed?.registered);
+    comingTurns.setTurnReview(this.#parts.conversationId, undefined);
   }
 
   #history(): string {

@@ -54,10 +54,9 @@ export class Permissions {
     let approvedByPolicy: boolean | undefined;
     let isPending = false;
     const decide: DecisionCallback = async (approved, { decision, reason, prefix }) => {
-      const decider = isPending ? 'user' : 'auto';
       if (!isPending) approvedByPolicy = approved;
       const detail = present({ decision, reason, prefix });
-      const ok = await respondPermission(conversationId, requestId, approved, decider, detail);
+      const ok = await respondPermission(conversationId, requestId, approved, detail);
       state.pendingApprovals.delete(requestId);
       if (isPending) await this.#goOn(conversationId, state);
       return { ok };
@@ -97,9 +96,9 @@ export class Permissions {
     if (isHeld && gate.externalApprovalState(key) === 'none') return;
 
     const { found } = await gate.respondExternalApproval(key, { approved: false, reason }, 'auto');
-    if (found)
-      await this.#note(conversationId, requestId, { toolName, approved: false, decider: 'auto' }, { channel: 'im' });
-    else await respondPermission(conversationId, requestId, false, 'auto', { reason });
+    const notice = { toolName, approved: false, decider: 'auto' } as const;
+    if (found) await this.#note(conversationId, requestId, notice, { channel: 'im' });
+    else await respondPermission(conversationId, requestId, false, { reason });
   }
 
   /** The engine waited too long and went on by itself. */

@@ -93,7 +93,7 @@ class SingleTurn {
   }
 
   async run(): Promise<void> {
-    const { turns, pushes } = this.#needs;
+    const { conversations, turns, pushes } = this.#needs;
     const { state, speakerName } = this.#turn;
     turns.user.set(this.#conversationId, this.#turn);
     pushes.emitTyping(this.#conversationId, true, speakerName);
@@ -103,7 +103,9 @@ class SingleTurn {
       if (end && !state.flushed) await writeReplyLine(this.#needs, this.#conversationId, this.#turn, end);
     } catch (error) {
       // Whoever stopped the turn knows why there is no reply.
-      if (!state.flushed) throw error;
+      if (state.flushed) return;
+      await conversations.setStatus(this.#conversationId, 'wait_user');
+      throw error;
     } finally {
       turns.remove(this.#conversationId, state);
       pushes.emitTyping(this.#conversationId, false, speakerName);
@@ -113,7 +115,7 @@ class SingleTurn {
   /** Nothing when the message went nowhere. */
   async #converse(): Promise<TurnEnd | undefined> {
     await waitForStartupKey();
-    const { comingTurns, hooks, resolveBrainForRole, resolveConversationWorkingDirectory, transcripts } = this.#needs;
+    const { hooks, resolveBrainForRole, resolveConversationWorkingDirectory, transcripts } = this.#needs;
     const { roleId, state, transcriptRef } = this.#turn;
     const conversationId = this.#conversationId;
     const brain = resolveBrainForRole(roleId);
@@ -132,11 +134,11 @@ class SingleTurn {
       return undefined;
     }
 
-    comingTurns.setTurnReview(conversationId, review);
     using outgoing = new OutgoingMessage(this.#needs, session, {
       conversationId,
       roleId,
       message,
+      review,
       transcript: transcripts.getTranscript(transcriptRef),
       hookBlock: prompt.additionalContext,
       inputBudget: inputBudgetChars(brain),

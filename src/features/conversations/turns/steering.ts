@@ -2,10 +2,11 @@
 // message once the conversation is idle. Each text stands in the transcript from the moment it is accepted, and once.
 
 import { setTimeout as wait } from 'node:timers/promises';
-import { MAX_STEER_CHARS } from '../../../../agent/contract.ts';
+import { messageOf } from '../../../base/errors/messageOf.ts';
 import type { Log } from '../../../base/log/log.ts';
 import { clipMiddle } from '../../../base/texts/clip.ts';
 import { t } from '../../../base/texts/translate.ts';
+import { MAX_STEER_CHARS } from '../../../core/engines/protocol/frames.ts';
 import { normalizeSteerText } from '../../../core/engines/protocol/warnings.ts';
 import type { RuntimeEvent } from '../../../core/engines/sessionEvents.ts';
 import type { ConversationStore } from '../conversationStore.ts';
@@ -139,10 +140,14 @@ export class Steering {
   scheduleSteerFlush(conversationId: string): void {
     if (this.#flushing.has(conversationId) || !this.hasQueuedSteers(conversationId)) return;
     this.#flushing.add(conversationId);
-    void this.#untilIdle(conversationId).then((isIdle) => {
-      this.#flushing.delete(conversationId);
-      if (isIdle) this.#flush(conversationId);
-    });
+    this.#untilIdle(conversationId)
+      .then((isIdle) => {
+        this.#flushing.delete(conversationId);
+        return isIdle ? this.#flush(conversationId) : undefined;
+      })
+      .catch((error) => {
+        this.#needs.log.warn('conversation', '[steer] 发送排队的补充失败', { conversationId, error: messageOf(error) });
+      });
   }
 
   /** The lines under which the parts of the text were written. */

@@ -91,7 +91,7 @@ export async function openDesk() {
   const permissions = new Permissions({
     ...base,
     timeline,
-    respondPermission: async (id, requestId, approved, _decider, detail) =>
+    respondPermission: async (id, requestId, approved, detail) =>
       turns.of(id)?.session?.respondToPermission(requestId, approved, detail) ?? false,
   });
   const questions = new LateQuestions({ ...base, timeline, steering });
