@@ -10,6 +10,8 @@ type Play = (call: Call, answer: () => Promise<Response>) => Promise<Response>;
 interface Scene {
   /** End of the paths on which it plays. */
   readonly path?: string;
+  /** Stands in the requests on which it plays. */
+  readonly asked: string;
   readonly play: Play;
   timesLeft: number;
 }
@@ -46,13 +48,14 @@ export class Stage {
 
   /**
    * `name` picks a failure; without it `reply` is answered, with `status`. It plays on model calls unless `path` names
-   * the end of another path, and until it is cleared unless `times` limits it.
+   * the end of another path, only on requests in which `asked` stands, and until it is cleared unless `times` limits it.
    */
-  add({ name, path, times, status, reply }: Loose): void {
+  add({ name, path, asked, times, status, reply }: Loose): void {
     const ownReply = () => Promise.resolve(Response.json(reply ?? {}, { status: number(status, 200) }));
     const play = name === undefined ? ownReply : plays[text(name)];
     if (!play) throw new Refusal(400, 'UNKNOWN_SCENARIO', `Scenarios: ${Object.keys(plays).join(', ')}`);
-    this.#scenes.push({ play, timesLeft: number(times, Infinity), ...(text(path) && { path: text(path) }) });
+    const where = { asked: text(asked), ...(text(path) && { path: text(path) }) };
+    this.#scenes.push({ play, timesLeft: number(times, Infinity), ...where });
   }
 
   clear(): void {
@@ -65,7 +68,10 @@ export class Stage {
     this.requests.push({ method: call.method, url: call.url, body: call.body });
     if (this.requests.length > KEPT_REQUESTS) this.requests.shift();
     const scene = this.#scenes.find(
-      ({ path, timesLeft }) => timesLeft > 0 && (path ? pathname.endsWith(path) : MODEL_CALLS.test(pathname)),
+      ({ path, asked, timesLeft }) =>
+        timesLeft > 0 &&
+        (path ? pathname.endsWith(path) : MODEL_CALLS.test(pathname)) &&
+        (!asked || JSON.stringify(call.body).includes(asked)),
     );
     if (!scene) return answer();
     scene.timesLeft--;

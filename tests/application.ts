@@ -1,58 +1,56 @@
-// Starts the real application for a test: without a display, with its own local cloud and its own data. The test sees
-// the main window's page as a person would and acts in it. A relaunch that the application asks for is followed.
+// Starts the real application for a test: without a display, with its own local cloud and its own folder for all that it
+// keeps. A relaunch that the application asks for is followed. When it has stopped, nothing that it started runs any more.
 
-import { type ChildProcess, spawn } from 'node:child_process';
+import { type ChildProcess, execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdirSync, mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { setTimeout as wait } from 'node:timers/promises';
 import { layOutAgent } from '../agent/layout.ts';
-import { type Cloud, startCloud } from '../cloud/server.ts';
+import { type CloudOptions, startCloud } from '../cloud/server.ts';
 import type { TestAnswer, TestRequest } from '../src/app/testChannel.ts';
+import { CloudControl } from './cloudControl.ts';
+import { type Page, pageOver } from './page.ts';
+import { PATIENCE_MS, until } from './until.ts';
 
-const PATIENCE_MS = 30_000;
-const LOOK_EVERY_MS = 20;
 const MAX_SHOWN_OUTPUT = 5000;
 
 export interface ApplicationOptions {
   /** A new one by default. */
   readonly folder?: string;
-  readonly env?: Readonly<Record<string, string>>;
-  readonly args?: readonly string[];
+  readonly cloud?: Pick<CloudOptions, 'pace' | 'upstream'>;
+  /** A cloud that runs already; by default the application gets its own. */
+  readonly cloudUrl?: string | undefined;
 }
 
 export interface Application {
   readonly page: Page;
-  readonly cloud: Cloud;
+  readonly cloud: CloudControl;
   /** Holds all that the application and its cloud keep. */
   readonly folder: string;
   /** The main process of the moment. */
   pid(): number;
-  /** Quits and starts again with the same data. */
+  /** All processes of the application, each with its command line and variables. */
+  processes(): readonly RunningProcess[];
+  /** Quits, if it still runs, and starts again with the same data. */
   restart(): Promise<void>;
   stop(): Promise<void>;
 }
 
-export interface Page {
-  /** Runs a script in the page; gives its value, awaited. */
-  run<T>(script: string): Promise<T>;
-  /** Waits until the script gives something true; gives that. */
-  until<T>(script: string): Promise<T>;
-  /** Clicks an element as soon as it can be seen. */
-  click(selector: string): Promise<void>;
-  /** Replaces what stands in a field, as soon as that can be seen. */
-  type(selector: string, text: string): Promise<void>;
-  /** A PNG of the window. */
-  picture(): Promise<Buffer>;
+export interface RunningProcess {
+  readonly pid: number;
+  readonly description: string;
 }
 
 export async function startApplication(options: ApplicationOptions = {}): Promise<Application> {
-  const { folder = mkdtempSync(join(tmpdir(), 'quorvane-')), env, args = [] } = options;
+  const { folder = mkdtempSync(join(tmpdir(), 'quorvane-')), cloudUrl } = options;
   const home = join(folder, 'home');
   mkdirSync(home, { recursive: true });
   layOutAgent();
-  const cloud = await startCloud({ folder: join(folder, 'cloud'), port: 0 });
+  const ownCloud = cloudUrl
+    ? undefined
+    : await startCloud({ ...options.cloud, folder: join(folder, 'cloud'), port: 0 });
+  const cloud = new CloudControl(cloudUrl ?? ownCloud?.url ?? '');
   const variables = {
     ...process.env,
     HOME: home,
@@ -60,36 +58,51 @@ export async function startApplication(options: ApplicationOptions = {}): Promis
     QUORVANE_USER_DATA_DIR: join(folder, 'data'),
     QUORVANE_CLOUD_URL: cloud.url,
     QUORVANE_TEST_CHANNEL: '1',
-    ...env,
   };
 
   let running: Running;
-  const start = (withArgs: readonly string[]) => {
-    running = new Running(withArgs, variables, start);
+  const start = (args: readonly string[] = ['--headless']) => {
+    running = new Running(args, variables, start);
     return running.ready;
   };
-  const stop = () => running.stop();
-  await start(['--headless', ...args]).catch(async (error) => {
-    await cloud.close();
+  const processes = () => processesWith(`=${folder}/`);
+  const quit = async () => {
+    await running.stop();
+    await until(
+      () => processes().length === 0,
+      async () =>
+        `Still running: ${processes().map(({ pid, description }) => `\n${pid} ${description.slice(0, 200)}`)}`,
+    );
+  };
+  await start().catch(async (error) => {
+    await ownCloud?.close();
     throw error;
   });
   return {
-    page: pageOf((script) => running.ask(script)),
+    page: pageOver((script) => running.ask(script)),
     cloud,
     folder,
     pid: () => running.pid,
+    processes,
     restart: async () => {
-      await stop();
-      await start(['--headless', ...args]);
+      await quit();
+      await start();
     },
     stop: async () => {
-      await stop();
-      await cloud.close();
+      await quit().finally(() => ownCloud?.close());
     },
   };
 }
 
-/** One process of the application. */
+/** Those that have this text in their command line or their variables. */
+function processesWith(text: string): RunningProcess[] {
+  const lines = execFileSync('ps', ['axeww', '-o', 'pid=,args='], { encoding: 'utf8', maxBuffer: 2 ** 28 }).split('\n');
+  return lines
+    .filter((line) => line.includes(text))
+    .map((line) => ({ pid: Number.parseInt(line, 10), description: line.replace(/^\s*\d+\s/, '') }));
+}
+
+/** One main process. */
 class Running {
   readonly ready: Promise<void>;
   readonly #child: ChildProcess;
@@ -115,7 +128,6 @@ class Running {
       if (message.id !== undefined) this.#answered(message as TestAnswer);
     });
     this.#ended = once(child, 'exit').then(() => {
-      clearTimeout(tooLate);
       const failure = this.#failure('has ended');
       ready.reject(failure);
       for (const { reject } of this.#waiting.values()) reject(failure);
@@ -154,39 +166,4 @@ class Running {
   #failure(what: string): Error {
     return new Error(`The application ${what}. It said last:\n${this.#output}`);
   }
-}
-
-function pageOf(ask: (script?: string) => Promise<unknown>): Page {
-  const run = <T>(script: string) => ask(script) as Promise<T>;
-
-  async function until<T>(script: string): Promise<T> {
-    const deadline = performance.now() + PATIENCE_MS;
-    let last: unknown;
-    while (performance.now() < deadline) {
-      // The page may be loading, or the application starting again.
-      last = await run<T>(script).catch((error) => error);
-      if (last && !(last instanceof Error)) return last as T;
-      await wait(LOOK_EVERY_MS);
-    }
-    const seen = await run<string>('document.body.innerText').catch(String);
-    throw new Error(`Waited in vain for ${script}\nLast answer: ${last}\nThe page shows: ${seen}`);
-  }
-
-  const visible = (selector: string) => `(() => {
-    const found = document.querySelector(${JSON.stringify(selector)});
-    return found?.checkVisibility() && !found.disabled ? found : undefined;
-  })()`;
-  const act = async (selector: string, action: string) => {
-    await until(`(() => { const element = ${visible(selector)}; if (element) { ${action} } return !!element; })()`);
-  };
-  return {
-    run,
-    until,
-    click: (selector) => act(selector, 'element.click();'),
-    type: (selector, text) => {
-      const replaced = `element.select?.(); document.execCommand('insertText', false, ${JSON.stringify(text)});`;
-      return act(selector, `element.focus(); ${replaced}`);
-    },
-    picture: async () => Buffer.from(String(await ask()), 'base64'),
-  };
 }

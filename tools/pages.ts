@@ -19,7 +19,7 @@ export async function buildPages(): Promise<string> {
     configFile: false,
     logLevel: 'warn',
     plugins: [vue()],
-    build: { outDir: builtPages, emptyOutDir: true, target: 'chrome120', modulePreload: { polyfill: false } },
+    build: { outDir: builtPages, emptyOutDir: true, target: 'chrome123', modulePreload: { polyfill: false } },
   });
   return builtPages;
 }

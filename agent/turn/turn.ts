@@ -2,6 +2,7 @@
 // happens, the turn ends in exactly one "complete" or "error" frame, and the history on disk holds what was shown.
 
 import { number, record } from '../../src/base/loose.ts';
+import { i18nKey } from '../../src/base/texts/translate.ts';
 import { type AgentFrame, CODES, type CompleteFrame, MAX_TURN_ID, type TurnFrame } from '../contract.ts';
 import { readAgentHome } from '../home/agentHome.ts';
 import { ModelError } from '../model/failure.ts';
@@ -12,6 +13,9 @@ import { Speaker } from './speaker.ts';
 import { carryOut } from './toolCalls.ts';
 
 const DEFAULT_MAX_ROUNDS = 500;
+const HELD_BACK = i18nKey('模型服务按它的内容规则没有给出回复，请换个说法再试');
+const EMPTY_REPLY = i18nKey('模型没有给出完整的回复，这一轮没有内容可用，请重试');
+const OUT_OF_TIME = i18nKey('这一轮的时间已用完，事情还没做完。发送“继续”可以接着做');
 
 type Ending = Pick<CompleteFrame, 'completed' | 'partial' | 'exit_reason' | 'failure'>;
 
@@ -74,9 +78,9 @@ async function converse(turn: RunningTurn, speaker: Speaker): Promise<Ending> {
   for (let round = 0; round < maxRounds; round++) {
     takeSteers(turn);
     const { content, calls, ending } = await speaker.reply();
-    if (ending === 'filtered') throw new ModelError({ kind: 'policy_blocked', message: 'The reply was held back' });
+    if (ending === 'filtered') throw new ModelError({ kind: 'policy_blocked', message: HELD_BACK });
     if (round === 0 && calls.length === 0 && !content.trim()) {
-      throw new ModelError({ kind: 'incomplete', message: 'The model gave an empty reply' });
+      throw new ModelError({ kind: 'incomplete', message: EMPTY_REPLY });
     }
     if (calls.length === 0 && !takeSteers(turn)) return { completed: true };
     for (const call of calls) {
@@ -84,7 +88,7 @@ async function converse(turn: RunningTurn, speaker: Speaker): Promise<Ending> {
       desk.signal.throwIfAborted();
     }
     if (performance.now() > endsAt) {
-      throw new ModelError({ kind: 'budget_exceeded', message: 'The time for one turn is used up' });
+      throw new ModelError({ kind: 'budget_exceeded', message: OUT_OF_TIME });
     }
     desk.emit({ type: 'stateChange', turn_id: id, state: 'thinking' });
   }

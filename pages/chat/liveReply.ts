@@ -11,7 +11,6 @@ export interface ShownReply {
 }
 
 export class LiveReply {
-  readonly startedAt = Date.now();
   #parts: readonly ReplyPart[] = [];
   #reasoning = '';
   readonly shown = shallowRef<ShownReply>({ parts: [], reasoning: '' });

@@ -83,8 +83,11 @@ export class OpenChat {
   async readEarlier(): Promise<void> {
     const [first] = this.utterances.value;
     if (!first || !this.hasMore.value) return;
-    this.hasMore.value = false;
-    const { utterances, hasMore } = await quorvane.conversation.open(this.id, { beforeId: first.id });
+    this.hasMore.value = false; // so that nobody asks for them twice
+    const { utterances, hasMore } = await quorvane.conversation.open(this.id, { beforeId: first.id }).catch((error) => {
+      this.hasMore.value = true;
+      throw error;
+    });
     this.utterances.value = [...utterances, ...this.utterances.value];
     this.hasMore.value = hasMore;
   }
@@ -131,6 +134,8 @@ export class OpenChat {
     const { accepted, reason } = await quorvane.conversationRuntime.steer({ conversationId: this.id, text });
     if (!accepted) throw new Error(reason || t('这条补充没有送到，请稍后再试'));
     await this.read();
+    // Its line may have other blanks than what was typed.
+    this.sent.value = without(this.sent.value, text);
   }
 
   #takeBack(content: string): void {

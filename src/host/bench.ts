@@ -3,7 +3,7 @@
 
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync } from 'node:fs';
+import { mkdtempSync, rmSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -26,7 +26,9 @@ const CALL_ROUNDS = 10;
 const CALLS_A_ROUND = 300;
 
 const program = process.env.QUORVANE_BROWSER ?? '/usr/bin/chromium';
-const newProfile = () => mkdtempSync(join(tmpdir(), 'bench-'));
+const profiles = mkdtempSync(join(tmpdir(), 'bench-'));
+const newProfile = () => mkdtempSync(join(profiles, 'profile-'));
+process.on('exit', () => rmSync(profiles, { recursive: true, force: true, maxRetries: 3 }));
 const median = (times: readonly number[]) => times.toSorted((a, b) => a - b)[Math.floor(times.length / 2)] ?? 0;
 const html = { headers: { 'content-type': 'text/html' } };
 /** Asks for "/painted" as soon as the page has been painted. */
@@ -105,11 +107,20 @@ export async function pageCall(): Promise<BenchRow> {
 }
 
 async function bareCalls() {
-  const start = { program, profile: newProfile(), headless: true, address: 'data:text/html,', bounds: {}, hosts: [] };
+  const address = 'data:text/html,bare';
+  const start = { program, profile: newProfile(), headless: true, address: 'about:blank', bounds: {}, hosts: [] };
   const browser = await startBrowser(start, () => {});
   const { session } = browser.firstPage;
   const evaluate = (expression: string) =>
     session.send('Runtime.evaluate', { expression, awaitPromise: true, returnByValue: true });
+  const opened = new Promise((resolve) =>
+    session.on('Page.frameNavigated', ({ frame }) => {
+      if (frame.url === address) resolve(frame);
+    }),
+  );
+  await session.send('Page.enable');
+  await session.send('Page.navigate', { url: address });
+  await opened;
   session.on('Runtime.bindingCalled', ({ payload }) => void evaluate(`answer(${payload})`));
   await session.send('Runtime.enable');
   await session.send('Runtime.addBinding', { name: 'ask' });

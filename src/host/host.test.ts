@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync } from 'node:fs';
+import { mkdtempSync, rmSync } from 'node:fs';
 import { createServer, request } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -57,7 +57,10 @@ before(async () => {
   host = await openHost(options({ answer }));
   main = await host.open('/page.html', { bridge, args: ['--one', '--two'] });
 });
-after(() => host.quit());
+after(async () => {
+  await host.quit();
+  rmSync(profile, { recursive: true, force: true, maxRetries: 3 });
+});
 
 test('a page gets answers, also to nothing, and errors with code and detail', async () => {
   host.handle('echo', (from, ...args) => [from === main, args.length, ...args]);

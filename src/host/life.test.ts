@@ -1,13 +1,15 @@
 import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync } from 'node:fs';
+import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { test } from 'node:test';
+import { after, test } from 'node:test';
 import { type HostOptions, openHost } from './index.ts';
 
-const newProfile = () => mkdtempSync(join(tmpdir(), 'host-'));
+const profiles = mkdtempSync(join(tmpdir(), 'host-'));
+const newProfile = () => mkdtempSync(join(profiles, 'profile-'));
+after(() => rmSync(profiles, { recursive: true, force: true, maxRetries: 3 }));
 const options = (profile: string): HostOptions => ({
   browser: process.env.QUORVANE_BROWSER ?? '/usr/bin/chromium',
   profile,

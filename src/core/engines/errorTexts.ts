@@ -1,7 +1,8 @@
 // What people read when the agent can't start, ends by itself or reports an error: one sentence each, never a path or a
 // stack trace. The two general sentences about a failed start are known to `classifyEngineStartFailure`.
 
-import { balanceText } from '../../base/billing/spendGuard.ts';
+import type { FailureKind } from '../../../agent/contract.ts';
+import { balanceText, currentBrain, VELMARO_PROVIDER } from '../../base/billing/spendGuard.ts';
 import { CodedError } from '../../base/codedError.ts';
 import { classifyError } from '../../base/errors/classify.ts';
 import { technicalHeadline } from '../../base/errors/headline.ts';
@@ -9,10 +10,27 @@ import { technicalHint } from '../../base/errors/kindHints.ts';
 import { userFacingError } from '../../base/errors/userFacing.ts';
 import { record } from '../../base/loose.ts';
 import { t } from '../../base/texts/translate.ts';
+import { classifyReplyError } from '../models/calls/replyErrors.ts';
+import type { TurnFailure } from './protocol/turnEnd.ts';
 
 /** An error that the running agent reported. The agent's own sentences are translated, technical texts replaced. */
 export const humanizeStreamError = (raw: string): string =>
   userFacingError(t(raw), t('AI 运行时处理出错，请重试；若反复出现，请重启应用'));
+
+/** What a kind of failure is called where errors are sorted by their text; the others have the same name there. */
+const sortedAs: Partial<Readonly<Record<FailureKind, string>>> = {
+  context_limit: 'payload too large',
+  network: 'network error',
+};
+
+/** Why a turn failed. A model service speaks to engineers, in its own language. */
+export function humanizeFailure({ kind, message }: Pick<TurnFailure, 'kind' | 'message'>): string {
+  const detail = `${sortedAs[kind] ?? kind}: ${message}`;
+  const channelIsToken = currentBrain()?.provider === VELMARO_PROVIDER;
+  const found = classifyReplyError(detail, { channelIsToken });
+  if (!found.untranslated) return found.message;
+  return technicalHint({ kind: found.kind, detail }) ?? humanizeStreamError(message);
+}
 
 /** An error with which the agent's process failed to start. */
 export function humanizeSpawnError(error: unknown): string {

@@ -1,5 +1,6 @@
 // What a session's listeners hear of a turn's frames, be it the user's turn or one that the agent started by itself.
 
+import { humanizeFailure } from './errorTexts.ts';
 import type { Frame, SessionState } from './protocol/frames.ts';
 import { frameState } from './protocol/frames.ts';
 import { mapPermissionRequestPayload } from './protocol/permissionRequest.ts';
@@ -59,8 +60,13 @@ export const completionOf = (
 ): TurnComplete & { readonly outcome: TurnOutcome } => ({
   finalMessage: typeof frame.final_message === 'string' ? frame.final_message : reply,
   stats: mapCompletionStats(frame.stats, Date.now() - startedAt, frame.usage),
-  outcome: mapTurnOutcome(frame),
+  outcome: withSentence(mapTurnOutcome(frame)),
 });
+
+function withSentence(outcome: TurnOutcome): TurnOutcome {
+  const { failure } = outcome;
+  return failure ? { ...outcome, failure: { ...failure, message: humanizeFailure(failure) } } : outcome;
+}
 
 /** Goes before "complete": how full the context is, and how the turn ended when there is anything to say about it. */
 export function tellEnding(outcome: TurnOutcome, tell: Tell, frame?: Frame): void {

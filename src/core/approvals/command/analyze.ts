@@ -2,10 +2,12 @@
 // What can't be read is named in `opaque`, and then a person decides.
 
 import { codeReachesFurther, readsCode, readsSql } from './code.ts';
+import type { HereDocument } from './documents.ts';
+import { roughFragments } from './fragments.ts';
 import { normalizeForMatch } from './normalize.ts';
 import { extractPayloads, type Payload } from './payloads.ts';
-import { type HereDocument, roughFragments, type Scan, scan } from './scan.ts';
-import { MAX_CHARACTERS_READ, MAX_DEPTH, MAX_SEGMENTS, MAX_SUBJECT_LENGTH, RUNS_CMD } from './tables.ts';
+import { type Scan, scan, scanSubstitutions } from './scan.ts';
+import { ASSIGNMENT_RE, MAX_CHARACTERS_READ, MAX_DEPTH, MAX_SEGMENTS, MAX_SUBJECT_LENGTH, RUNS_CMD } from './tables.ts';
 import {
   buildSegment,
   type CommandSegment,
@@ -42,9 +44,13 @@ interface Reading {
   readonly opaque: Set<string>;
   readonly seen: Set<string>;
   charactersRead: number;
+  /** Whether a shell is told to run a text that variables are part of. */
+  takesVariables: boolean;
 }
 
 const WINDOWS_QUOTES_DIFFER = /[\\^`]["']|[“”„‘’]|<#|@["']\n/;
+const SETS_VARIABLES = /^(?:for|select|read|set|export|declare|typeset|local|readonly|printf|mapfile|readarray)$/;
+const DEFINES_FUNCTION = /\(\)\s*\{|\bfunction\s/;
 /** Variables whose value programs run. */
 const COMMAND_VARIABLE = /^(?:\w+_)?(?:COMMAND|PAGER|EDITOR|VISUAL|BROWSER|ASKPASS)=/;
 /** Programs that only pass on or keep the lines that they get. */
@@ -66,11 +72,20 @@ export function analyzeCommand(command: unknown, depth = 0): CommandAnalysis {
     opaque: new Set(),
     seen: new Set(),
     charactersRead: 0,
+    takesVariables: false,
   };
   readCommand(reading, text, { depth, source: 'top', isWindows: RUNS_CMD });
   if (reading.segments.size > MAX_SEGMENTS) reading.opaque.add('too-complex');
+  if (reading.takesVariables && variablesHoldSyntax(reading)) reading.opaque.add('computed-program');
   return { pipelines: reading.pipelines, segments: [...reading.segments.values()], opaque: [...reading.opaque] };
 }
+
+/** Whether a variable's value could end the command that it is put into, and begin another. */
+const variablesHoldSyntax = ({ command, segments }: Reading): boolean =>
+  [...segments.values()].some(({ program, tokenVariants: [words = []] }) => {
+    const setsAny = program === '' || SETS_VARIABLES.test(program) || DEFINES_FUNCTION.test(command);
+    return words.some((word) => /[;&|\n"'`\\]/.test(word) && (setsAny || ASSIGNMENT_RE.test(word)));
+  });
 
 const isFull = (reading: Reading) => reading.segments.size > MAX_SEGMENTS || reading.opaque.has('too-complex');
 
@@ -145,17 +160,25 @@ function readDocument(reading: Reading, document: HereDocument, manner: Manner):
   const { receiver, restOfLine, body, isLiteral, isLast } = document;
   const { program } = stripWrappers(tokenize(receiver));
   const inner = nested(manner, 'inner');
+  if (!isLiteral) readExpansions(reading, body, manner);
   if (/[|(`]/.test(restOfLine) || !(KEEPS_TEXT.test(program) || readsCode(program))) {
-    readCommand(reading, body, inner);
+    readCommand(reading, isLiteral ? body : body.replace(/\\([\\$`])|\\\n/g, '$1'), inner);
+    reading.takesVariables ||= !isLiteral && body.includes('$');
     return;
   }
-  if (!isLiteral) readNested(reading, scan(`"${body.replaceAll('"', '')}"`), manner);
   if (codeReachesFurther(program, body)) reading.opaque.add('program-code');
   const isWritten = program === 'tee' || /[>]/.test(receiver + restOfLine);
   const isScript = isWritten && !OTHER_FILE.test(restOfLine.trim() || receiver.trim());
   if (readsSql(program) || (isScript && !(isLast && manner.depth === 0))) {
     readText(reading, body, { ...inner, source: 'fragment', isData: true });
   }
+}
+
+/** The shell carries out substitutions in a document before anything else reads it, even within quotes. */
+function readExpansions(reading: Reading, body: string, manner: Manner): void {
+  const found = scanSubstitutions(body);
+  if (found.isUnclear) reading.opaque.add('unclear-syntax');
+  readNested(reading, found, manner);
 }
 
 function readSegment(reading: Reading, text: string, manner: Manner): void {
@@ -168,6 +191,7 @@ function readSegment(reading: Reading, text: string, manner: Manner): void {
     for (const payload of [...commandsInWords(text, words, word), ...extractPayloads(program, args)]) {
       if (payload.opaque) reading.opaque.add(payload.opaque);
       if (payload.text === undefined) continue;
+      reading.takesVariables ||= /[$`]/.test(payload.text) && !payload.isGuess;
       const isWindows = manner.isWindows || payload.isWindows === true;
       readCommand(reading, payload.text, { ...nested(manner, payload.isGuess ? 'fragment' : 'unwrapped'), isWindows });
     }

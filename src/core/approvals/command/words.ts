@@ -1,7 +1,7 @@
 // The words of a simple command, and the program that actually runs behind keywords and wrappers such as `env`.
 
+import { readBacktick, readParenGroup } from './groups.ts';
 import { normalizeProgram } from './normalize.ts';
-import { readBacktick, readParenGroup } from './scan.ts';
 import {
   ASSIGNMENT_RE,
   CMD_IF_OPS,

@@ -2,9 +2,9 @@
 // meet only what can be read with certainty.
 
 import { analyzeCommand, type CommandAnalysis, type CommandSegment, hasDoubtfulQuotes } from '../command/analyze.ts';
+import { hasUnsafeShellSyntax } from '../command/fragments.ts';
 import { normalizeProgram } from '../command/normalize.ts';
 import { carriesPayload } from '../command/payloads.ts';
-import { hasUnsafeShellSyntax } from '../command/scan.ts';
 import { isWrapperProgram, stripWrappers, tokenize } from '../command/words.ts';
 import { alternatives, type ExecPolicyRule, type PatternElement } from './rule.ts';
 

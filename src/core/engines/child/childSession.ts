@@ -6,7 +6,7 @@ import { CODES } from '../../../../agent/contract.ts';
 import { BoundedMap } from '../../../base/boundedMap.ts';
 import { CodedError } from '../../../base/codedError.ts';
 import { messageOf } from '../../../base/errors/messageOf.ts';
-import { type Loose, text } from '../../../base/loose.ts';
+import { type Loose, record, text } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
 import { EngineTurns } from '../engineTurn.ts';
 import { humanizeExit, humanizeStreamError } from '../errorTexts.ts';
@@ -292,6 +292,7 @@ export class QuorvaneAgentSession extends EngineSession {
     this.#endTurn();
     this.#lastStats = stats;
     if (outcome.completed) this.#program.health.recordSuccess();
+    else if (outcome.failure) this.log.warn(this.engineId, '[quorvane-agent] 回合失败', record(frame.failure));
     tellEnding(outcome, this.#tell, frame);
     this.setState('idle');
     this.emit('complete', completion);

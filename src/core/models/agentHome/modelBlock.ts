@@ -7,7 +7,7 @@ import { type ApiMode, providerToEnvName } from '../catalog/providers.ts';
 import { CUSTOM_CHANNEL_USER_AGENT, capabilitiesOf, reasoningDeclaration } from '../catalog/registry.ts';
 import type { RuntimeModel } from '../settings/brain.ts';
 import { readQuorvaneConfigDocument, sectionOf, updateAgentConfig, updateAgentConfigText } from './configFile.ts';
-import { detectEol, isSettings, patchAgentConfigText, type Settings } from './configText.ts';
+import { detectEol, isSettings, patchAgentConfigText, type Settings, yamlProblem } from './configText.ts';
 
 export interface AgentModel {
   readonly defaultName: string;
@@ -26,17 +26,18 @@ export interface AgentModel {
 export const upsertQuorvaneConfigModelDict = (home: string, model: AgentModel): boolean =>
   updateAgentConfigText(home, (text) =>
     patchAgentConfigText(withModelSection(text), (settings) => {
-      const section = sectionOf(settings, 'model');
-      Object.assign(section, entriesFor(model, section));
+      // Some people write only the model's name.
+      const section = isSettings(settings.model) ? settings.model : {};
+      settings.model = { ...section, ...entriesFor(model, section) };
       followAuxCompression(settings, model.defaultName);
     }),
   );
 
-/** A new section stands on top, where people look for it. */
+/** A new section stands on top, where people look for it, unless the file is written in a way that has no lines for it. */
 function withModelSection(text: string): string {
-  if (/^model\s*:/m.test(text)) return text;
-  const [head = ''] = /^(?:[\s\S]*\n)?---[^\n]*\n/.exec(text) ?? [];
-  return `${head}model:${detectEol(text)}${text.slice(head.length)}`;
+  const [head = ''] = /^\uFEFF?(?:(?:[\s\S]*\n)?---[^\n]*\n)?/.exec(text) ?? [];
+  const withSection = `${head}model:${detectEol(text)}${text.slice(head.length)}`;
+  return yamlProblem(withSection) ? text : withSection;
 }
 
 function entriesFor(model: AgentModel, present: Settings): Settings {

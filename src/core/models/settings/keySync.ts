@@ -108,9 +108,11 @@ export function writeClaudeCodeSettings(claudeHome: string, key: KeyToSync, log:
 }
 
 function parseClaudeSettings(path: string, text: string, log: Log) {
-  if (text.trim() === '') return {};
+  // Without the byte-order mark that some editors write.
+  const content = text.trim();
+  if (content === '') return {};
   try {
-    return record(JSON.parse(text));
+    return record(JSON.parse(content));
   } catch (error) {
     log.warn(LOG_SOURCE, '[apikey-sync] Claude settings.json 已损坏，将用空对象重写', { path });
     if (quarantineCorruptFile(path, messageOf(error))) return {};

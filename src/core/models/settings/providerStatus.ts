@@ -4,6 +4,7 @@
 import { t } from '../../../base/texts/translate.ts';
 import type { AppConfig } from '../../accounts/appConfig.ts';
 import { readQuorvaneModelConfig } from '../agentHome/modelBlock.ts';
+import { isSameEndpoint } from '../catalog/addresses.ts';
 import { maskedSecret } from '../catalog/maskedSecret.ts';
 import { canonicalModelId } from '../catalog/modelIds.ts';
 import type { ModelRegistry, ProviderStatus } from '../catalog/registry.ts';
@@ -105,6 +106,9 @@ export function getConfigurationSummary(
     activeModel: canonicalModelId(brain.model, brain.provider),
     activeBaseUrl: brain.baseUrl ?? standard?.baseUrl ?? runtime?.baseUrl ?? '',
     activeHasApiKey: [brain.apiKey, standard?.apiKey, keys.get(brain.provider), runtime?.apiKey].some(Boolean),
-    runtimeConfigured: isRuntimeModelConfigured(runtime),
+    // The agent's settings call every provider "custom", and may still name the one before.
+    runtimeConfigured:
+      isSameEndpoint(brain.baseUrl, runtime?.baseUrl) &&
+      isRuntimeModelConfigured({ ...runtime, provider: brain.provider }),
   });
 }

@@ -43,7 +43,7 @@ export async function sendWithHistoryRetry(
   }
 }
 
-export function sessionDeclares(session: EngineSession, capability: string): boolean {
+function sessionDeclares(session: EngineSession, capability: string): boolean {
   try {
     return session.getKnownAgentCapabilities().includes(capability);
   } catch {

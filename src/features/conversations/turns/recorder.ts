@@ -7,8 +7,8 @@ import type { ChangedFile, Deliverable } from '../../../core/engines/protocol/ac
 import type { TurnFailure, TurnOutcome } from '../../../core/engines/protocol/turnEnd.ts';
 
 export const MAX_SEGMENT_TEXT_CHARS = 200_000;
-export const MAX_SEGMENTS = 400;
-export const MAX_TOOLS_PER_SEGMENT = 100;
+const MAX_SEGMENTS = 400;
+const MAX_TOOLS_PER_SEGMENT = 100;
 export const MAX_REASONING_CHARS = 20_000;
 const HALF_REASONING = MAX_REASONING_CHARS / 2;
 

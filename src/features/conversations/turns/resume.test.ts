@@ -27,6 +27,14 @@ for (const [status, last, after, lines] of [
   });
 }
 
+test('a reply that was cut short when the application quit keeps nobody waiting', async () => {
+  const desk = await openDesk();
+  desk.transcripts.appendUtterance(desk.id, { ...say('writer', 'node'), meta: { stopped: true } });
+  await desk.conversations.setStatus(desk.id, 'wait_user');
+  await settleStaleWaitStatus(desk);
+  assert.deepEqual([await desk.status(), desk.lines().length], ['cooling', 1]);
+});
+
 test('a turn that a restart of the service broke keeps its text and goes on once', async () => {
   const desk = await openDesk();
   const { id, turns } = desk;

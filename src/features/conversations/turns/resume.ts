@@ -101,12 +101,16 @@ export async function settleStaleWaitStatus({ turns, conversations, transcripts 
     ({ id, kind, status, sessionRef }) =>
       sessionRef && !turns.isBusy(id) && (status === 'wait_user' || (status === 'active' && kind === 'single')),
   );
-  const stale = waiting.filter(({ sessionRef }) => lastSpoken(transcripts, sessionRef)?.speakerId === 'user');
-  for (const { id, sessionRef, status, members } of stale) {
-    if (status === 'active') transcripts.appendUtterance(sessionRef, noReplyLine(members[0], 'crash'));
+  let settled = 0;
+  for (const { id, sessionRef, status, members } of waiting) {
+    const last = lastSpoken(transcripts, sessionRef);
+    const isUnanswered = last?.speakerId === 'user';
+    if (!isUnanswered && !last?.meta?.stopped) continue;
+    if (isUnanswered && status === 'active') transcripts.appendUtterance(sessionRef, noReplyLine(members[0], 'crash'));
     await conversations.setStatus(id, 'cooling');
+    settled += 1;
   }
-  return stale.length;
+  return settled;
 }
 
 /** The last line that a person or an agent wrote. */

@@ -1,0 +1,81 @@
+// Somebody who uses the application: signs in, chats with employees in the window, and reads what came of it. What must
+// go on in several conversations at once goes through the page's bridge instead of its fields.
+
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { record } from '../src/base/loose.ts';
+import type { Utterance } from '../src/features/conversations/transcripts/utterance.ts';
+import type { Application } from './application.ts';
+import { until } from './until.ts';
+
+const MESSAGE_BOX = '[name=message]';
+
+export class Person {
+  readonly #application: Application;
+
+  constructor(application: Application) {
+    this.#application = application;
+  }
+
+  /** Whoever is signed in signs out first. With another account the application starts again. */
+  async signIn(identifier: string): Promise<void> {
+    const { page, pid } = this.#application;
+    const before = { home: this.accountHome(), pid: pid() };
+    await page.run('quorvane.authStatus().then(({ authenticated }) => authenticated && quorvane.authLogout())');
+    await page.type('[name=identifier]', identifier);
+    await page.type('[name=password]', 'secret');
+    await page.click('form button');
+    await page.until(`quorvane.authStatus().then(({ user }) => user?.email === '${identifier}')`);
+    if (this.accountHome() !== before.home) await until(() => pid() !== before.pid);
+    await page.until(`document.querySelector('nav')`);
+  }
+
+  /** Name of the folder of whoever signed in last. */
+  accountHome(): string {
+    try {
+      const registry = readFileSync(join(this.#application.folder, 'data', 'accounts', 'registry.json'), 'utf8');
+      return String(record(JSON.parse(registry)).activeKey);
+    } catch {
+      return ''; // nobody yet
+    }
+  }
+
+  /** Opens a chat in which nobody has said anything yet; gives its id. */
+  async openNewChat(employee = 'general_assistant'): Promise<string> {
+    const { page } = this.#application;
+    await page.click('.new');
+    await page.click(`[data-employee=${employee}]`);
+    await page.until(`document.querySelector('${MESSAGE_BOX}')`);
+    return page.until(`quorvane.conversation.list().then((all) =>
+      all.find(({ members, lastMessagePreview }) => members[0] === '${employee}' && lastMessagePreview === '')?.id)`);
+  }
+
+  /** In the open chat. While the employee answers, this adds to its turn. */
+  async say(text: string): Promise<void> {
+    const { page } = this.#application;
+    await page.type(MESSAGE_BOX, text);
+    await page.press('Enter');
+  }
+
+  newChat(employee = 'general_assistant'): Promise<string> {
+    return this.#application.page.run(
+      `quorvane.conversation.create({ members: ['${employee}'] }).then(({ id }) => id)`,
+    );
+  }
+
+  async send(id: string, content: string, requestId = crypto.randomUUID()): Promise<void> {
+    const message = JSON.stringify({ id, content, requestId });
+    await this.#application.page.run(`quorvane.conversation.sendMessage(${message})`);
+  }
+
+  /** What stands in the conversation once the last message has its answer. */
+  utterancesOf(id: string): Promise<readonly Utterance[]> {
+    return this.#application.page.until(`quorvane.conversation.open('${id}').then(({ busy, utterances }) =>
+      !busy && utterances.length > 0 && utterances.at(-1).speakerId !== 'user' && utterances)`);
+  }
+
+  /** The same, as "who: what". */
+  async linesOf(id: string): Promise<string[]> {
+    return (await this.utterancesOf(id)).map(({ speakerId, content }) => `${speakerId}: ${content}`);
+  }
+}
