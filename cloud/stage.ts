@@ -2,6 +2,7 @@
 // callers sent.
 
 import { once } from 'node:events';
+import { setImmediate } from 'node:timers/promises';
 import { type Loose, number, text } from '../src/base/loose.ts';
 import { type Call, type Intercept, Refusal, streamed } from './http.ts';
 
@@ -18,7 +19,8 @@ interface Scene {
 
 const MODEL_CALLS = /\/(?:chat\/completions|messages)$/;
 const KEPT_REQUESTS = 200;
-const CHUNKS_BEFORE_CUT = 3;
+/** Enough for a few words. */
+const CHUNKS_BEFORE_CUT = 8;
 
 const refuse =
   (...refusal: ConstructorParameters<typeof Refusal>): Play =>
@@ -87,6 +89,8 @@ function cut(answer: Response, happens: () => unknown): Response {
       yield chunk;
       if (++chunks === CHUNKS_BEFORE_CUT) break;
     }
+    // The words leave before the connection breaks.
+    await setImmediate();
     await happens();
   }
   return streamed(beginning(), answer);

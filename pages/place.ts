@@ -3,11 +3,13 @@
 import { shallowRef } from 'vue';
 
 export type Place =
+  /** Until the conversations are there. */
+  | { readonly name: 'start' }
   | { readonly name: 'new-chat' }
   | { readonly name: 'settings' }
   | { readonly name: 'chat'; readonly conversationId: string };
 
-export const place = shallowRef<Place>({ name: 'new-chat' });
+export const place = shallowRef<Place>({ name: 'start' });
 
 /** In a narrow window the list lies over the place and goes when one is chosen. */
 export const isListOpen = shallowRef(false);

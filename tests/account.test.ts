@@ -1,39 +1,49 @@
 import assert from 'node:assert/strict';
-import { readFileSync } from 'node:fs';
-import { join } from 'node:path';
 import { after, test } from 'node:test';
-import { record } from '../src/base/loose.ts';
 import { startApplication } from './application.ts';
+import { Person } from './person.ts';
+import { until } from './until.ts';
 
 const application = await startApplication();
-const { page, folder, restart, stop, pid } = application;
+const { page, processes, restart, stop } = application;
+const person = new Person(application);
 after(stop);
 
-const registry = () => record(JSON.parse(readFileSync(join(folder, 'data', 'accounts', 'registry.json'), 'utf8')));
+const service = () => processes().find(({ description }) => description.includes('--__serve'))?.pid;
+const summary = (condition: string) =>
+  page.until(`quorvane.modelsGetProviderConfig().then(({ summary }) => ${condition} && summary)`);
 
-/** Another account means another start of the application. */
-async function signIn(identifier: string): Promise<unknown> {
-  const before = pid();
-  await page.run(`quorvane.authLogin({ identifier: '${identifier}', password: 'secret' })`);
-  while (pid() === before) await page.run('1').catch(() => {});
-  await page.until(`quorvane.authStatus().then(({ user }) => user?.email === '${identifier}')`);
-  return registry().activeKey;
-}
+test('whoever signs in has a model that answers, and can choose another one', async () => {
+  await person.signIn('ann@example.com');
+  await summary('summary.ready');
+  assert.partialDeepStrictEqual(await page.run(`quorvane.modelsTestProvider({ provider: 'quorvane' })`), { ok: true });
+  await page.run(`quorvane.modelsSetDefault({ provider: 'quorvane', model: 'quorvane-pro' })`);
+  assert.partialDeepStrictEqual(await summary('true'), { ready: true, activeModel: 'quorvane-pro' });
+});
+
+test("the agent's service comes back after a crash and ends with the account's session", async () => {
+  const first = await until(service);
+  process.kill(first, 'SIGKILL');
+  await until(() => ![undefined, first].includes(service()));
+  await person.signOut();
+  await until(() => !service());
+});
 
 test('people stay signed in over a restart, and each account has a home of its own', async () => {
-  const ann = await signIn('ann@example.com');
+  await person.signIn('ann@example.com');
+  const ann = person.accountHome();
   await restart();
   assert.equal(await page.run('quorvane.authStatus().then(({ user }) => user.email)'), 'ann@example.com');
 
   await page.run(`quorvane.locale.set('ms')`);
-  await page.run('quorvane.authLogout()');
+  await person.signOut();
   await restart();
   assert.equal(await page.run('quorvane.authStatus().then(({ authenticated }) => authenticated)'), false);
 
-  const ben = await signIn('ben@example.com');
-  assert.notEqual(ben, ann);
+  await person.signIn('ben@example.com');
+  assert.notEqual(person.accountHome(), ann);
   assert.notEqual(await page.run('quorvane.bootLocale'), 'ms');
-  assert.equal(await signIn('ann@example.com'), ann);
+  await person.signIn('ann@example.com');
+  assert.equal(person.accountHome(), ann);
   assert.equal(await page.run('quorvane.bootLocale'), 'ms');
-  assert.deepEqual(Object.keys(record(registry().accounts)).sort(), [ann, ben].sort());
 });

@@ -2,98 +2,139 @@ import assert from 'node:assert/strict';
 import { existsSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
-import { type Loose, list, record, text } from '../src/base/loose.ts';
-import type { Utterance } from '../src/features/conversations/transcripts/utterance.ts';
 import { startApplication } from './application.ts';
+import { Person } from './person.ts';
 
-const { page, cloud, folder, pid, stop, restart } = await startApplication();
+const application = await startApplication({ cloud: { pace: 5 } });
+const { page, cloud, folder, pid, restart, stop } = application;
+const person = new Person(application);
 after(stop);
 
-/** Another account means another start of the application. */
-async function signIn(identifier: string): Promise<void> {
-  const before = pid();
-  await page.run(`quorvane.authLogin({ identifier: '${identifier}', password: 'secret' })`);
-  while (pid() === before) await page.run('1').catch(() => {});
-  await page.until(`quorvane.authStatus().then(({ user }) => user?.email === '${identifier}')`);
+const shows = (text: string, selector = 'main') =>
+  page.until(
+    `[...document.querySelectorAll('${selector}')].some((one) => one.innerText.includes(${JSON.stringify(text)}))`,
+  );
+
+/** The employee wants to delete a file, for which it needs a person's word, and says this when that is settled. */
+async function askToDelete(text: string): Promise<string> {
+  const file = join(folder, 'precious.txt');
+  writeFileSync(file, 'x');
+  await cloud.prepare({ calls: [{ tool: 'terminal', input: { command: `rm -rf ${file}` } }] }, { text });
+  return file;
 }
 
-const tellCloud = (path: string, body: object) =>
-  fetch(`${cloud.url}/_cloud/${path}`, {
-    method: 'POST',
-    headers: { 'content-type': 'application/json' },
-    body: JSON.stringify(body),
-  });
-
-/** Bodies of the requests that reached the model. */
-async function modelCalls(): Promise<Loose[]> {
-  const requests = list(await (await fetch(`${cloud.url}/_cloud/requests`)).json()).map(record);
-  return requests.map(({ body }) => record(body)).filter(({ messages }) => messages);
-}
-
-const lastQuestions = async () =>
-  (await modelCalls()).map(({ messages }) => text(record(list(messages).at(-1)).content));
-
-const newChat = () => page.run<string>('quorvane.conversation.create({ members: [] }).then(({ id }) => id)');
-const send = (id: string, content: string, requestId = content) =>
-  page.run(`quorvane.conversation.sendMessage(${JSON.stringify({ id, content, requestId })})`);
-
-/** What stands in the conversation once the last message is answered. */
-async function linesOf(id: string): Promise<string[]> {
-  const utterances = await page.until<Utterance[]>(`quorvane.conversation.open('${id}').then(({ busy, utterances }) =>
-    !busy && utterances.at(-1)?.speakerId !== 'user' && utterances)`);
-  return utterances.map(({ speakerId, content }) => `${speakerId}: ${content}`);
-}
-
-test('a message from a page gets its streamed answer from the agent, through the model relay', async () => {
-  await signIn('ann@example.com');
-  await tellCloud('replies', { replies: [{ text: 'Good morning, Ann!' }] });
-  const id = await newChat();
+test('from the first start it takes a sign-in, an employee and a message to the first answer', async () => {
+  await person.signIn('ann@example.com');
+  await cloud.prepare({ text: 'Good morning, Ann!' });
+  const id = await person.openNewChat();
   await page.run(`window.heard = '';
     quorvane.conversation.onStreamToken(({ delta }) => { window.heard += delta; })`);
-  await send(id, 'Hello');
-  assert.deepEqual(await linesOf(id), ['user: Hello', 'general_assistant: Good morning, Ann!']);
+  await person.say('Hello');
+  assert.deepEqual(await person.linesOf(id), ['user: Hello', 'general_assistant: Good morning, Ann!']);
   assert.equal(await page.run('window.heard'), 'Good morning, Ann!');
+  await shows('Good morning, Ann!', '.utterance.employee:not(.live)');
 });
 
-test('what an employee may not do alone waits for a person', async () => {
-  const precious = join(folder, 'precious.txt');
-  writeFileSync(precious, 'x');
-  const calls = [{ tool: 'terminal', input: { command: `rm -rf ${precious}` } }];
-  await tellCloud('replies', { replies: [{ calls }, { text: 'Gone.' }] });
-  const id = await newChat();
-  await page.run('quorvane.conversation.onPermissionRequest((request) => { window.asked = request; })');
-  await send(id, 'Clean up');
-  const { requestId, toolInput } = record(await page.until('window.asked'));
-  assert.deepEqual(toolInput, calls[0]?.input);
-  assert.ok(existsSync(precious));
-  await page.run(
-    `quorvane.conversation.permissionRespond(${JSON.stringify({ id, requestId, decision: 'allow_once' })})`,
-  );
-  assert.deepEqual(await linesOf(id), ['user: Clean up', 'general_assistant: Gone.']);
-  assert.equal(existsSync(precious), false);
+for (const [answer, isKept] of [
+  ['allow', false],
+  ['deny', true],
+] as const) {
+  test(`what an employee may not do alone waits for a person, who can ${answer} it`, async () => {
+    const file = await askToDelete('As you wish.');
+    const id = await person.openNewChat();
+    await person.say('Clean up');
+    await shows(`rm -rf ${file}`, '.approval');
+    assert.ok(existsSync(file));
+    await page.click(`.approval [name=${answer}]`);
+    assert.deepEqual(await person.linesOf(id), ['user: Clean up', 'general_assistant: As you wish.']);
+    assert.equal(existsSync(file), isKept);
+  });
+}
+
+test('what is added to a running turn reaches the employee in it; a stop drops all that still waits', async () => {
+  await askToDelete('Tidy, and counted.');
+  const id = await person.openNewChat();
+  await person.say('Tidy up');
+  await shows('rm -rf', '.approval');
+  await person.say('and count the files');
+  await shows('and count the files', '.utterance.user');
+  await page.click('.approval [name=allow]');
+  const first = ['user: Tidy up', 'user: and count the files', 'general_assistant: Tidy, and counted.'];
+  assert.deepEqual(await person.linesOf(id), first);
+  assert.match(JSON.stringify((await cloud.modelCalls()).at(-1)), /and count the files/);
+
+  const file = await askToDelete('never said');
+  await person.say('Again');
+  await shows('rm -rf', '.approval');
+  await person.say('faster');
+  await shows('faster', '.utterance.user');
+  await page.press('Escape');
+  const second = [...first, 'user: Again', 'user: faster', 'system: Stopped before there was a reply'];
+  assert.deepEqual(await person.linesOf(id), second);
+  assert.deepEqual(await page.run('quorvane.approvals.listPending()'), []);
+  assert.ok(existsSync(file));
+});
+
+test('what the user takes back is gone from the conversation and from the employee’s memory', async () => {
+  const id = await person.newChat();
+  const say = async (text: string) => {
+    await person.send(id, text);
+    return person.utterancesOf(id);
+  };
+  await say('The first code is 4711');
+  const secret = (await say('The second code is 0815')).findLast(({ speakerId }) => speakerId === 'user');
+  await say('Which codes?');
+  assert.match(JSON.stringify((await cloud.modelCalls()).at(-1)), /4711[\s\S]*0815/);
+  assert.deepEqual(await page.run(`quorvane.conversation.deleteMessage('${id}', '${secret?.id}')`), { ok: true });
+  const rest = await say('Which codes now?');
+  const call = JSON.stringify((await cloud.modelCalls()).at(-1));
+  assert.ok(call.includes('4711') && !call.includes('0815'), call);
+  assert.ok(rest.every((line) => line.id !== secret?.id));
+});
+
+/** A reply that stops in its first words and never goes on. */
+async function saySomethingEndless(text: string): Promise<void> {
+  await cloud.fail('stalled-stream', { times: 1, asked: text });
+  await person.say(text);
+  await shows('You wrote:', '.live');
+}
+
+test('a reply that is stopped half-way keeps its words, and so does one that the end of the application cuts off', async () => {
+  const id = await person.openNewChat();
+  await saySomethingEndless('Tell me a story');
+  await page.press('Escape');
+  const [, stopped = ''] = await person.linesOf(id);
+  assert.match(stopped, /^general_assistant: You wrote:/);
+  await shows('Stopped', '.utterance.employee');
+
+  await saySomethingEndless('Tell me another one');
+  await restart();
+  const [, , question, cutOff = '', ...others] = await person.linesOf(id);
+  assert.deepEqual([question, others], ['user: Tell me another one', []]);
+  assert.match(cutOff, /^general_assistant: You wrote:/);
 });
 
 test('a crash in the middle of a turn loses no message and sends none twice', async () => {
-  const id = await newChat();
-  await tellCloud('replies', { replies: [{ text: 'I am Ben.' }, { text: 'Never finished' }] });
-  await send(id, 'Who are you?');
-  const before = await linesOf(id);
-  await tellCloud('scenario', { name: 'stalled-stream', times: 1 });
-  await send(id, 'Tell me more');
-  while (!(await lastQuestions()).includes('Tell me more'));
+  const id = await person.newChat();
+  await cloud.prepare({ text: 'I am Ben.' });
+  await person.send(id, 'Who are you?');
+  const before = await person.linesOf(id);
+  await cloud.fail('stalled-stream', { times: 1, asked: 'Tell me more' });
+  await person.send(id, 'Tell me more', 'request-1');
+  while (!JSON.stringify((await cloud.modelCalls()).at(-1)).includes('Tell me more'));
   process.kill(pid(), 'SIGKILL');
   await restart();
 
   // The page may not know whether it was sent.
-  await send(id, 'Tell me more');
-  const [question, notice = '', ...others] = (await linesOf(id)).slice(before.length);
+  await person.send(id, 'Tell me more', 'request-1');
+  const [question, notice = '', ...others] = (await person.linesOf(id)).slice(before.length);
   assert.deepEqual([question, others], ['user: Tell me more', []]);
   assert.match(notice, /^system: /);
 
-  await tellCloud('replies', { replies: [{ text: 'Ben, as I said.' }] });
-  await send(id, 'Who?');
-  assert.equal((await linesOf(id)).at(-1), 'general_assistant: Ben, as I said.');
-  const questions = await lastQuestions();
-  assert.equal(questions.filter((text) => text === 'Tell me more').length, 1);
-  assert.match(JSON.stringify((await modelCalls()).at(-1)), /I am Ben\./);
+  await cloud.prepare({ text: 'Ben, as I said.' });
+  await person.send(id, 'Who?');
+  assert.equal((await person.linesOf(id)).at(-1), 'general_assistant: Ben, as I said.');
+  const calls = await cloud.modelCalls();
+  assert.equal(calls.filter((messages) => messages.at(-1)?.content === 'Tell me more').length, 1);
+  assert.match(JSON.stringify(calls.at(-1)), /I am Ben\./);
 });

@@ -11,10 +11,12 @@ import { initRuntimes } from '../src/app/runtimes/initRuntimes.ts';
 import { openAccount } from '../src/app/steps/openAccount.ts';
 import { openSettings } from '../src/app/steps/openSettings.ts';
 import { silentLog } from '../src/base/log/log.ts';
+import { list, record } from '../src/base/loose.ts';
 import { runQuitCleanups } from '../src/base/quitCleanups.ts';
 import { AccountScope } from '../src/core/accounts/accountScope.ts';
 import { SealedFields } from '../src/core/accounts/sealedFields.ts';
 import { llmOnce } from '../src/core/models/calls/llmOnce.ts';
+import { CloudControl } from './cloudControl.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'quorvane-'));
 const cloud = await startCloud({ folder: join(folder, 'cloud'), port: 0 });
@@ -50,20 +52,25 @@ async function startRuntimes() {
   return initRuntimes({ desktop, mainWindow, scope, settings, account, handlers: { handle: () => () => {} } });
 }
 
+/** What reached the model last. */
+async function lastCall() {
+  const requests = list(await (await fetch(`${cloud.url}/_cloud/requests`)).json()).map(record);
+  const { model, stream, tools } = requests.map(({ body }) => record(body)).findLast(({ messages }) => messages) ?? {};
+  return { model, stream, hasTools: tools !== undefined };
+}
+
 test('a question to a model is answered on each of its three ways', async () => {
   const { accountModels, modelCalls, yelvoApiBridge } = await startRuntimes();
   await accountModels.applyModelRuntimeChange('test');
   assert.ok(await yelvoApiBridge.waitReady());
-  for (const [way, request] of Object.entries({
-    'the runtime service': { via: 'agent-api' },
-    'the provider itself': { plainCompletion: true, provider: 'deepseek', model: 'deepseek-chat' },
-    'an agent': {},
-  } as const)) {
-    await fetch(`${cloud.url}/_cloud/replies`, {
-      method: 'POST',
-      headers: { 'content-type': 'application/json' },
-      body: JSON.stringify({ replies: [{ text: `Through ${way}.` }] }),
-    });
+  const deepseek = { plainCompletion: true, provider: 'deepseek', model: 'deepseek-chat' };
+  for (const [way, request, call] of [
+    ['the runtime service', { via: 'agent-api' }, { model: 'quorvane-pro', stream: true, hasTools: false }],
+    ['the provider itself', deepseek, { model: 'deepseek-chat', stream: false, hasTools: false }],
+    ['an agent', {}, { model: 'quorvane-pro', stream: true, hasTools: true }],
+  ] as const) {
+    await new CloudControl(cloud.url).prepare({ text: `Through ${way}.` });
     assert.equal(await llmOnce(modelCalls, { purpose: 'test', prompt: 'Which way?', ...request }), `Through ${way}.`);
+    assert.deepEqual(await lastCall(), call);
   }
 });

@@ -21,13 +21,21 @@ export class Person {
   async signIn(identifier: string): Promise<void> {
     const { page, pid } = this.#application;
     const before = { home: this.accountHome(), pid: pid() };
-    await page.run('quorvane.authStatus().then(({ authenticated }) => authenticated && quorvane.authLogout())');
+    const shown = await page.until<string>(`document.querySelector('nav, [name=identifier]')?.localName`);
+    if (shown === 'nav') await this.signOut();
     await page.type('[name=identifier]', identifier);
     await page.type('[name=password]', 'secret');
     await page.click('form button');
     await page.until(`quorvane.authStatus().then(({ user }) => user?.email === '${identifier}')`);
     if (this.accountHome() !== before.home) await until(() => pid() !== before.pid);
     await page.until(`document.querySelector('nav')`);
+  }
+
+  async signOut(): Promise<void> {
+    const { page } = this.#application;
+    await page.click('[name=settings]');
+    await page.click('[name=sign-out]');
+    await page.until(`document.querySelector('[name=identifier]')`);
   }
 
   /** Name of the folder of whoever signed in last. */
@@ -63,7 +71,7 @@ export class Person {
     );
   }
 
-  async send(id: string, content: string, requestId = crypto.randomUUID()): Promise<void> {
+  async send(id: string, content: string, requestId: string = crypto.randomUUID()): Promise<void> {
     const message = JSON.stringify({ id, content, requestId });
     await this.#application.page.run(`quorvane.conversation.sendMessage(${message})`);
   }

@@ -71,6 +71,8 @@ if (testFiles.length > 0) {
   const tests = spawn('node', ['--test', '--test-reporter=./tools/reporter.ts', ...testFiles], {
     cwd: root,
     stdio: 'inherit',
+    // The application speaks the system's language; tests read English.
+    env: { ...process.env, LC_ALL: 'en_US.UTF-8' },
   });
   const code = await new Promise((resolve) => tests.on('close', resolve));
   failed ||= code !== 0;

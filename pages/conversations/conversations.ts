@@ -2,6 +2,7 @@
 
 import { computed, shallowReactive } from 'vue';
 import { type Conversation, quorvane } from '../bridge.ts';
+import { go, place } from '../place.ts';
 
 const known = shallowReactive(new Map<string, Conversation>());
 const typing = shallowReactive(new Set<string>());
@@ -20,7 +21,7 @@ export function followConversations(): () => void {
   const endings = [
     conversation.onCreated((created) => known.set(created.id, created)),
     conversation.onUpdated((updated) => {
-      if ('deleted' in updated) known.delete(updated.id);
+      if ('deleted' in updated) forget(updated.id);
       else known.set(updated.id, updated);
     }),
     conversation.onTyping(({ conversationId, typing: isTypingNow }) => {
@@ -33,6 +34,11 @@ export function followConversations(): () => void {
     known.clear();
     typing.clear();
   };
+}
+
+function forget(id: string): void {
+  known.delete(id);
+  if (place.value.name === 'chat' && place.value.conversationId === id) go({ name: 'new-chat' });
 }
 
 export async function readConversations(): Promise<void> {

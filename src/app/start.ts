@@ -28,7 +28,6 @@ export async function start(desktop: Desktop): Promise<void> {
   const watch = watchStart(desktop, mainWindow);
   const done = bootSteps(log);
   installDialogParentGuard(host, mainWindow.current);
-  host.on('started-again', () => mainWindow.show());
   host.on('closed-all', (crashed) => (crashed ? mainWindow.comeBack() : host.quit()));
   try {
     checkBuild(desktop);
@@ -54,10 +53,13 @@ export async function start(desktop: Desktop): Promise<void> {
     done('运行时');
 
     await mainWindow.show();
+    await watch.succeeded();
     done('主窗口');
   } catch (error) {
     await watch.failed(error);
   }
+  // Until here the splash shows that the application is coming.
+  host.on('started-again', () => mainWindow.show());
   openTestChannel(mainWindow.current);
   startEventLoopLagMonitor((lag) => log.warn('startup', '主线程停顿', lag));
 }

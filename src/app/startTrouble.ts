@@ -14,12 +14,19 @@ const PATIENCE_MS = 25_000;
 const MAX_STACK_LENGTH = 2000;
 
 export interface StartWatch {
+  /** The start-up chain has shown the main window. */
+  succeeded(): Promise<void>;
   /** The start-up chain ended with this error. */
   failed(error: unknown): Promise<void>;
 }
 
-export function watchStart({ host, log, quitting }: Desktop, mainWindow: MainWindow): StartWatch {
+export function watchStart(
+  { host, log, quitting }: Desktop,
+  mainWindow: MainWindow,
+  patienceMs = PATIENCE_MS,
+): StartWatch {
   let bootstrapError: unknown;
+  let cameEarly = false;
 
   async function showAnyway(): Promise<void> {
     if (quitting.aborted || mainWindow.current()?.state.visible) return;
@@ -28,6 +35,7 @@ export function watchStart({ host, log, quitting }: Desktop, mainWindow: MainWin
     try {
       // One whose page still loads is better than none.
       await Promise.allSettled([...host.windows].map((window) => window.show()));
+      cameEarly = true;
       await mainWindow.show();
     } catch (error) {
       const advice = t('初始化未完成（可能是引擎/运行时解析失败）。请重启应用；若反复出现请把日志发给支持。');
@@ -69,6 +77,13 @@ export function watchStart({ host, log, quitting }: Desktop, mainWindow: MainWin
     }
   }
 
-  setTimeout(showAnyway, PATIENCE_MS).unref();
-  return { failed };
+  const patience = setTimeout(showAnyway, patienceMs).unref();
+
+  async function succeeded(): Promise<void> {
+    clearTimeout(patience);
+    // Its page asked for things that weren't there yet.
+    if (cameEarly) await mainWindow.current()?.reload();
+  }
+
+  return { succeeded, failed };
 }

@@ -8,7 +8,9 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { installDialogParentGuard } from '../../base/dialogs/dialogParent.ts';
 import { Logger } from '../../base/log/logger.ts';
 import { type Host, openHost, type Question } from '../../host/index.ts';
+import type { Desktop } from '../desktop.ts';
 import { findInstallation } from '../installation.ts';
+import { watchStart } from '../startTrouble.ts';
 import { MainWindow } from './mainWindow.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'main-window-'));
@@ -16,6 +18,7 @@ process.env.QUORVANE_USER_DATA_DIR = folder;
 const questions: Question[] = [];
 const opened: string[] = [];
 let host: Host;
+let desktop: Desktop;
 let mainWindow: MainWindow;
 
 async function until(condition: () => unknown): Promise<void> {
@@ -34,7 +37,8 @@ before(async () => {
   });
   const log = new Logger({ logDir: join(folder, 'logs') });
   const quitting = new AbortController().signal;
-  mainWindow = new MainWindow({ host, log, quitting, installation: findInstallation('Quorvane') });
+  desktop = { host, log, quitting, installation: findInstallation('Quorvane') };
+  mainWindow = new MainWindow(desktop);
   installDialogParentGuard(host, mainWindow.current);
   await Promise.all([mainWindow.show(), mainWindow.show()]);
 });
@@ -55,6 +59,16 @@ test('web links open in the system browser, other addresses nowhere', async () =
 test('the place of the window is remembered', async () => {
   await mainWindow.current()?.setBounds({ width: 1000, height: 700 });
   await until(() => existsSync(join(folder, 'window-state.json')));
+});
+
+test('a window that had to come before the start was through loads its page again then', async () => {
+  const early = new MainWindow(desktop);
+  const watch = watchStart(desktop, early, 0);
+  await until(() => early.current());
+  await early.current()?.run('document.title = "early"');
+  await watch.succeeded();
+  assert.equal(await early.current()?.run('document.title'), 'main');
+  await early.current()?.close();
 });
 
 /** Ends the process of the page; resolves when a page is there again. */

@@ -16,7 +16,7 @@ import {
   ensureQuorvaneToolOutputDefaults,
 } from '../../core/models/agentHome/desktopDefaults.ts';
 import { currentAgentHome } from '../../core/models/agentHome/location.ts';
-import { recoverOrphanedModelConfig } from '../../core/models/agentHome/recovery.ts';
+import { healAgentModelConfig, recoverOrphanedModelConfig } from '../../core/models/agentHome/recovery.ts';
 import { repairConfigYamlFile } from '../../core/models/agentHome/repair.ts';
 import type { RuntimeNeeds } from './context.ts';
 
@@ -49,6 +49,8 @@ export function prepareAgentHome({ desktop: { log }, scope, settings }: RuntimeN
   const home = agentHome();
   logAgentFilesTo(log);
   repairConfigYamlFile(home, log);
+  // What the application knows of the model is newer than any backup.
+  healAgentModelConfig(settings.appConfig, home, log);
   recoverOrphanedModelConfig(home, scope.deviceRoot(), scope.getActiveAccountKey(), log);
   for (const [write, message, detail] of desktopDefaults) {
     try {

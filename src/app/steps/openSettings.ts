@@ -63,6 +63,7 @@ export function openSettings(desktop: Desktop, scope: AccountScope, sealedFields
   });
   accountResets.onAccountReset(() => gatewaySignIn.resetForAccount());
   userSettings.mergeUserOverridesIntoAppConfig();
+  userSettings.normalizeLegacyModelIdsInMemory();
   hydrateGatewayOAuthCredentials(gatewaySignIn, appConfig);
   const modelRegistry = new ModelRegistry(appConfig);
   const preferredLanguages = () => host.system.languages();

@@ -1,6 +1,7 @@
 // Tells whether a number in a text is an HTTP status: "HTTP 500" is one, "at most 500 files" is not.
 
-const reasonPhrase =
+/** What the statuses are called. */
+export const reasonPhrase =
   'bad request|unauthori[sz]ed|payment required|forbidden|not found|method not allowed|request time-?out|conflict|' +
   'payload too large|request entity too large|unprocessable|too many requests|internal server error|not implemented|' +
   'bad gateway|service unavailable|gateway time-?out|(?:client|server) error|status code';

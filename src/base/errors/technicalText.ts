@@ -1,6 +1,8 @@
 // Tells texts that people can act on from technical ones (stack traces, error codes, paths, internal names), and finds
 // the human sentence that such a text may begin with.
 
+import { reasonPhrase } from './httpStatus.ts';
+
 const patterns: readonly RegExp[] = [
   // Page scripts
   /cannot (?:read|set) propert(?:y|ies)|(?:undefined|null) is not an object/i,
@@ -17,13 +19,17 @@ const patterns: readonly RegExp[] = [
   /<!doctype\b|<html[\s>]|<\/(?:html|body|head)>/i,
   // The system, the network, child processes
   /\bE(?:ACCES|NOENT|PERM|EXIST|ISDIR|NOTDIR|NOTEMPTY|MFILE|NFILE|NOSPC|CONNREFUSED|CONNRESET|CONNABORTED|TIMEDOUT|HOSTUNREACH|NETUNREACH|ADDRINUSE|ADDRNOTAVAIL|PIPE|BUSY|AI_AGAIN|NOTFOUND|PROTO|CANCELED|INVAL|BADF|NOTSUP|ROFS|XDEV|2BIG|LOOP|NAMETOOLONG)\b/,
-  /\bERR_[A-Z0-9_]{3,}/,
+  /\b(?:net::)?ERR_[A-Z0-9_]{3,}/,
   /\bspawn\b.{0,80}\b(?:UNKNOWN|ENOENT|EACCES|EPERM|E2BIG|EINVAL)\b/,
   /fetch failed|socket hang up|getaddrinfo|self[- ]signed certificate|certificate has expired|unable to verify the first certificate|UNABLE_TO_/i,
+  /(?:th(?:e|is) )?operation was aborted|(?:body|headers|connect) timeout error|(?:client )?(?:network )?socket disconnected|certificate's altnames|(?:unable to get )?local issuer certificate/i,
+  /^\s*(?:terminated|other side closed|premature close|connection error|request timed out)[\s.]*$/i,
   /\bSIG(?:TERM|KILL|INT|SEGV|ABRT|HUP|PIPE)\b/,
   /exit code|exited with (?:status|code)|returned non-zero|non-zero exit|\b(?:stderr|stdout|errno)\b/i,
   // HTTP
-  /\bHTTP\/\d|\bHTTP\s*:?\s*\d{3}\b|\bstatus(?:\s*code)?\s*[:=]\s*\d{3}\b|request failed with status code/i,
+  /\bHTTP\/\d|\bHTTP\s*:?\s*\d{3}\b|\bstatus(?:\s*code)?\s*[:=]\s*\d{3}\b|request failed with status code|\berror code:? ?\d{3}\b/i,
+  new RegExp(String.raw`^\s*(?:[45]\d\d[\s:-]+)?(?:${reasonPhrase})[\s.]*$`, 'i'),
+  /^\s*[45]\d\d\s*[{<]/,
   // Python
   /Traceback \(most recent call last\)|File "[^"]*", line \d|No module named/i,
   /\b(?:Value|Key|Index|Attribute|Runtime|OS|IO|Import|ModuleNotFound|FileNotFound|Permission|Connection|ConnectionRefused|ConnectionReset|Timeout|Name|Assertion|UnicodeDecode|UnicodeEncode|CalledProcess|ZeroDivision|NotImplemented|BrokenPipe|HTTP|URL|SSL|MaxRetry|Protocol)Error\b|\b(?:Read|Connect)Timeout\b/,

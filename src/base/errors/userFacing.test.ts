@@ -25,6 +25,11 @@ const cases: readonly (readonly [thrown: unknown, shown: string])[] = [
   ],
   ['请求失败 (request_id: req_abc12345678)', `请求失败：${retry}`],
   ['getaddrinfo ENOTFOUND api.example', '网络连接失败，请检查网络或代理设置后重试'],
+  ['下载失败: The operation was aborted due to timeout', '下载失败：网络连接失败，请检查网络或代理设置后重试'],
+  ['terminated', '网络连接失败，请检查网络或代理设置后重试'],
+  ['502 Bad Gateway', '对方服务暂时不可用，请稍后重试'],
+  ['429 {"error":{"message":"Rate limit"}}', '请求过于频繁，请稍等片刻再试'],
+  ['404 Not Found', '导出失败'],
   ['Incorrect API key provided: abc', 'API Key 无效或已失效。请检查并更新 Key 后重试。'],
   ['HTTP 402', '账户余额不足或额度已用完。请充值后继续，或到「设置 → AI 模型」切换模型。'],
   [

@@ -184,8 +184,12 @@ function settle(waiters: readonly Settle[], error?: Error): void {
 
 function report(path: string, entry: Entry, thrown: unknown): Error {
   const error = thrown instanceof Error ? thrown : new Error(String(thrown || 'write failed'));
-  if (entry.options.onError) entry.options.onError(error);
-  else process.emitWarning(`${path} could not be written: ${error.message}`, 'StateFileWarning');
+  const warn = () => process.emitWarning(`${path} could not be written: ${error.message}`, 'StateFileWarning');
+  try {
+    (entry.options.onError ?? warn)(error);
+  } catch {
+    // Were it to pass, the file would count as being written for ever.
+  }
   return error;
 }
 

@@ -1,6 +1,7 @@
 // Reads JSON state that may be damaged: an unreadable file is moved aside under a name with the time, never lost.
 
 import { existsSync, readFileSync } from 'node:fs';
+import { messageOf } from '../errors/messageOf.ts';
 import { t } from '../texts/translate.ts';
 import { renameWithRetrySync } from './atomicWrite.ts';
 import { retryOnLock } from './lockRetry.ts';
@@ -37,5 +38,3 @@ export function readJsonSafe<T extends object>(path: string, fallback: T, onWarn
   onWarn(t('{path} 内容不是对象，已忽略', { path }));
   return fallback;
 }
-
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));

@@ -47,6 +47,11 @@ const cases: readonly (readonly [what: string, text: string, masked: string])[] 
     "OPENAI_API_KEY='***' DB_PASSWORD=*** PORT=808080",
   ],
   ['pairs in JSON', `{"client_secret":"${random}","page":1}`, '{"client_secret":"***","page":1}'],
+  [
+    'pairs in JSON inside another text',
+    JSON.stringify({ body: JSON.stringify({ api_key: random, page: 1 }) }),
+    JSON.stringify({ body: JSON.stringify({ api_key: '***', page: 1 }) }),
+  ],
   ['pairs in prose', 'db_password: hunter22, user: ann', 'db_password: ***, user: ann'],
   [
     'words that only sound secret',

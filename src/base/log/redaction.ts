@@ -10,6 +10,15 @@ const secretField =
   '(?:x[_-]?)?api[_-]?key|(?:client[_-]?)?secret|secret[_-]?key|(?:email[_-]?)?password|passwd|pwd|passphrase|' +
   'private[_-]?key|(?:(?:access|refresh|id|auth|session|bearer)[_-]?)?token';
 
+/** Quotes may be escaped, once or more: the JSON of a request often stands inside another text. */
+const quote = String.raw`\\{0,7}["']?`;
+const assigned = String.raw`${quote}\s*[:=]\s*${quote}`;
+
+/** The first group is kept, and so is the backslash of a quote that ends the value. */
+function assignment(pattern: string, flags = 'gi'): Rule {
+  return { secret: new RegExp(String.raw`${pattern}(?<!\\)`, flags), masked: '$1***' };
+}
+
 /** In this order, each on the text as the rules before it have masked it. */
 const rules: readonly Rule[] = [
   {
@@ -42,19 +51,15 @@ const rules: readonly Rule[] = [
   { secret: /\bGOCSPX-[A-Za-z0-9_-]{10,}/g, masked: 'GOCSPX-***' },
   { secret: /\bctx7sk-[A-Za-z0-9_-]{8,}/g, masked: 'ctx7sk-***' },
   { secret: /\beyJ[A-Za-z0-9_-]{5,1000}\.[A-Za-z0-9_-]{8,}\.[A-Za-z0-9_-]{8,}/g, masked: 'eyJ***' },
-  { secret: /(QUORVANE_SECRET_[A-Z0-9_]+\s*=\s*["']?)[^\s"']+/g, masked: '$1***' },
-  {
-    secret:
-      /\b(?=[A-Z0-9_]+\s*=)([A-Z][A-Z0-9_]*_(?:SECRET|SECRET_[A-Z0-9_]+|API_?KEY|TOKEN|PASSWORD|PASSWD)\s*=\s*["']?)[^\s"']{6,}/g,
-    masked: '$1***',
-  },
-  {
-    secret: new RegExp(`(?<![A-Za-z0-9])((?:${secretField})\\b["']?\\s*[:=]\\s*["']?)[^\\s"',;&{}\\]]{6,}`, 'gi'),
-    masked: '$1***',
-  },
+  assignment(String.raw`(QUORVANE_SECRET_[A-Z0-9_]+${assigned})[^\s"']+`, 'g'),
+  assignment(
+    String.raw`\b(?=[A-Z0-9_]+\s*=)([A-Z][A-Z0-9_]*_(?:SECRET|SECRET_[A-Z0-9_]+|API_?KEY|TOKEN|PASSWORD|PASSWD)${assigned})[^\s"']{6,}`,
+    'g',
+  ),
+  assignment(String.raw`(?<![A-Za-z0-9])((?:${secretField})\b${assigned})[^\s"',;&{}\]]{6,}`),
   // Headers that are a secret as a whole; schemes that the rules above have masked stay readable.
-  { secret: /\b(authorization["']?\s*[:=]\s*["']?)(?!(?:bearer|basic|token)\s)[^\s"',;]{6,}/gi, masked: '$1***' },
-  { secret: /\b(cookie["']?\s*[:=]\s*["']?)[^\s=;"']+=[^\r\n"']+/gi, masked: '$1***' },
+  assignment(String.raw`\b(authorization${assigned})(?!(?:bearer|basic|token)\s)[^\s"',;]{6,}`),
+  assignment(String.raw`\b(cookie${assigned})[^\s=;"']+=[^\r\n"']+`),
 ];
 
 /** Whatever a rule masks holds one of these, so most texts are done after one look. */

@@ -68,6 +68,16 @@ test('the default key is fetched once and leads to the platform relay', async ()
   assert.match(synced[0]?.baseUrl ?? '', /\/relay\/v1$/);
 });
 
+test('a new key of the account also replaces the old one of the default model', async () => {
+  const { context } = await signedIn();
+  const platform = { provider: 'quorvane', model: 'quorvane-pro', apiKey: 'sk-revoked' };
+  context.appConfig.brain = { profiles: { default: platform } };
+  await ensureDefaultQuorvaneKey(context);
+  const { brain, workerApiKeys } = context.appConfig;
+  assert.ok(workerApiKeys?.quorvane);
+  assert.equal(brain?.profiles?.default?.apiKey, workerApiKeys.quorvane);
+});
+
 for (const [what, happen] of [
   ['a sign-out', (context) => (context.authState.authenticated = false)],
   ['a change of account', (context) => (context.isAccountSwitchPending = () => true)],

@@ -59,7 +59,8 @@ export async function ensureDefaultQuorvaneKey(context: AccountContext): Promise
     return;
   }
   const entry = { provider: VELMARO_PROVIDER, apiKey, baseUrl: resolveRelayBaseUrl() };
-  const isNewKey = keepKey(context, models, entry);
+  const isNewForDefault = renewDefaultModel(context, apiKey);
+  const isNewKey = keepKey(context, models, entry) || isNewForDefault;
   const isNewElsewhere = await syncKey(models, entry);
   if (!isNewKey && !isNewElsewhere) return;
   if (isNewKey) saveKeys(context);
@@ -77,6 +78,14 @@ function keepKey({ appConfig }: AccountContext, { registry }: AccountModels, { p
   registry.setApiKey(provider, apiKey);
   appConfig.workerApiKeys = { ...appConfig.workerApiKeys, [provider]: apiKey };
   return previous !== apiKey;
+}
+
+/** The default model keeps a key of its own, which must not outlive the account's. True when it held another one. */
+function renewDefaultModel({ appConfig }: AccountContext, apiKey: string): boolean {
+  const profile = appConfig.brain?.profiles?.default;
+  if (profile?.provider !== VELMARO_PROVIDER || profile.apiKey === apiKey) return false;
+  profile.apiKey = apiKey;
+  return true;
 }
 
 /** True when a file changed, and when something failed, since nobody knows how far it came. */

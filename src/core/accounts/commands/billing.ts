@@ -1,6 +1,6 @@
 // Credits of the signed-in account: what is left, what was used, and buying more.
 
-import { checkPaidSpend } from '../../../base/billing/spendGuard.ts';
+import { checkPaidSpend, refresh } from '../../../base/billing/spendGuard.ts';
 import { CodedError } from '../../../base/codedError.ts';
 import { number } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
@@ -43,8 +43,11 @@ export function registerBillingCommands(registrar: Registrar, command: DefineCom
     if (refusal) throw new CodedError('TOPUP_AMOUNT_INVALID', refusal);
     return client.createTopup(payload);
   });
-  command('BILLING_POLL_TOPUP', { texts: ['externalOrderId'] }, (client, payload) =>
-    client.pollTopup(payload.externalOrderId),
-  );
+  command('BILLING_POLL_TOPUP', { texts: ['externalOrderId'] }, async (client, payload) => {
+    const topup = await client.pollTopup(payload.externalOrderId);
+    // Or the next paid work would still warn of an empty balance.
+    if (topup && topup.status !== 'pending') void refresh();
+    return topup;
+  });
   command('BILLING_LIST_TOPUPS', {}, (client, { page, size }) => client.listTopups(number(page, 1), number(size, 10)));
 }

@@ -10,6 +10,7 @@ import { accountContext, pageOf, until } from '../testing/signedInProcess.ts';
 import { deriveAccountKey } from '../userRecord.ts';
 import { topupAmountError } from './billing.ts';
 import { isMainlandMobile } from './credentialForms.ts';
+import { registerAuthHandlers } from './index.ts';
 import { normSubAcctErr, subAcctGuard } from './team.ts';
 
 let cloud: Cloud;
@@ -45,6 +46,14 @@ test('the saved session signs in a new process, and its end signs out', async ()
   await until(() => events.includes('auth-apikey-sync'));
   client.logout();
   assert.deepEqual(await page('auth:status'), { authenticated: false, deviceId: '', user: null });
+});
+
+test('a process that starts signed in fetches the account key that the sign-in left to it', async () => {
+  const { client, context } = accountContext(cloud.url);
+  await client.loginByIdentifier('ida', 'secret');
+  context.authState.authenticated = true;
+  await registerAuthHandlers({ handle: () => () => {} }, context);
+  assert.match(client.readSession()?.defaultApiKey ?? '', /^sk-/);
 });
 
 test('an account is opened and entered with codes, and a wrong code says so', async () => {

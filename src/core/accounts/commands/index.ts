@@ -3,7 +3,7 @@
 import { messageOf } from '../../../base/errors/messageOf.ts';
 import type { Registrar } from '../../../bridge/handlers.ts';
 import type { AccountContext } from '../accountContext.ts';
-import { applyUserApiKeysFromService } from '../keysAfterSignIn.ts';
+import { applyUserApiKeysFromService, ensureDefaultQuorvaneKey } from '../keysAfterSignIn.ts';
 import { accountCommands } from './accountCommand.ts';
 import { registerBillingCommands } from './billing.ts';
 import { registerBindingCommands } from './bindings.ts';
@@ -20,8 +20,13 @@ export function registerAuthHandlers(registrar: Registrar, context: AccountConte
   registerSignInCommands(context, command);
   registerBindingCommands(context, command);
   registerBillingCommands(registrar, command);
-  if (!context.authState.authenticated) return Promise.resolve();
-  return applyUserApiKeysFromService(context).catch((error) =>
-    context.log.warn('auth', '启动静默恢复:同步账号 API key 失败(可手动重登兜底)', { error: messageOf(error) }),
-  );
+  return context.authState.authenticated ? bringKeys(context) : Promise.resolve();
+}
+
+/** A sign-in with another account leaves all of this to the process that starts after it. */
+async function bringKeys(context: AccountContext): Promise<void> {
+  const warn = (error: unknown) =>
+    context.log.warn('auth', '启动静默恢复:同步账号 API key 失败(可手动重登兜底)', { error: messageOf(error) });
+  await applyUserApiKeysFromService(context).catch(warn);
+  await ensureDefaultQuorvaneKey(context).catch(warn);
 }

@@ -7,15 +7,9 @@ import { roughFragments } from './fragments.ts';
 import { normalizeForMatch } from './normalize.ts';
 import { extractPayloads, type Payload } from './payloads.ts';
 import { type Scan, scan, scanSubstitutions } from './scan.ts';
-import { ASSIGNMENT_RE, MAX_CHARACTERS_READ, MAX_DEPTH, MAX_SEGMENTS, MAX_SUBJECT_LENGTH, RUNS_CMD } from './tables.ts';
-import {
-  buildSegment,
-  type CommandSegment,
-  type SegmentSource,
-  stripWrappers,
-  tokenize,
-  type Unwrapped,
-} from './words.ts';
+import { MAX_CHARACTERS_READ, MAX_DEPTH, MAX_SEGMENTS, MAX_SUBJECT_LENGTH, RUNS_CMD } from './tables.ts';
+import { isComputed, POWERSHELL_ASSIGNMENT, variablesHoldSyntax } from './variables.ts';
+import { buildSegment, type CommandSegment, type SegmentSource, stripWrappers, tokenize } from './words.ts';
 
 export type { CommandSegment } from './words.ts';
 
@@ -49,8 +43,6 @@ interface Reading {
 }
 
 const WINDOWS_QUOTES_DIFFER = /[\\^`]["']|[“”„‘’]|<#|@["']\n/;
-const SETS_VARIABLES = /^(?:for|select|read|set|export|declare|typeset|local|readonly|printf|mapfile|readarray)$/;
-const DEFINES_FUNCTION = /\(\)\s*\{|\bfunction\s/;
 /** Variables whose value programs run. */
 const COMMAND_VARIABLE = /^(?:\w+_)?(?:COMMAND|PAGER|EDITOR|VISUAL|BROWSER|ASKPASS)=/;
 /** Programs that only pass on or keep the lines that they get. */
@@ -76,16 +68,11 @@ export function analyzeCommand(command: unknown, depth = 0): CommandAnalysis {
   };
   readCommand(reading, text, { depth, source: 'top', isWindows: RUNS_CMD });
   if (reading.segments.size > MAX_SEGMENTS) reading.opaque.add('too-complex');
-  if (reading.takesVariables && variablesHoldSyntax(reading)) reading.opaque.add('computed-program');
+  if (reading.takesVariables && variablesHoldSyntax(text, reading.segments.values())) {
+    reading.opaque.add('computed-program');
+  }
   return { pipelines: reading.pipelines, segments: [...reading.segments.values()], opaque: [...reading.opaque] };
 }
-
-/** Whether a variable's value could end the command that it is put into, and begin another. */
-const variablesHoldSyntax = ({ command, segments }: Reading): boolean =>
-  [...segments.values()].some(({ program, tokenVariants: [words = []] }) => {
-    const setsAny = program === '' || SETS_VARIABLES.test(program) || DEFINES_FUNCTION.test(command);
-    return words.some((word) => /[;&|\n"'`\\]/.test(word) && (setsAny || ASSIGNMENT_RE.test(word)));
-  });
 
 const isFull = (reading: Reading) => reading.segments.size > MAX_SEGMENTS || reading.opaque.has('too-complex');
 
@@ -115,7 +102,7 @@ function readCommand(reading: Reading, given: string, manner: Manner): void {
   if (asWritten !== text) readText(reading, asWritten, asPiece);
   for (const fragment of roughFragments(rest)) {
     if (isFull(reading)) return;
-    if (reading.segments.has(`s:${fragment}`) || reading.segments.has(`f:${fragment}`)) continue;
+    if (reading.segments.has(`s:${fragment}`)) continue;
     if (manner.isWindows) readSegment(reading, fragment, asPiece);
     else add(reading, buildSegment(fragment, 'fragment'));
   }
@@ -131,8 +118,8 @@ function withoutQuotes(text: string): string {
 /** Gives the text without its here-documents. */
 function readText(reading: Reading, text: string, manner: Manner): string {
   const found = scan(text);
-  if (!manner.isData && (found.isUnclear || (manner.isWindows && CALLS_EXPRESSION.test(text))))
-    reading.opaque.add('unclear-syntax');
+  const isUnclear = found.isUnclear || (manner.isWindows && CALLS_EXPRESSION.test(text));
+  if (isUnclear && !manner.isData) reading.opaque.add('unclear-syntax');
   for (const pipeline of found.pipelines) {
     reading.pipelines.push(pipeline.join(' | '));
     for (const segment of pipeline) {
@@ -183,19 +170,26 @@ function readExpansions(reading: Reading, body: string, manner: Manner): void {
 
 function readSegment(reading: Reading, text: string, manner: Manner): void {
   const segment = buildSegment(text, manner.source);
-  if (!add(reading, segment) || manner.isData) return;
+  add(reading, segment);
+  const key = `segment ${manner.isWindows} ${text}`;
+  if (manner.isData || reading.seen.has(key)) return;
+  reading.seen.add(key);
   for (const words of segment.tokenVariants) {
     const unwrapped = stripWrappers(words);
-    const { program, args, word } = unwrapped;
     if (isComputed(unwrapped, text, reading.command)) reading.opaque.add('computed-program');
-    for (const payload of [...commandsInWords(text, words, word), ...extractPayloads(program, args)]) {
-      if (payload.opaque) reading.opaque.add(payload.opaque);
-      if (payload.text === undefined) continue;
-      reading.takesVariables ||= /[$`]/.test(payload.text) && !payload.isGuess;
-      const isWindows = manner.isWindows || payload.isWindows === true;
-      readCommand(reading, payload.text, { ...nested(manner, payload.isGuess ? 'fragment' : 'unwrapped'), isWindows });
+    const payloads = extractPayloads(unwrapped.program, unwrapped.args);
+    for (const payload of [...commandsInWords(text, words, unwrapped.word), ...payloads]) {
+      readPayload(reading, payload, manner);
     }
   }
+}
+
+function readPayload(reading: Reading, { text, opaque, isGuess, isWindows }: Payload, manner: Manner): void {
+  if (opaque) reading.opaque.add(opaque);
+  if (text === undefined) return;
+  reading.takesVariables ||= !isGuess && /[$`]/.test(text);
+  const inner = nested(manner, isGuess ? 'fragment' : 'unwrapped');
+  readCommand(reading, text, isWindows ? { ...inner, isWindows } : inner);
 }
 
 /** Commands that stand where a program's name is expected. */
@@ -210,31 +204,7 @@ function commandsInWords(text: string, words: readonly string[], word: string): 
   ];
 }
 
-/** Whether the segment is new. */
-function add({ segments }: Reading, segment: CommandSegment): boolean {
+function add({ segments }: Reading, segment: CommandSegment): void {
   const key = `${segment.source === 'fragment' ? 'f' : 's'}:${segment.text}`;
-  if (segments.has(key)) return false;
-  segments.set(key, segment);
-  return true;
-}
-
-const QUOTED_PATH = /^"\$\{?\w+\}?[^"$`]*\/[\w.+-]+"(?=\s|$)/;
-const HOME_PATH = /^\$\{?(?:HOME|PWD)\}?\/[\w./+-]+(?=\s|$)/;
-const POWERSHELL_ASSIGNMENT = /^\$(?:[A-Za-z]\w*)(?::\w+)?\s*[-+*/]?=/;
-/** With any of these a POSIX shell may have given a variable its value. */
-const POSIX_ASSIGNMENT =
-  /\b(?:printf|read|readarray|mapfile|declare|typeset|local|export|readonly|eval|getopts|select|source|for\s+\w)\b|(?<![$\w:.{])[A-Za-z_]\w*=/;
-
-/** Whether the program's name only comes about as the command runs. */
-function isComputed({ word, args }: Unwrapped, text: string, command: string): boolean {
-  if (!/[$`*?[{%!]/.test(word)) return false;
-  const name = word.slice(Math.max(word.lastIndexOf('/'), word.lastIndexOf('\\')) + 1);
-  if (/[$`]/.test(word)) {
-    // Quoted, or before anything could change the variable, the value is only a folder.
-    if (QUOTED_PATH.test(text) || (command.startsWith(text) && HOME_PATH.test(text))) return false;
-    return !POWERSHELL_ASSIGNMENT.test(text) || POSIX_ASSIGNMENT.test(command.replace(/["'\\]/g, ''));
-  }
-  if (/\{.*(?:,|\.\.)/.test(word) || /%[^%\s]+%|![A-Za-z_]\w*!/.test(name)) return true;
-  const isFileList = args.length === 0 && /^\*\.\w+$/.test(name);
-  return /[*?[]/.test(name) && !/^(?:\[\[?|\?)$/.test(name) && !isFileList;
+  if (!segments.has(key)) segments.set(key, segment);
 }

@@ -5,7 +5,8 @@ import { type DocumentMark, endOfLine, isEscaped, readDocuments, readMark } from
 export interface Group {
   readonly content: string;
   readonly next: number;
-  readonly isClosed: boolean;
+  /** False when the end is missing, or may lie elsewhere. */
+  readonly isClear: boolean;
 }
 
 /** Deeper than any command that a person would read. */
@@ -28,7 +29,7 @@ export function beginsWord(text: string, at: number): boolean {
 
 /** Reads from just after an opening parenthesis to the one that closes it, or to the end. */
 export function readParenGroup(text: string, start: number, level = 0): Group {
-  let [depth, quote, marks] = [1, '', [] as DocumentMark[]];
+  let [depth, quote, marks, variables, isClear] = [1, '', [] as DocumentMark[], 0, true];
   for (let at = start; at < text.length && level < MAX_LEVELS; at++) {
     const char = text[at];
     if (quote === "'") {
@@ -36,9 +37,12 @@ export function readParenGroup(text: string, start: number, level = 0): Group {
     } else if (char === '\\') at++;
     else if (char === '`') at = readBacktick(text, at + 1).next - 1;
     else if (char === '$' && text[at + 1] === '(') at = readParenGroup(text, at + 2, level + 1).next - 1;
+    else if (char === '$' && text[at + 1] === '{') variables++;
+    else if (char === '}' && variables > 0) variables--;
     else if (quote === '"') {
       if (char === '"') quote = '';
-    } else if (char === '$' && text[at + 1] === "'") at = endOfAnsiQuotes(text, at) - 1;
+    } else if (/[()]/.test(char ?? '') && variables > 0) isClear = false;
+    else if (char === '$' && text[at + 1] === "'") at = endOfAnsiQuotes(text, at) - 1;
     else if (char === '"' || char === "'") quote = char;
     else if (char === '#' && beginsWord(text, at)) at = endOfLine(text, at) - 1;
     else if (char === '<' && text[at + 1] === '<') {
@@ -49,9 +53,9 @@ export function readParenGroup(text: string, start: number, level = 0): Group {
       at = readDocuments(text, at, marks).next - 1;
       marks = [];
     } else if (char === '(') depth++;
-    else if (char === ')' && --depth === 0) return { content: text.slice(start, at), next: at + 1, isClosed: true };
+    else if (char === ')' && --depth === 0) return { content: text.slice(start, at), next: at + 1, isClear };
   }
-  return { content: text.slice(start), next: text.length, isClosed: false };
+  return { content: text.slice(start), next: text.length, isClear: false };
 }
 
 /** Reads from just after a backquote to the next; what was escaped for the outer shell no longer is. */
@@ -59,7 +63,7 @@ export function readBacktick(text: string, start: number): Group {
   let end = start;
   while (end < text.length && text[end] !== '`') end += text[end] === '\\' ? 2 : 1;
   const content = text.slice(start, end).replace(/\\([`\\$])/g, '$1');
-  return { content, next: Math.min(end + 1, text.length), isClosed: end < text.length };
+  return { content, next: Math.min(end + 1, text.length), isClear: end < text.length };
 }
 
 /** Reads "${ command; }", which newer shells run in place, from just after the brace. */

@@ -178,17 +178,17 @@ class Scanner {
     return next;
   }
 
-  #readInner({ content, next, isClosed }: Group): number {
+  #readInner({ content, next, isClear }: Group): number {
     // The ")" of a case's pattern looks like the end.
-    this.#isUnclear ||= !isClosed || CASE_WORD.test(content);
+    this.#isUnclear ||= !isClear || CASE_WORD.test(content);
     this.#inners.push(content);
     return next;
   }
 
   /** $((…)) is a sum, in which only substitutions run. */
   #readDollarGroup(group: Group): number {
-    const { content, next, isClosed } = group;
-    const isSum = isClosed && content.startsWith('(') && readParenGroup(content, 1).next === content.length;
+    const { content, next, isClear } = group;
+    const isSum = isClear && /^\([^;\n]*$/.test(content) && readParenGroup(content, 1).next === content.length;
     if (!isSum) return this.#readInner(group);
     const sum = scanSubstitutions(content.slice(1, -1));
     this.#inners.push(...sum.inners);

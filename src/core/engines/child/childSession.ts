@@ -98,7 +98,10 @@ export class QuorvaneAgentSession extends EngineSession {
     this.#answerCompliance = answerCompliance({
       write,
       warn: (code, message) => this.emit('warning', { code, message }),
-      fail: (code, message, recoverable) => this.#fail(code, message, recoverable),
+      fail: (event, code, message, recoverable) => {
+        if (this.#engineTurns.tellerOf(event)) this.#engineTurns.take({ type: 'error', code, message, recoverable });
+        else this.#fail(code, message, recoverable);
+      },
       log,
     });
   }

@@ -10,8 +10,8 @@ import type { Frame } from '../protocol/frames.ts';
 export interface ComplianceNeeds {
   readonly write: (frame: Frame) => boolean;
   readonly warn: (code: string, message: string) => void;
-  /** Ends the user's turn. */
-  readonly fail: (code: string, message: string, recoverable: boolean) => void;
+  /** Ends the turn that the event belongs to. */
+  readonly fail: (event: Loose, code: string, message: string, recoverable: boolean) => void;
   readonly log: Log;
 }
 
@@ -33,9 +33,9 @@ export function answerCompliance({ write, warn, fail, log }: ComplianceNeeds): (
   const answers: Readonly<Record<string, (event: Loose, kind: string) => void>> = {
     consent_required: consent,
     consent_stale: consent,
-    moderation_blocked: (event, kind) => fail(kind, summarizeComplianceEvent(event), true),
+    moderation_blocked: (event, kind) => fail(event, kind, summarizeComplianceEvent(event), true),
     drill_blocked: (event, kind) => {
-      fail(kind, t(text(event.message)) || t('演练模式已拦截跨境请求'), false);
+      fail(event, kind, t(text(event.message)) || t('演练模式已拦截跨境请求'), false);
       write({ type: 'cancel', reason: 'drill mode - user must disable it' });
     },
   };

@@ -151,6 +151,15 @@ const cases: readonly [what: string, text: string, change: Change, expected: str
     },
     '\uFEFF%YAML 1.2\n---\n# head\na: 1\nb: 2\n...\n',
   ],
+  [
+    'a byte-order mark right before the first entry',
+    '\uFEFFa:\n  b: 1\n',
+    (settings) => {
+      settings.a.c = 2;
+      settings.d = { e: 3 };
+    },
+    '\uFEFFa:\n  b: 1\n  c: 2\nd:\n  e: 3\n',
+  ],
 ];
 
 for (const [what, text, change, expected] of cases) {

@@ -111,6 +111,26 @@ auxiliary:
   );
 });
 
+const written = `model:
+  default: new-model
+  provider: custom
+  base_url: https://api.example/v1
+  api_key: sk-new
+  api_mode: chat_completions
+`;
+for (const [what, before, after] of [
+  ['nothing but an empty record', '{}\n', `\n${written}`],
+  ['a byte-order mark', '\uFEFFa: 1\n', `\uFEFF${written}a: 1\n`],
+  ['only the name of a model', 'model: old\na: 1\n', `${written}a: 1\n`],
+  ['a quoted name', '"model":\n  default: old\n', written.replace('model', '"model"')],
+] as const) {
+  test(`a model can be chosen in settings with ${what}`, () => {
+    const home = agentHome(before);
+    upsertQuorvaneConfigModelDict(home, model);
+    assert.equal(configOf(home), after);
+  });
+}
+
 test('headers stay with their address; models that can think are declared once', () => {
   const home = agentHome(
     'model:\n  base_url: https://API.deepseek.com/v1/\n  extra_headers: {X-Team: a, User-Agent: Mozilla/5.0 (compatible; MediaClient/1.0), X-No: }\n',

@@ -26,8 +26,11 @@ export function detectEol(text: string): '\r\n' | '\n' {
 
 /** `before` is what the text says now. */
 export function editYaml(text: string, before: Settings, after: Settings): string {
-  const source = text === '' || text.endsWith('\n') ? text : text + detectEol(text);
-  return spliced(source, new SourceText(source).changes(before, after));
+  // Some editors begin every file with it. It takes up no column.
+  const [byteOrderMark = ''] = /^\uFEFF/.exec(text) ?? [];
+  const content = text.slice(byteOrderMark.length);
+  const source = content === '' || content.endsWith('\n') ? content : content + detectEol(content);
+  return byteOrderMark + spliced(source, new SourceText(source).changes(before, after));
 }
 
 /** Values that refer to others get these as values of their own. */

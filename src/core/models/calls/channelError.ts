@@ -27,7 +27,7 @@ export const timeoutError = (model: string, timeoutMs: number): ModelCallError =
   );
 
 export const noAddressError = (label: string): CodedError =>
-  notConfiguredError(t('通道「{p0}」没有接口地址，请到「设置 → 模型」配置', { p0: label }));
+  notConfiguredError(t('通道「{p0}」没有接口地址，请到「设置 → AI 模型」配置', { p0: label }));
 
 export const notConfiguredError = (message: string): CodedError =>
   new CodedError('MODEL_CHANNEL_NOT_CONFIGURED', message);

@@ -3,6 +3,7 @@
 import { messageOf } from '../../../base/errors/messageOf.ts';
 import { type Loose, list, record, text } from '../../../base/loose.ts';
 import { chatAddress } from '../catalog/addresses.ts';
+import { withMaskedSecret } from '../catalog/maskedSecret.ts';
 import { brainWire, isReasoningOnly } from '../catalog/wire.ts';
 import type { ProviderCredential } from '../settings/credentials.ts';
 import { type OnUsage, reportUsage } from './usage.ts';
@@ -47,12 +48,13 @@ export async function directCompletion(
   request: CompletionRequest,
 ): Promise<string> {
   const { isAnthropic, headers } = brainWire(credential);
-  const { status, raw } = await post(
+  const { status, body } = await post(
     chatAddress(credential.baseUrl, credential.provider),
     headers,
     isAnthropic ? anthropicBody(request) : openAiBody(request),
     request,
   );
+  const raw = status >= 400 ? withMaskedSecret(body, credential.apiKey) : body;
   const response = parsed(raw);
   const detail = messageOf(response) || raw.slice(0, MAX_BODY_IN_DETAIL);
   if (status >= 400) {
@@ -68,7 +70,7 @@ async function post(
   headers: Readonly<Record<string, string>>,
   body: Loose,
   { timeoutMs, signal }: CompletionRequest,
-): Promise<{ readonly status: number; readonly raw: string }> {
+): Promise<{ readonly status: number; readonly body: string }> {
   const timeUp = new AbortController();
   const timer = setTimeout(() => timeUp.abort(), timeoutMs);
   try {
@@ -80,7 +82,7 @@ async function post(
       redirect: 'manual',
       signal: signal ? AbortSignal.any([signal, timeUp.signal]) : timeUp.signal,
     });
-    return { status: answer.status, raw: await answer.text() };
+    return { status: answer.status, body: await answer.text() };
   } finally {
     clearTimeout(timer);
   }

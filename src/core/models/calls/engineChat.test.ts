@@ -1,4 +1,7 @@
 import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { test } from 'node:test';
 import { silentLog } from '../../../base/log/log.ts';
 import type { AppConfig } from '../../accounts/appConfig.ts';
@@ -22,7 +25,7 @@ class PlayedSession extends EngineSession {
     await this.#play(this, content);
   }
 
-  end(finalMessage: string, failure?: { kind: 'network'; message: string }): void {
+  end(finalMessage: string, failure?: { kind: 'network' | 'incomplete'; message: string }): void {
     const stats = { tokensIn: 0, tokensOut: 0, durationMs: 5, toolsUsed: [] };
     this.emit('complete', { finalMessage, stats, outcome: { completed: !failure, partial: false, failure } });
   }
@@ -123,6 +126,16 @@ for (const [what, play, options, error] of [
     }, error);
   });
 }
+
+test('when the agent only knows that nothing came, the provider is asked why', async () => {
+  const provider = createServer((_, response) => response.writeHead(418).end('{"message":"Out to lunch"}'));
+  await once(provider.listen(0, '127.0.0.1'), 'listening');
+  const baseUrl = `http://127.0.0.1:${(provider.address() as AddressInfo).port}`;
+  const play = (session: PlayedSession) => session.end('', { kind: 'incomplete', message: '没有内容' });
+  const { reply } = await ask(play, { credential: { provider: 'lan', apiKey: 'key', baseUrl } });
+  provider.close();
+  assert.match(String(reply), /上游 418：Out to lunch$/);
+});
 
 for (const [what, credential, address] of [
   ["the brain's own provider keeps its address", { provider: 'OpenAI', apiKey: 'k2' }, 'https://a.example'],

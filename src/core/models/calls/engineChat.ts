@@ -12,6 +12,7 @@ import type { YelvoApiBridge } from '../runtimeBridge/bridge.ts';
 import { type CredentialSource, isRuntimeModelConfigured } from '../settings/credentials.ts';
 import type { ResolveBrainForRole } from '../settings/roleBrain.ts';
 import { ModelCallError, noAddressError, timeoutError } from './channelError.ts';
+import { probeBrainError } from './errorProbe.ts';
 import { TurnTextCollector } from './turnText.ts';
 import { usageForRecord } from './usage.ts';
 
@@ -141,7 +142,7 @@ async function chat(needs: EngineChatNeeds, prompt: string, options: OneshotOpti
     temperature,
   });
   try {
-    const reply = await inTime(replyOf(needs, session, prompt, options), brain.model, options);
+    const reply = await inTime(replyOf(needs, session, prompt, { ...options, brain }), brain.model, options);
     recordOneshotUsage(needs, session, { sessionId, prompt, reply, model: brain.model, roleId, startedAt });
     return reply;
   } finally {
@@ -179,7 +180,7 @@ async function replyOf(
   { log }: EngineChatNeeds,
   session: OneshotSession,
   prompt: string,
-  { fullTurnText, onActivity = () => {} }: OneshotOptions,
+  { brain, fullTurnText, onActivity = () => {} }: OneshotOptions & { readonly brain: Brain },
 ): Promise<string> {
   const written = new TurnTextCollector();
   let end: TurnEnd = { finalMessage: '' };
@@ -200,7 +201,10 @@ async function replyOf(
   const failure = end.outcome?.failure;
   if (failure) {
     noteBillingFailure(failure.message);
-    throw new ModelCallError(failure.kind, failure.message);
+    // An agent that only knows that nothing came doesn't know why: the provider may.
+    const isUnexplained = failure.kind === 'incomplete' && end.finalMessage === '';
+    const refusal = isUnexplained ? await probeBrainError(brain) : undefined;
+    throw new ModelCallError(failure.kind, refusal?.message ?? failure.message);
   }
   const sentAsReply = channelReplyError(end.finalMessage);
   if (sentAsReply) throw sentAsReply;

@@ -10,7 +10,8 @@ import { ping, type TestTarget } from '../settings/connectionTest.ts';
 import { readable } from './channelError.ts';
 import { humanizeReplyError } from './replyErrors.ts';
 
-export type BrainProbeTarget = TestTarget;
+/** A brain, as far as it is known. */
+export type BrainProbeTarget = Pick<TestTarget, 'provider' | 'model'> & Partial<TestTarget>;
 
 export interface BrainProbeResult {
   /** 400 or more. */
@@ -26,7 +27,9 @@ const MAX_RAW = 300;
 /** Nothing when the provider refuses nothing, or can't be asked. */
 export async function probeBrainError(target: BrainProbeTarget): Promise<BrainProbeResult | undefined> {
   const { provider } = target;
-  const [baseUrl, apiKey, model] = [target.baseUrl.trim(), target.apiKey.trim(), target.model.trim()];
+  const [baseUrl = '', apiKey = '', model = ''] = [target.baseUrl, target.apiKey, target.model].map((part) =>
+    part?.trim(),
+  );
   if (!baseUrl || !apiKey || !model) return undefined;
   try {
     const { status, raw } = await ping({ provider, baseUrl, apiKey, model }, PROBE_TIMEOUT_MS);

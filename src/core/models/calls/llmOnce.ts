@@ -120,7 +120,7 @@ async function directChannel(needs: LlmNeeds, request: LlmOnceRequest, target: M
   if (!baseUrl) throw noAddressError(label);
   if (!apiKey) {
     throw notConfiguredError(
-      t('通道「{p0}」还没有可用的 Key，请到「设置 → 模型」配置（Velmaro统一通道需登录Velmaro账号）', { p0: label }),
+      t('通道「{p0}」还没有可用的 Key，请到「设置 → AI 模型」配置（Velmaro统一通道需登录Velmaro账号）', { p0: label }),
     );
   }
   const messages = messagesOf(request);

@@ -13,7 +13,7 @@ const platform = { channelIsToken: true };
 for (const [what, failure, context, kind, message] of [
   ['no text', undefined, {}, 'other', /^$/],
   ['a text that nobody knows', 'Something odd', {}, 'other', /^Something odd$/],
-  ['a refused key', invalidKey, {}, 'auth', /请到「配置 → AI 模型」检查并更新 Key/],
+  ['a refused key', invalidKey, {}, 'auth', /请到「设置 → AI 模型」检查并更新 Key/],
   ['the platform without a sign-in', invalidKey, { ...platform, loggedIn: false }, 'login_required', /尚未登录/],
   ['the platform with an old sign-in', invalidKey, platform, 'token_expired', /^登录状态已失效/],
   ['the platform without a model', 'no model configured', platform, 'missing', /填好任意一家/],
@@ -25,13 +25,13 @@ for (const [what, failure, context, kind, message] of [
     /^登录已过期/,
   ],
   ['a busy agent', 'no idle worker', {}, 'busy', /请稍候几秒/],
-  ['a busy agent without a model', 'no idle worker', { hasProviderConfigured: false }, 'missing', /请到「配置/],
+  ['a busy agent without a model', 'no idle worker', { hasProviderConfigured: false }, 'missing', /请到「设置/],
   [
     'a key that nobody can read any more',
     'no idle worker',
     { hasProviderConfigured: false, credentialReentryProvider: ' openai ' },
     'credential_reentry',
-    /^已保存的 openai API Key .*请到「配置/,
+    /^已保存的 openai API Key .*请到「设置/,
   ],
   [
     'a small context window',

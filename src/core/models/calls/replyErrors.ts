@@ -93,7 +93,7 @@ const smallWindow = i18nKey(
 
 /** Names the place where people can do something about it. */
 const withPlace = (advice: string, values?: TextValues): string =>
-  t(advice, { ...values, JUMP_HINT: t('到「配置 → AI 模型」') });
+  t(advice, { ...values, JUMP_HINT: t('到「设置 → AI 模型」') });
 
 /** These need no place. */
 const plainKinds: ReadonlySet<ErrorKind> = new Set(['credential_reentry', 'resource', 'spawn_failed', 'busy']);

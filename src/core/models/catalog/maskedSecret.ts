@@ -6,3 +6,9 @@ export function maskedSecret(secret = ''): string {
   if (secret === '') return '';
   return secret.length < SHORTEST_WITH_ENDING ? '••••' : `••••${secret.slice(-4)}`;
 }
+
+const SHORTEST_SECRET = 8;
+
+/** What a provider said, fit to be shown: some repeat the key that they refuse. */
+export const withMaskedSecret = (said: string, secret: string): string =>
+  secret.length < SHORTEST_SECRET ? said : said.replaceAll(secret, maskedSecret(secret));

@@ -61,6 +61,7 @@ export async function completeText(needs: CompletionNeeds, options: TextCompleti
     if (channel) {
       const reply = await askChannel(needs, channel, options);
       if (reply) return reply;
+      options.signal?.throwIfAborted();
       throw failure('502', 'default model endpoint did not answer', 502);
     }
   }

@@ -38,7 +38,7 @@ export class RuntimeProviders {
   async activeId(): Promise<string> {
     const { id } = await this.active();
     if (id) return id;
-    throw failure('NO_PROVIDER', t('agent 未配置默认模型(config.yaml model.provider 为空):去「设置 → 模型」配置'));
+    throw failure('NO_PROVIDER', t('agent 未配置默认模型(config.yaml model.provider 为空):去「设置 → AI 模型」配置'));
   }
 
   /** An answer that is still on its way is for those who wait for it, nobody else. */

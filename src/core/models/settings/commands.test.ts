@@ -127,6 +127,21 @@ test('a cleared key is gone from the settings and from all files of the agent', 
   assert.equal(told.length, 1);
 });
 
+test('the page never calls a provider ready that has no key, whatever the agent still has', async () => {
+  const { ask, agentHome } = openPage();
+  const isReady = async () => (await ask('MODELS_GET_PROVIDER_CONFIG')).summary.ready;
+  await ask('MODELS_SAVE_PROVIDER_CONFIG', { provider: 'deepseek', apiKey: 'sk-1' });
+  await ask('MODELS_SET_DEFAULT', { provider: 'deepseek', model: 'deepseek-chat' });
+  const baseUrl = 'https://api.deepseek.com/v1';
+  upsertQuorvaneConfigModelDict(agentHome, { defaultName: 'm', provider: 'custom', baseUrl, apiKey: 'sk-1' });
+  assert.equal(await isReady(), true);
+  await ask('MODELS_SET_DEFAULT', { provider: 'xai', model: 'grok-4' });
+  assert.equal(await isReady(), false);
+  await ask('MODELS_SET_DEFAULT', { provider: 'deepseek', model: 'deepseek-chat' });
+  await ask('MODELS_SAVE_PROVIDER_CONFIG', { provider: 'deepseek', apiKey: '' });
+  assert.equal(await isReady(), false);
+});
+
 test('a key that cannot be saved changes nothing, and the person hears of it', async () => {
   const appConfig = { workerApiKeys: { openai: 'sk-old' } };
   const modelRegistry = new ModelRegistry(appConfig);
@@ -190,7 +205,7 @@ for (const [what, payload, neighbours, code] of [
 }
 
 for (const [status, body, message] of [
-  [401, '{"error":{"message":"bad key"}}', '认证失败(401)：API Key 无效或无权限，bad key'],
+  [401, '{"error":{"message":"bad key sk-secret-1234"}}', '认证失败(401)：API Key 无效或无权限，bad key ••••1234'],
   [404, 'not here', '端点不存在(404)：Base URL 或模型名可能不对'],
   [429, '{}', '被限流(429)：稍后再试或检查额度'],
   [503, '{"message":"asleep"}', '服务端错误(503)，asleep'],
@@ -203,7 +218,7 @@ for (const [status, body, message] of [
     await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
     const baseUrl = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
     const { ask } = openPage();
-    const request = { provider: 'custom', apiKey: 'k', baseUrl, model: 'm' };
+    const request = { provider: 'custom', apiKey: 'sk-secret-1234', baseUrl, model: 'm' };
     assert.deepEqual(await ask('MODELS_TEST_PROVIDER', request), { ok: false, message });
     server.close();
   });

@@ -10,6 +10,7 @@ import {
   codingPlanAuthErrorText,
   codingPlanBaseUrlFor,
 } from '../catalog/addresses.ts';
+import { withMaskedSecret } from '../catalog/maskedSecret.ts';
 import { listPremiumProviders } from '../catalog/registry.ts';
 import { brainWire, isReasoningOnly } from '../catalog/wire.ts';
 import { type CredentialSource, resolveProviderCredential } from './credentials.ts';
@@ -71,19 +72,19 @@ function whatIsMissing({ provider, baseUrl, model }: TestTarget): string | undef
   return model ? undefined : t('请填写模型 ID');
 }
 
-/** Sends the smallest possible message. */
-export const ping = (target: TestTarget, timeoutMs?: number): Promise<HttpAnswer> =>
-  httpPostJson(
-    chatAddress(target.baseUrl, target.provider),
-    brainWire(target).headers,
-    {
-      model: target.model,
-      // A model that thinks first may need all of its answer for that.
-      ...(!isReasoningOnly(target.model) && { max_tokens: 1 }),
-      messages: [{ role: 'user', content: 'ping' }],
-    },
-    timeoutMs,
-  );
+/** Sends the smallest possible message. The answer never holds the key. */
+export async function ping(target: TestTarget, timeoutMs?: number): Promise<HttpAnswer> {
+  const { provider, baseUrl, apiKey, model } = target;
+  const body = {
+    model,
+    // A model that thinks first may need all of its answer for that.
+    ...(!isReasoningOnly(model) && { max_tokens: 1 }),
+    messages: [{ role: 'user', content: 'ping' }],
+  };
+  const answer = await httpPostJson(chatAddress(baseUrl, provider), brainWire(target).headers, body, timeoutMs);
+  const raw = withMaskedSecret(answer.raw, apiKey);
+  return { ...answer, json: parsed(raw), raw };
+}
 
 /** Web pages and relays also answer 200 to what they don't understand. */
 function isReply({ status, json }: HttpAnswer): boolean {

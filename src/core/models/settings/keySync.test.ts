@@ -75,7 +75,7 @@ test('the agent itself finds the key, the address and its main model', async () 
 
 test('Claude Code’s other settings stay; a damaged file is set aside, not lost', async () => {
   const { folder, sync, read } = targets();
-  writeFileSync(join(folder, 'settings.json'), '{"permissions": {"deny": ["rm"]}, "env": {"A": "1"}}');
+  writeFileSync(join(folder, 'settings.json'), '\uFEFF{"permissions": {"deny": ["rm"]}, "env": {"A": "1"}}');
   await sync({ provider: 'qwen', apiKey: 'k' });
   const expected = { permissions: { deny: ['rm'] }, env: { A: '1', DASHSCOPE_API_KEY: 'k' } };
   assert.deepEqual(JSON.parse(read('settings.json')), expected);

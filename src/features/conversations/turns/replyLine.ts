@@ -1,9 +1,9 @@
 // The line by which a finished turn stands in the transcript: the reply with what the agent did for it, or what went wrong
 // behind the part that had arrived. Nothing that the agent has done is left out.
 
-import { userFacingError } from '../../../base/errors/userFacing.ts';
 import { t } from '../../../base/texts/translate.ts';
 import { incompleteFailure } from '../../../core/engines/protocol/turnEnd.ts';
+import { humanizeLlmError } from '../../../core/models/calls/replyErrors.ts';
 import type { ConversationStore } from '../conversationStore.ts';
 import type { TranscriptStore } from '../transcripts/transcriptStore.ts';
 import type { NewUtterance } from '../transcripts/utterance.ts';
@@ -42,7 +42,7 @@ function replyLine({ roleId, speakerName, session, state }: RunningTurn, { reply
   // The agent knows nothing of a turn that broke before it had begun.
   const isLocal = hasBroken && isSilent && Object.keys(recorder.replyMeta()).length === 0;
   const failure = hasBroken
-    ? ({ kind: 'other', message: userFacingError(error) } as const)
+    ? ({ kind: 'other', message: humanizeLlmError(error) } as const)
     : (recorder.failure ?? (isSilent ? incompleteFailure('partial_discarded') : undefined));
   if (failure) recorder.onOutcome({ completed: false, partial: false, ...recorder.outcome, failure });
   const usage = hasBroken ? undefined : session?.getCompletionStats();

@@ -2,11 +2,10 @@
 // back when the conversation doesn't have it, so that nothing that was written is lost.
 
 import { messageOf } from '../../../base/errors/messageOf.ts';
-import { userFacingError } from '../../../base/errors/userFacing.ts';
 import type { Log } from '../../../base/log/log.ts';
 import { record } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
-import { humanizeReplyError } from '../../../core/models/calls/replyErrors.ts';
+import { humanizeLlmError } from '../../../core/models/calls/replyErrors.ts';
 import type { ConversationStore } from '../conversationStore.ts';
 import type { TranscriptStore } from '../transcripts/transcriptStore.ts';
 import type { RunningTurns } from './runningTurns.ts';
@@ -35,7 +34,7 @@ export async function reportSendFailure(needs: SendFailureNeeds, unsent: UnsentM
   const { conversationId, content } = unsent;
   log.warn('conversation', 'sendUserMessage 失败', { conversationId, error: messageOf(error) });
   if (record(error).name === 'AbortError') return;
-  const advice = userFacingError(humanizeReplyError(messageOf(error)), t('发送失败，请稍后再试'));
+  const advice = humanizeLlmError(error, t('发送失败，请稍后再试'));
   const message = advice.slice(0, MAX_MESSAGE);
   const speakerName = t('系统');
   const isRecorded = await noteFailure(needs, unsent, { speakerName, message }).catch((failure) => {
