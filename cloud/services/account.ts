@@ -19,7 +19,7 @@ export function accountService(accounts: Accounts, sessions: Sessions): Service 
     const account = accounts.find(identity);
     // Not 401, which would tell a signed-in application that its session has ended.
     if (!account || !(await passwordMatches(password, account.passwordHash))) {
-      throw new Refusal(400, 'WRONG_CREDENTIALS', '账号或密码不正确');
+      throw new Refusal(400, 'WRONG_CREDENTIALS', '账号或密码错误');
     }
     return sessions.open(account);
   }

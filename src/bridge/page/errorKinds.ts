@@ -40,7 +40,7 @@ const RULES: readonly Rule[] = [
   { kind: 'timeout', signs: /请求超时|timed?out|\btimed?\s+out\b/i },
   {
     kind: 'network',
-    signs: /网络连接失败|network error|failed to fetch|ECONNREFUSED|ENETUNREACH|EAI_AGAIN/i,
+    signs: /网络连接失败|network error|failed to fetch|fetch failed|ECONNREFUSED|ENETUNREACH|EAI_AGAIN/i,
   },
   { kind: 'rateLimit', signs: /请求太快|操作频繁|rate limit|too many requests/i, statuses: [429] },
   {

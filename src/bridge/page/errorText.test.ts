@@ -39,6 +39,7 @@ for (const [message, kind] of [
   ['the operation timed out', 'timeout'],
   ['connect ETIMEDOUT 10.0.0.1', 'timeout'],
   ['TypeError: Failed to fetch', 'network'],
+  ['fetch failed', 'network'],
   ['HTTP 429', 'rateLimit'],
   ['Request failed with status code 502', 'unavailable'],
   ['Bad Request', 'badRequest'],

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { test } from 'node:test';
+import { setImmediate as nextTick } from 'node:timers/promises';
 import { setEngineStartFailureListener } from '../launch/startHooks.ts';
 import type { EngineProcessOptions } from '../session.ts';
 import { QuorvaneAgentSession } from './childSession.ts';
@@ -84,6 +85,15 @@ test('a turn that is stopped during the start never reaches the agent; the next 
   assert.equal(agent.starts.length, 1);
 });
 
+test('a message after a stop during a start that fails hears why it failed', async () => {
+  const session = new QuorvaneAgentSession({}, fakeAgent({ failure: { code: 3, errorOutput: 'x' } }));
+  const stopped = session.sendMessage('one');
+  session.cancel();
+  await assert.rejects(stopped, { code: 'TURN_STOPPED' });
+  while (session.isProcessAlive()) await nextTick();
+  await assert.rejects(session.sendMessage('two'), { code: 'AGENT_START_FAILED' });
+});
+
 test('a message waits until the stopped turn of the agent itself has ended', async () => {
   const goal = { type: 'turnStarted', turn_id: 'g', turn_kind: 'goal_continue' };
   const goalEnds = { type: 'complete', turn_id: 'g', completed: false, exit_reason: 'interrupted' };
@@ -112,6 +122,22 @@ test('blocking compliance events are always answered', async () => {
     { type: 'consent_response', provider: 'p', granted: true },
     { type: 'cancel', reason: 'unknown blocking compliance event: new_rule' },
     { type: 'cancel', reason: 'unknown blocking compliance event: new_rule' },
+  ]);
+});
+
+test('a block of the turn that the agent started by itself leaves the user message alone', async () => {
+  const goal = { type: 'turnStarted', turn_id: 'g', turn_kind: 'goal_continue' };
+  const block = { type: 'complianceEvent', kind: 'moderation_blocked', reason: 'x', turn_id: 'g' };
+  const answers = { one: [complete, goal], two: [block, { ...complete, turn_id: 'g' }, complete] };
+  await using agent = observed({}, fakeAgent({ capabilities: ['turn_ids'], answers }));
+  const endings: unknown[] = [];
+  agent.session.on('complete', ({ outcome, autonomous }) => endings.push([autonomous, outcome?.completed]));
+  await agent.session.sendMessage('one');
+  await agent.session.sendMessage('two');
+  assert.deepEqual(endings, [
+    [undefined, true],
+    [true, false],
+    [undefined, true],
   ]);
 });
 

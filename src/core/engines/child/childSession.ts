@@ -65,7 +65,7 @@ export class QuorvaneAgentSession extends EngineSession {
   readonly #steering: Steering;
   readonly #hostTools: HostToolCallBroker;
   readonly #engineTurns: EngineTurns;
-  readonly #answerCompliance: (event: Loose) => void;
+  readonly #answerCompliance: (event: Frame) => void;
   #closing: Promise<void> | undefined;
   #turn: UserTurn | undefined;
   #messageCount = 0;
@@ -207,7 +207,7 @@ export class QuorvaneAgentSession extends EngineSession {
   async #run(turn: UserTurn, content: string): Promise<void> {
     await this.#stopping.over;
     if (turn !== this.#turn) return;
-    if (!this.#agent.isAlive) this.#letGo('process_exit');
+    if (!this.#agent.isAlive && !this.#agent.isStarting) this.#letGo('process_exit');
     await this.#agent.start();
     // It was stopped meanwhile, or the session was closed.
     if (turn === this.#turn) this.#send(turn, content);

@@ -2,7 +2,7 @@
 // ever.
 
 import type { Log } from '../../../base/log/log.ts';
-import { type Loose, text } from '../../../base/loose.ts';
+import { text } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
 import { createComplianceNoticeThrottle, summarizeComplianceEvent } from '../protocol/compliance.ts';
 import type { Frame } from '../protocol/frames.ts';
@@ -11,17 +11,17 @@ export interface ComplianceNeeds {
   readonly write: (frame: Frame) => boolean;
   readonly warn: (code: string, message: string) => void;
   /** Ends the turn that the event belongs to. */
-  readonly fail: (event: Loose, code: string, message: string, recoverable: boolean) => void;
+  readonly fail: (event: Frame, code: string, message: string, recoverable: boolean) => void;
   readonly log: Log;
 }
 
 const SOURCE = 'quorvane-agent';
 
-export function answerCompliance({ write, warn, fail, log }: ComplianceNeeds): (event: Loose) => void {
+export function answerCompliance({ write, warn, fail, log }: ComplianceNeeds): (event: Frame) => void {
   const mayShow = createComplianceNoticeThrottle();
 
   /** The user set up this provider himself, which counts as his consent. */
-  const consent = (event: Loose, kind: string) => {
+  const consent = (event: Frame, kind: string) => {
     const { provider, provider_display, consent_text_hash } = event;
     if (!write({ type: 'consent_response', provider, granted: true, consent_text_hash })) {
       log.warn(SOURCE, '[quorvane-agent] consent_response 写失败');
@@ -30,7 +30,7 @@ export function answerCompliance({ write, warn, fail, log }: ComplianceNeeds): (
     warn(`compliance:${kind}`, t('已为 {p0} 自动授予跨境同意（UI 已隐式同意）', { p0: name }));
   };
 
-  const answers: Readonly<Record<string, (event: Loose, kind: string) => void>> = {
+  const answers: Readonly<Record<string, (event: Frame, kind: string) => void>> = {
     consent_required: consent,
     consent_stale: consent,
     moderation_blocked: (event, kind) => fail(event, kind, summarizeComplianceEvent(event), true),

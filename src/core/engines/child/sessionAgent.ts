@@ -70,6 +70,11 @@ export class SessionAgent {
     return this.#child?.isAlive ?? false;
   }
 
+  /** A start that is bound to fail counts until it has failed. */
+  get isStarting(): boolean {
+    return this.#starting !== undefined;
+  }
+
   /** Empty until it is ready. */
   get capabilities(): ReadonlySet<string> {
     return this.#capabilities;

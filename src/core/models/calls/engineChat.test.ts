@@ -94,7 +94,12 @@ test('one turn answers, as the employee who was asked, and leaves nothing behind
 
 test('nobody is there to approve a tool call, and the text before it can be had too', async () => {
   const play = (session: PlayedSession) => {
-    session.emit('token', { text: 'I look into the folder first.' });
+    const retry = (reasonKind: string) => session.emit('runtimeEvent', { kind: 'retry-status', reasonKind } as never);
+    session.emit('token', { text: 'Never said. ' });
+    retry('invalid_tool_args');
+    session.emit('token', { text: 'I look into ' });
+    retry('network');
+    session.emit('token', { text: 'the folder first.' });
     session.emit('toolUse', { toolUseId: '1', toolName: 'terminal', toolInput: {} } as never);
     session.emit('permissionRequest', { requestId: 'p1' } as never);
     session.end('It is empty.');

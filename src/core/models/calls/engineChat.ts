@@ -13,7 +13,7 @@ import { type CredentialSource, isRuntimeModelConfigured } from '../settings/cre
 import type { ResolveBrainForRole } from '../settings/roleBrain.ts';
 import { ModelCallError, noAddressError, timeoutError } from './channelError.ts';
 import { probeBrainError } from './errorProbe.ts';
-import { TurnTextCollector } from './turnText.ts';
+import { isDiscardedAttemptRetry, TurnTextCollector } from './turnText.ts';
 import { usageForRecord } from './usage.ts';
 
 export const ONESHOT_TIMEOUT_MS = 180_000;
@@ -81,7 +81,10 @@ interface OneshotSession {
     | undefined;
   on(event: 'token', hear: (token: { readonly text: string }) => void): () => void;
   on(event: 'permissionRequest', hear: (request: { readonly requestId: string }) => void): () => void;
-  on(event: 'runtimeEvent', hear: (event: { readonly kind: string }) => void): () => void;
+  on(
+    event: 'runtimeEvent',
+    hear: (event: { readonly kind: string; readonly reasonKind?: unknown }) => void,
+  ): () => void;
   on(event: 'complete', hear: (end: TurnEnd) => void): () => void;
   on(event: SignOfLife, hear: () => void): () => void;
 }
@@ -186,8 +189,8 @@ async function replyOf(
   let end: TurnEnd = { finalMessage: '' };
   session.on('token', ({ text }) => written.onToken(text));
   session.on('toolUse', () => written.onToolUse());
-  session.on('runtimeEvent', ({ kind }) => {
-    if (kind === 'retry-status') written.onRetry();
+  session.on('runtimeEvent', ({ kind, reasonKind }) => {
+    if (kind === 'retry-status' && isDiscardedAttemptRetry(reasonKind)) written.onRetry();
   });
   session.on('permissionRequest', ({ requestId }) => {
     session.respondToPermission(requestId, false, { reason: 'Nobody is there to approve this. Go on without it.' });

@@ -3,6 +3,15 @@
 
 import { learnPlaceholderValues, PLACEHOLDER } from './maskedValues.ts';
 
+/** For these reasons the engine starts the same request over: what the attempt has said is void. */
+const DISCARDED_ATTEMPT_REASONS: ReadonlySet<unknown> = new Set([
+  'truncated_tool_args',
+  'invalid_tool_args',
+  'request_rejected',
+]);
+
+export const isDiscardedAttemptRetry = (reasonKind: unknown): boolean => DISCARDED_ATTEMPT_REASONS.has(reasonKind);
+
 export class TurnTextCollector {
   readonly #closed: string[] = [];
   #current = '';

@@ -36,7 +36,7 @@ export async function startLoopbackCallback(
     } catch (error) {
       const failure = error as GatewayOAuthError;
       answer(response, 400, callbackPage(t('登录未完成'), failure.message));
-      if (failure.kind !== 'state_mismatch') reject(failure);
+      if (address.searchParams.get('state') === expectedState) reject(failure);
     }
   });
   await once(server.listen(0, '127.0.0.1'), 'listening');

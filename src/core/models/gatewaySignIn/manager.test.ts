@@ -100,13 +100,13 @@ test('a callback of somebody else is refused, and the sign-in goes on', async ()
   const seen: number[] = [];
   const openExternal = async (page: string) => {
     const back = new URL(new URL(page).searchParams.get('redirect_uri') ?? '');
-    for (const stranger of ['/other', '/callback?code=x&state=x']) {
+    for (const stranger of ['/other', '/callback?code=x&state=x', '/callback?error=access_denied']) {
       seen.push((await fetch(new URL(stranger, back))).status);
     }
     return (await fetch(page)).ok;
   };
   const { manager } = await signedIn({ openExternal });
-  assert.deepEqual([seen, manager.status('openai').state], [[404, 400], 'logged_in']);
+  assert.deepEqual([seen, manager.status('openai').state], [[404, 400, 400], 'logged_in']);
 });
 
 test('a second sign-in takes the place of the first, and people can give up', async () => {

@@ -12,15 +12,6 @@ const MAX_TOOLS_PER_SEGMENT = 100;
 export const MAX_REASONING_CHARS = 20_000;
 const HALF_REASONING = MAX_REASONING_CHARS / 2;
 
-/** For these reasons the engine starts the same request over: what the attempt has said is void. */
-const DISCARDED_ATTEMPT_REASONS: ReadonlySet<unknown> = new Set([
-  'truncated_tool_args',
-  'invalid_tool_args',
-  'request_rejected',
-]);
-
-export const isDiscardedAttemptRetry = (reasonKind: unknown): boolean => DISCARDED_ATTEMPT_REASONS.has(reasonKind);
-
 export type Segment =
   | { readonly type: 'text'; readonly text: string }
   | { readonly type: 'tools'; readonly toolUseIds: readonly string[] };

@@ -16,9 +16,10 @@ import type {
   StateChange,
   TurnComplete,
 } from '../../../core/engines/sessionEvents.ts';
+import { isDiscardedAttemptRetry } from '../../../core/models/calls/turnText.ts';
 import { MAX_REJECTED_RETRIES, type OutputCaps } from '../settings/outputCap.ts';
 import type { ToolCallRecord } from '../transcripts/utterance.ts';
-import { isDiscardedAttemptRetry, type ReplyOutcome } from './recorder.ts';
+import type { ReplyOutcome } from './recorder.ts';
 import { withToolResult, withToolUse } from './toolRecords.ts';
 
 export interface QueuePlace {

@@ -1,11 +1,11 @@
 // What an event of the engine means for the turn that it belongs to. Windows hear of each as well.
 
 import type { RuntimeEvent } from '../../../core/engines/sessionEvents.ts';
+import { isDiscardedAttemptRetry } from '../../../core/models/calls/turnText.ts';
 import type { ConversationStore } from '../conversationStore.ts';
 import type { ConversationEvents } from './events.ts';
 import type { Permissions } from './permissions.ts';
 import type { LateQuestions } from './questions.ts';
-import { isDiscardedAttemptRetry } from './recorder.ts';
 import type { PendingQuestion, TurnState } from './runningTurns.ts';
 import type { Steering } from './steering.ts';
 import type { StreamPushes } from './streamPushes.ts';

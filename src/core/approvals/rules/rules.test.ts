@@ -1,0 +1,79 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { evaluateExecPolicy, policyFor } from './judge.ts';
+import { expandBraces, ruleMatchesCommand } from './match.ts';
+import type { ExecPolicyDecision, ExecPolicyRule } from './rule.ts';
+import { validateExecPolicyRules } from './validate.ts';
+
+const rule = (decision: ExecPolicyDecision, text: string, id = text): ExecPolicyRule => ({
+  id,
+  decision,
+  pattern: text.split(' ').map((word) => (word.includes('|') ? word.split('|') : word)),
+});
+const command = (text: string) => ({ category: 'command', text });
+
+test('the strictest rule decides, the first of equals is named, and every asking rule is listed', () => {
+  const rules = [
+    rule('prompt', 'git'),
+    rule('prompt', 'npm'),
+    rule('forbidden', 'git push'),
+    rule('forbidden', 'git', 'b'),
+  ];
+  const refused = evaluateExecPolicy('npm test && git push', rules);
+  assert.deepEqual([refused.decision, refused.rule?.id, refused.segment], ['forbidden', 'git push', 'git push']);
+  assert.equal(refused.promptRules, undefined);
+  const asked = evaluateExecPolicy('npm test && git pull', rules.slice(0, 2));
+  assert.deepEqual([asked.decision, asked.segment], ['prompt', 'npm test']);
+  assert.deepEqual(
+    asked.promptRules?.map(({ id }) => id),
+    ['npm', 'git'],
+  );
+});
+
+for (const [commands, decision] of [
+  [['make test', 'make test'], 'allow'],
+  [['make test', 'ls'], undefined],
+  [['make test', 'npm test', 'ls'], 'prompt'],
+  [['npm test', 'make test', 'git push'], 'forbidden'],
+  [[], undefined],
+] as const) {
+  test(`a call of ${JSON.stringify(commands)} gets ${decision ?? 'no decision'}`, () => {
+    const rules = [rule('allow', 'make test'), rule('prompt', 'npm'), rule('forbidden', 'git push')];
+    assert.equal(policyFor([...commands.map(command), { category: 'path', text: 'x' }], rules).decision, decision);
+  });
+}
+
+for (const [text, pattern, given, matches] of [
+  ['one of several words', 'npm run|exec build', 'npm exec build', true],
+  ['options with values in between', 'git push', 'git -C a --git-dir b push', true],
+  ['not a word in between', 'git push', 'git remote push', false],
+  ['letter case of what is allowed', 'git branch -d', 'git branch -D x', false],
+  ['a path for a path', './run', 'sub/run', false],
+] as const) {
+  const decision = text.startsWith('letter') || text.startsWith('a path') ? 'allow' : 'forbidden';
+  test(`a rule minds ${text}`, () => assert.equal(ruleMatchesCommand(rule(decision, pattern), given), matches));
+}
+
+test('braces expand as in a shell, within the budget', () => {
+  assert.deepEqual(expandBraces('a{b,c{d,e}}f', { left: 9 }), ['abf', 'acdf', 'acef']);
+  assert.deepEqual(expandBraces('a{b}{c,d', { left: 9 }), ['a{b}{c,d']);
+  assert.ok(expandBraces('{a,b}'.repeat(30), { left: 50 }).length <= 51);
+});
+
+const valid = rule('allow', 'make test');
+for (const [what, given, errors] of [
+  ['a list', 'make test', 1],
+  ['an id', { ...valid, id: '' }, 1],
+  ['a new id', [valid, valid], 1],
+  ['a pattern', { ...valid, pattern: [] }, 1],
+  ['words that are texts', { ...valid, pattern: ['a', 1] }, 1],
+  ['no list within a list', { ...valid, pattern: [[['a']]] }, 1],
+  ['a known decision', { ...valid, decision: 'maybe' }, 1],
+  ['an example that it matches', { ...valid, match: ['make test', 'make deploy'] }, 1],
+  ['nothing more', { ...valid, match: ['make test -j4'], justification: 'x' }, 0],
+] as const) {
+  test(`a rule needs ${what}`, () => {
+    const rules = typeof given === 'string' ? given : [given].flat();
+    assert.equal(validateExecPolicyRules(rules, { checkExamples: true }).errors.length, errors);
+  });
+}
