@@ -3,7 +3,7 @@
 
 import { type ChildProcess, execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdirSync, mkdtempSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { layOutAgent } from '../agent/layout.ts';
@@ -16,8 +16,8 @@ import { PATIENCE_MS, until } from './until.ts';
 const MAX_SHOWN_OUTPUT = 5000;
 
 export interface ApplicationOptions {
-  /** A new one by default. */
-  readonly folder?: string;
+  /** By default a new one, which goes when the application stops. */
+  readonly folder?: string | undefined;
   readonly cloud?: Pick<CloudOptions, 'pace' | 'upstream'>;
   /** A cloud that runs already; by default the application gets its own. */
   readonly cloudUrl?: string | undefined;
@@ -44,6 +44,7 @@ export interface RunningProcess {
 
 export async function startApplication(options: ApplicationOptions = {}): Promise<Application> {
   const { folder = mkdtempSync(join(tmpdir(), 'quorvane-')), cloudUrl } = options;
+  const isOurs = options.folder === undefined;
   const home = join(folder, 'home');
   mkdirSync(home, { recursive: true });
   layOutAgent();
@@ -90,6 +91,7 @@ export async function startApplication(options: ApplicationOptions = {}): Promis
     },
     stop: async () => {
       await quit().finally(() => ownCloud?.close());
+      if (isOurs) rmSync(folder, { recursive: true, force: true });
     },
   };
 }

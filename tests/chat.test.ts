@@ -6,7 +6,7 @@ import { startApplication } from './application.ts';
 import { Person } from './person.ts';
 
 const application = await startApplication({ cloud: { pace: 5 } });
-const { page, cloud, folder, pid, restart, stop } = application;
+const { page, cloud, folder, pid, processes, restart, stop } = application;
 const person = new Person(application);
 after(stop);
 
@@ -112,6 +112,15 @@ test('a reply that is stopped half-way keeps its words, and so does one that the
   const [, , question, cutOff = '', ...others] = await person.linesOf(id);
   assert.deepEqual([question, others], ['user: Tell me another one', []]);
   assert.match(cutOff, /^general_assistant: You wrote:/);
+});
+
+test('a conversation that is deleted in the middle of a reply takes its agent along', async () => {
+  const id = await person.openNewChat();
+  await saySomethingEndless('Tell me a long one');
+  const hasAgent = () => processes().some(({ description }) => description.includes(id));
+  assert.ok(hasAgent());
+  await page.run(`quorvane.conversation.delete('${id}')`);
+  assert.equal(hasAgent(), false);
 });
 
 test('a crash in the middle of a turn loses no message and sends none twice', async () => {

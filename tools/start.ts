@@ -1,5 +1,5 @@
 // `npm start`: the local cloud and the application. This process owns what it starts: the application again in the
-// foreground when it asks for a relaunch, and at the end nothing is left running.
+// foreground when it asks for a relaunch, and at the end nothing is left running. Without a display it plays one chat.
 
 import { type ChildProcess, spawn } from 'node:child_process';
 import { dirname, join } from 'node:path';
@@ -9,6 +9,8 @@ import { buildPages } from './pages.ts';
 const root = dirname(import.meta.dirname);
 const cloudAddress = 'http://127.0.0.1:17380';
 const running = new Set<ChildProcess>();
+/** Whoever started this wants it to end, perhaps while the pages are built or between two starts of the application. */
+let isOver = false;
 
 function start(script: string, args: readonly string[] = []): ChildProcess {
   const child = spawn(process.execPath, [join(root, script), ...args], {
@@ -30,6 +32,7 @@ const cloudAnswers = () =>
 
 /** The application tells over this channel that it wants to be started again, and with which arguments. */
 async function runApplication(args: readonly string[]): Promise<number> {
+  if (isOver) return 1;
   const child = start('src/app/boot/loader.ts', args);
   let again: readonly string[] | undefined;
   child.on('message', (message: { relaunch?: string[] }) => {
@@ -39,16 +42,27 @@ async function runApplication(args: readonly string[]): Promise<number> {
   return again ? runApplication(again) : code;
 }
 
-for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
-  process.on(signal, () => {
-    for (const child of running) child.kill(signal);
-  });
+async function showApplication(): Promise<void> {
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
+    process.on(signal, () => {
+      isOver = true;
+      for (const child of running) child.kill(signal);
+    });
+  }
+  layOutAgent();
+  const [, ownCloud] = await Promise.all([
+    buildPages(),
+    cloudAnswers().then((answers) => (answers ? undefined : start('cloud/main.ts'))),
+  ]);
+  process.exitCode = await runApplication(process.argv.slice(2));
+  ownCloud?.kill('SIGTERM');
 }
 
-layOutAgent();
-const [, ownCloud] = await Promise.all([
-  buildPages(),
-  cloudAnswers().then((answers) => (answers ? undefined : start('cloud/main.ts'))),
-]);
-process.exitCode = await runApplication(process.argv.slice(2));
-ownCloud?.kill('SIGTERM');
+const { DISPLAY, WAYLAND_DISPLAY } = process.env;
+if (process.platform !== 'linux' || DISPLAY || WAYLAND_DISPLAY || process.argv.includes('--headless')) {
+  await showApplication();
+} else {
+  console.log('There is no display here, so one chat is played without it. `npm run try -- "message"` plays yours.');
+  const { playChat } = await import('./try.ts');
+  await playChat('Hello! What can you do for me?');
+}

@@ -12,6 +12,9 @@ const BRAND_PATH = '/brand/';
 /** The build puts the hash of a file's content into its name here. */
 const ASSETS_PATH = '/assets/';
 
+/** Pages show what models write. Should markup ever slip in there, it still runs no script. */
+const ONLY_OUR_SCRIPTS = "script-src 'self'; object-src 'none'; base-uri 'none'";
+
 const contentTypes: Readonly<Record<string, string>> = {
   '.html': 'text/html; charset=utf-8',
   '.js': 'text/javascript; charset=utf-8',
@@ -33,6 +36,7 @@ export async function serveOwnPage(address: string): Promise<Response> {
     const path = decodeURIComponent(pathname);
     const headers = {
       'content-type': contentTypes[extname(path)] ?? 'application/octet-stream',
+      'content-security-policy': ONLY_OUR_SCRIPTS,
       'cache-control': path.startsWith(ASSETS_PATH) ? 'max-age=31536000, immutable' : 'no-cache',
     };
     return new Response(await readFile(fileAt(path)), { headers });

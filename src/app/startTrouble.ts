@@ -39,16 +39,14 @@ export function watchStart(
       await mainWindow.show();
     } catch (error) {
       const advice = t('初始化未完成（可能是引擎/运行时解析失败）。请重启应用；若反复出现请把日志发给支持。');
-      const realErr = userFacingError(bootstrapError ?? error);
-      await tell(t('Quorvane 启动异常'), `${advice}\n\n${t('错误详情：{realErr}', { realErr })}`);
+      await tell(t('Quorvane 启动异常'), withReason(advice, bootstrapError ?? error));
     }
   }
 
   async function failed(error: unknown): Promise<void> {
     if (quitting.aborted) return;
     if (error instanceof CodedError && error.code === 'BUILD_MANIFEST_INVALID') {
-      await tell(t('Quorvane 启动异常'), error.message);
-      return host.quit();
+      return tell(t('Quorvane 启动异常'), error.message);
     }
     bootstrapError = error;
     globalThis.__QUORVANE_LOADER__?.health.markCrashed();
@@ -57,24 +55,26 @@ export function watchStart(
       stack: error instanceof Error ? error.stack?.slice(0, MAX_STACK_LENGTH) : undefined,
     });
     try {
-      await mainWindow.show();
+      await mainWindow.show().finally(() => clearTimeout(patience));
     } catch (second) {
       log.error('startup', '降级 createWindow 也失败', { error: messageOf(second) });
       closeSplashWindow();
       const advice = t('请退出后重新打开；若仍失败，请联系支持检查显卡驱动或安装文件。用户数据无需删除。');
-      await tell(t('Quorvane 无法创建窗口'), advice);
+      await tell(t('Quorvane 无法创建窗口'), withReason(advice, second));
     }
   }
 
-  /** Where not even a box can be shown, the terminal is the last place, and nobody could end the application. */
+  /** Where not even a box can be shown, the terminal is the last place. */
   async function tell(title: string, message: string): Promise<void> {
     try {
       await askUser({ kind: 'choose', tone: 'error', title, message: title, detail: message, buttons: [t('知道了')] });
     } catch {
       process.stderr.write(`${title}: ${message}\n`);
-      process.exitCode = 1;
-      await host.quit();
     }
+    if (mainWindow.current()) return;
+    // Nobody could end an application without a window.
+    process.exitCode = 1;
+    await host.quit();
   }
 
   const patience = setTimeout(showAnyway, patienceMs).unref();
@@ -87,3 +87,6 @@ export function watchStart(
 
   return { succeeded, failed };
 }
+
+const withReason = (advice: string, error: unknown) =>
+  `${advice}\n\n${t('错误详情：{realErr}', { realErr: userFacingError(error) })}`;

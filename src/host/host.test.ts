@@ -152,6 +152,23 @@ test('a page can neither leave nor open windows, and no request leaves', async (
   assert.deepEqual(asked, []);
 });
 
+test('only the main process takes a window to another page of ours, and nothing else there gets its bridge', async () => {
+  const window = await host.open('/page.html', { bridge });
+  // A model's reply links to files as if they lay beside the page.
+  const link = `document.body.innerHTML = '<a href="report.md">'; document.querySelector('a').click()`;
+  for (const script of [link, `location.href = 'report.md'`]) {
+    const blocked = next<[string]>((listener) => window.on('blocked', listener));
+    await window.run(`void (() => { ${script} })()`);
+    assert.deepEqual(await blocked, ['http://quorvane.localhost/report.md']);
+  }
+  assert.equal(await window.run('typeof link.invoke'), 'function');
+  const loaded = next((listener) => window.on('loaded', listener));
+  await window.run(`void (location.href = URL.createObjectURL(new Blob(['text'], { type: 'text/html' })))`);
+  await loaded;
+  assert.equal(await window.run('document.body.textContent + typeof globalThis.link'), 'textundefined');
+  await window.close();
+});
+
 test('local media loads in pages', async () => {
   const source = 'quorvane-media://local/a%20b.svg';
   const size = await main.run(`new Promise((resolve, reject) => {

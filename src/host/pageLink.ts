@@ -48,7 +48,8 @@ function connectPage(facts: LinkFacts, bridge: (link: Link) => void): void {
   const globals = globalThis as unknown as Record<string, unknown>;
   const call = globals[facts.binding] as (text: string) => void;
   delete globals[facts.binding];
-  if (window !== window.top || location.origin !== facts.origin) return;
+  // The origin alone would do for a "blob:" document too, whose text may come from anywhere.
+  if (window !== window.top || !location.href.startsWith(`${facts.origin}/`)) return;
 
   const tell = (...message: FromPage) => call(JSON.stringify([facts.secret, ...message]));
   /** Without the undefined ones at the end, which JSON would turn into null. */
@@ -127,7 +128,8 @@ function connectPage(facts: LinkFacts, bridge: (link: Link) => void): void {
     if (!(link instanceof HTMLAnchorElement) || event.defaultPrevented || event.button > 1 || link.download) return;
     const opensWindow =
       event.button === 1 || event.ctrlKey || event.metaKey || event.shiftKey || !['', '_self'].includes(link.target);
-    if (link.origin === facts.origin && !opensWindow) return;
+    const [thisDocument] = location.href.split('#', 1);
+    if (link.href.startsWith(`${thisDocument}#`) && !opensWindow) return;
     event.preventDefault();
     leave(link.href);
   };

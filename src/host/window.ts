@@ -1,4 +1,5 @@
-// One window: its page and the main process's end of the channel to it. The page never leaves our own origin.
+// One window: its page and the main process's end of the channel to it. Only the main process decides which page that is:
+// the page itself can load anew, but not leave.
 
 import { randomUUID } from 'node:crypto';
 import type { PageTarget, PausedRequest, Session } from './browser.ts';
@@ -36,6 +37,8 @@ export class HostWindow implements Window {
   readonly #place: WindowPlace;
   /** The first page has spoken. */
   readonly #connected = Promise.withResolvers<void>();
+  /** What the window is meant to show, without a fragment. */
+  #document = START_ADDRESS;
   #html = '';
 
   constructor(target: PageTarget, needs: WindowNeeds) {
@@ -110,9 +113,13 @@ export class HostWindow implements Window {
     const loaded = this.#loaded();
     loaded.catch(() => {}); // awaited below unless the navigation fails first
     this.crashed = false;
+    [this.#document = ''] = url.split('#', 1);
     const { errorText, loaderId } = await this.#send('Page.navigate', { url });
     if (errorText) throw this.#needs.fail('PAGE_NOT_LOADED', `${url} (${errorText})`);
-    if (loaderId) await loaded; // without one only the fragment changed
+    if (!loaderId) return; // only the fragment changed
+    await loaded;
+    // The user has keys that go back to the page before.
+    await this.#send('Page.resetNavigationHistory');
   }
 
   async reload(): Promise<void> {
@@ -210,13 +217,13 @@ export class HostWindow implements Window {
       this.#send('Fetch.fulfillRequest', { requestId, responseCode, responseHeaders: [{ name, value }], body });
     if (url.startsWith(MEDIA_SCHEME)) {
       await answer(307, 'Location', this.#needs.mediaAddress(url));
-    } else if (url === INLINE_ADDRESS) {
-      await answer(200, 'Content-Type', 'text/html; charset=utf-8', Buffer.from(this.#html).toString('base64'));
-    } else if (frameId !== this.id || URL.parse(url)?.origin === OWN_ORIGIN) {
-      await this.#send('Fetch.continueRequest', { requestId });
-    } else {
+    } else if (frameId === this.id && url !== this.#document) {
       this.blocked(url);
       await this.#send('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
+    } else if (url === INLINE_ADDRESS) {
+      await answer(200, 'Content-Type', 'text/html; charset=utf-8', Buffer.from(this.#html).toString('base64'));
+    } else {
+      await this.#send('Fetch.continueRequest', { requestId });
     }
   }
 
@@ -247,7 +254,7 @@ export class HostWindow implements Window {
     const text = JSON.stringify(JSON.stringify(message));
     this.#session
       .send('Runtime.evaluate', { expression: `globalThis.${this.#entry}?.receive(${text})` })
-      .catch((error) => this.#complain(error));
+      .catch(() => {}); // the page is gone or not there yet, so nobody in it waits
   }
 
   #hear(message: FromPage): void {
@@ -287,9 +294,14 @@ export class HostWindow implements Window {
 
   async #pathOf(id: number): Promise<string> {
     const { result } = await this.#send('Runtime.evaluate', { expression: `${this.#entry}.file(${id})` });
-    if (!result.objectId) return '';
-    const { path } = await this.#send('DOM.getFileInfo', { objectId: result.objectId });
-    return path;
+    const { objectId } = result;
+    if (!objectId) return '';
+    try {
+      return (await this.#send('DOM.getFileInfo', { objectId })).path;
+    } finally {
+      // Held any longer, a pasted picture would stay in memory.
+      await this.#send('Runtime.releaseObject', { objectId });
+    }
   }
 }
 

@@ -1,6 +1,7 @@
 // The home of the account's agent, fit to be used: its settings can be read, name a model if one was ever set, and hold
 // what suits a desktop. Done before anything of the agent starts.
 
+import { ensureBrandSoul } from '../../base/brand/soulFile.ts';
 import { messageOf } from '../../base/errors/messageOf.ts';
 import { logAgentFilesTo } from '../../core/models/agentHome/configFile.ts';
 import {
@@ -52,6 +53,7 @@ export function prepareAgentHome({ desktop: { log }, scope, settings }: RuntimeN
   // What the application knows of the model is newer than any backup.
   healAgentModelConfig(settings.appConfig, home, log);
   recoverOrphanedModelConfig(home, scope.deviceRoot(), scope.getActiveAccountKey(), log);
+  ensureBrandSoul(home);
   for (const [write, message, detail] of desktopDefaults) {
     try {
       if (write(home)) log.info('config', message, detail);

@@ -28,7 +28,7 @@ export interface ConversationsNeeds extends RuntimeNeeds, Awaited<ReturnType<typ
 }
 
 export async function openConversations(needs: ConversationsNeeds) {
-  const { account, approvals, desktop, handlers, scope, settings, yelvoApiProc } = needs;
+  const { account, approvals, desktop, engineRegistry, handlers, scope, settings, yelvoApiProc } = needs;
   const { host, log } = desktop;
   const { gate, chosenMode } = approvals;
   const transcripts = new TranscriptStore({ scope, log });
@@ -70,6 +70,8 @@ export async function openConversations(needs: ConversationsNeeds) {
     yelvoApiProc,
     resetAgentSession: agentSessionReset(yelvoApiProc, log),
     forget: [
+      // A chat's agent has its id. Once it has ended, it writes nothing more into its memory.
+      (id) => Promise.all(engineRegistry.getAll().map((engine) => engine.getSession(id)?.closeAndWait())),
       turns.forgetConversation,
       (id) => runtimeState.forgetConversationRuntime(id),
       (id) => gate.clearSessionApprovalMemory(id),

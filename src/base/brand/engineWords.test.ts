@@ -7,7 +7,7 @@ for (const [reply, shown] of [
   ['我是 Claude，由 Anthropic 开发', '我是 Quorvane AI 助手，由 Quorvane 平台提供'],
   ['I am Claude Sonnet, Anthropic', 'I am Claude Sonnet, Anthropic'],
   ['I am claude-3-opus', 'I am claude-3-opus'],
-  ["I'm Claude Code", "I'm Quorvane 编码引擎"],
+  ["I'm claude code", "I'm Quorvane 编码引擎"],
   ['It was Claude', 'It was Claude'],
   ['RuzuRida and RuzuRidas, open-claw and claws', 'Quorvane and RuzuRidas, Quorvane and claws'],
 ]) {

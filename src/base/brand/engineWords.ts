@@ -52,7 +52,7 @@ export function buildReplacements(name: string): EngineWord[] {
     ['made by Anthropic', 'gi', `powered by ${name}`],
     ['built by Anthropic', 'gi', `powered by ${name}`],
     ['developed by Anthropic', 'gi', `powered by ${name}`],
-    [String.raw`\bClaude Code\b`, 'g', t('Quorvane 编码引擎')],
+    [String.raw`\bClaude Code\b`, 'gi', t('Quorvane 编码引擎')],
   ];
   return rules.map(([pattern, flags, replacement]) => ({ pattern: new RegExp(pattern, flags), replacement }));
 }

@@ -39,7 +39,7 @@ for (const [what, frames, told, states, hasUserTurn = false] of [
       },
       hasUserTurn: () => hasUserTurn,
       setState: (state) => followed.push(state),
-      keepAwake: () => () => {},
+      hold: () => () => {},
       endedTurns: new BoundedMap(20),
       onEnd: () => {},
     });

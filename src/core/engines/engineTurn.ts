@@ -18,7 +18,8 @@ export interface EngineTurnNeeds {
   /** The session's state follows the user's turn as long as there is one. */
   readonly hasUserTurn: () => boolean;
   readonly setState: (state: SessionState, detail?: string) => void;
-  readonly keepAwake: () => () => void;
+  /** Called when a turn begins; what it gives, when the turn ends. */
+  readonly hold: () => () => void;
   /** Ids of turns that are over, whoever started them. */
   readonly endedTurns: BoundedMap<string, true>;
   readonly onEnd: (outcome: TurnOutcome) => void;
@@ -47,10 +48,10 @@ export class EngineTurns {
   begin(turnId: string, kind: Exclude<TurnKind, 'user'>): void {
     if (this.#turn?.turnId === turnId) return;
     this.abandon('superseded');
-    const { emit, keepAwake } = this.#needs;
+    const { emit, hold } = this.#needs;
     const tell: Tell = (event, payload) =>
       emit(event, { ...payload, turnId, autonomous: true } as SessionPayload<typeof event>);
-    this.#turn = { turnId, startedAt: Date.now(), tell, release: keepAwake(), reply: '' };
+    this.#turn = { turnId, startedAt: Date.now(), tell, release: hold(), reply: '' };
     this.#follow('thinking');
     tell('turnStarted', { turnId, kind });
   }

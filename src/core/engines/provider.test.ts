@@ -74,11 +74,13 @@ test('a conversation keeps its agent until something changes that was settled at
 });
 
 test('changed settings end idle agents at once and busy ones after their turn', async () => {
-  await using world = await startWorld(['idle', 'a long reply']);
+  await using world = await startWorld(['idle', 'before', 'a long reply', 'after']);
   const { engine, provider } = world;
   const idle = world.chat({ sessionId: 'idle' });
   await idle.sendMessage('1');
+  await world.chat({ sessionId: 'waiting' }).sendMessage('1');
   const waiting = world.chat({ sessionId: 'waiting' });
+  const unsent = world.chat({ sessionId: 'new' });
 
   await engine.onConfigUpdate({ workerApiKeys: { openai: 'new' } });
   assert.equal(idle.getState(), 'closed');
@@ -90,6 +92,22 @@ test('changed settings end idle agents at once and busy ones after their turn', 
   });
   await waiting.sendMessage('2');
   assert.equal(reply, 'a long reply');
-  await new Promise(setImmediate);
+  assert.notEqual(world.chat({ sessionId: 'waiting' }), waiting);
   assert.equal(waiting.getState(), 'closed');
+
+  await unsent.sendMessage('3');
+  await new Promise(setImmediate);
+  assert.equal(unsent.getState(), 'closed');
+});
+
+test('of many conversations only the latest keep an agent that waits', async () => {
+  await using world = await startWorld([]);
+  const chats = Array.from({ length: 12 }, (_, index) =>
+    world.chat({ sessionId: `s${index}`, workingDirectory: '/gone' }),
+  );
+  for (const chat of chats) await assert.rejects(chat.sendMessage('1'), { code: 'WORK_FOLDER_MISSING' });
+  assert.deepEqual(
+    chats.filter((chat) => chat.getState() === 'closed'),
+    chats.slice(0, 2),
+  );
 });

@@ -80,7 +80,8 @@ function reusableSession(engine: AgentEngine, { fingerprint, options }: Origin):
   const session = sessionId && conversationId ? engine.getSession(sessionId) : undefined;
   if (!session || session.hasPendingTurn() || session.getState() === 'closed') return undefined;
   const origin = origins.get(session);
-  if (session.isProcessAlive() && origin?.fingerprint === fingerprint) {
+  const isUnchanged = session.isProcessAlive() && origin?.fingerprint === fingerprint;
+  if (origin && isUnchanged && engine.keepSession?.(session.sessionId) !== false) {
     origin.options = options;
     return session;
   }

@@ -23,6 +23,8 @@ export interface AgentEngine {
   createSession(options: EngineProcessOptions): EngineSession;
   getSession(sessionId: string): EngineSession | undefined;
   closeSession(sessionId: string): void;
+  /** Keeps a session alive for the turn that it is about to get. False when it shall get none. */
+  keepSession?(sessionId: string): boolean;
   /** What the engine adds to the window. */
   getUIComponents?(): readonly Loose[];
   /** Tools that it runs by itself. */

@@ -6,8 +6,9 @@
 
 import type { Log } from '../../base/log/log.ts';
 import type { Loose } from '../../base/loose.ts';
+import type { ApprovalDecision } from '../approvals/decisions.ts';
 import type { ResolvedBrain } from '../models/settings/brain.ts';
-import type { PermissionDecision, SessionState } from './protocol/frames.ts';
+import type { SessionState } from './protocol/frames.ts';
 import type { CompletionStats } from './protocol/turnEnd.ts';
 import type { TurnOptions } from './protocol/turnFields.ts';
 import { SessionEmitter, type StateChange } from './sessionEvents.ts';
@@ -23,7 +24,7 @@ export type SteerOutcome =
 
 /** How a permission request was decided, beyond yes or no. */
 export interface DecisionDetail {
-  readonly decision?: PermissionDecision;
+  readonly decision?: ApprovalDecision;
   /** The command words that "allow_prefix" allows. */
   readonly prefix?: readonly string[];
   /** Why it was denied. */

@@ -31,7 +31,7 @@ const SYSTEM_FOLDER =
   /^(?:[a-z]:[\\/]?|\/(?:\*|(?:bin|boot|etc|home|lib\w*|opt|root|sbin|usr|var|Users|System|Library|Applications)(?:\/\*?)?)?)$/i;
 const DISK = />\s*\/dev\/(?:sd|hd|vd|xvd|nvme|mmcblk|r?disk|mapper)/;
 const DOWNLOAD_TO_SHELL =
-  /\b(?:curl|wget|iwr|irm|invoke-webrequest|invoke-restmethod)\b.*\|\s*(?:\S+\s+)?(?:\S*\/)?(?:\w{0,2}sh|iex|invoke-expression)\b/is;
+  /^(?=[\s\S]*\b(?:curl|wget|iwr|irm|invoke-webrequest|invoke-restmethod)\b)(?=[\s\S]* \| (?:\S+ )?(?:\S*\/)?(?:\w{0,2}sh|iex|invoke-expression)\b)/i;
 const SECRET_FILE =
   /\.ssh[/\\](?!config\b|known_hosts|authorized_keys)[\w.-]+(?<!\.pub)(?![\w.-])|\.aws[/\\]credentials|\.gnupg[/\\]|\/etc\/(?:shadow|sudoers)|\.git-credentials|\.netrc|\.kube[/\\]config|\.docker[/\\]config\.json/;
 const USES_KEYS = /^(?:ssh\S*|scp|sftp|rsync|git|ls|dir|stat|chmod|test|\[\[?|mkdir|kubectl|docker)$/;
@@ -40,8 +40,8 @@ const CLOUD_REMOVAL = /^(?:delete|terminate|destroy|remove|purge|deregister|rele
 const SQL_CHANGE =
   /\b(?:drop\s+(?:table|database|schema|view|user|role|column|index)|truncate\s+(?:table\s+)?\w+|delete\s+from)\b/i;
 const DATABASE_CHANGE = new RegExp(
-  String.raw`^(?=[^]*\b(?:psql|mysql|mariadb|sqlite3?|sqlcmd|osql|duckdb|clickhouse\S*|mongosh?|cockroach)\b)` +
-    String.raw`(?=[^]*(?:${SQL_CHANGE.source}|\bdropDatabase\b|\.drop\(|\bdeleteMany\())`,
+  String.raw`^(?=[\s\S]*\b(?:psql|mysql|mariadb|sqlite3?|sqlcmd|osql|duckdb|clickhouse\S*|mongosh?|cockroach)\b)` +
+    String.raw`(?=[\s\S]*(?:${SQL_CHANGE.source}|\bdropDatabase\b|\.drop\(|\bdeleteMany\())`,
   'i',
 );
 
@@ -67,6 +67,8 @@ export const ALWAYS_CONFIRM: readonly ConfirmEntry[] = [
   { reason: i18nKey('运行从网络下载的代码'), pipeline: DOWNLOAD_TO_SHELL },
   // A program that feeds itself, as in a fork bomb.
   { reason: i18nKey('耗尽系统资源'), pipeline: /(?:^| \| )(\S+) \| \1(?: \||$)/ },
+  // With every process of the user.
+  { reason: i18nKey('关机或重启'), command: ({ program, args }) => program === 'kill' && args.at(-1) === '-1' },
   {
     reason: i18nKey('格式化或改写磁盘'),
     command: ({ program, args }, { text }) =>

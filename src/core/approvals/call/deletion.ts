@@ -34,7 +34,10 @@ export function gitSubcommand(args: readonly string[]): { readonly name: string;
 
 export function detectDelete(program: string, given: readonly string[]): boolean {
   const args = given.map(cleanArg);
-  if (DELETE_ALWAYS.has(program)) return true;
+  // The last is a method: (Get-Item a.txt).Delete()
+  if (DELETE_ALWAYS.has(program) || program.endsWith('.delete')) return true;
+  if (/^(?:%|foreach|foreach-object)$/.test(program)) return args.some((word) => /^delete$/i.test(word));
+  if (program === 'robocopy') return args.some((word) => /^\/(?:mir|purge|mov\w*)$/i.test(word));
   if (DELETE_FILE_PROGRAMS.has(program)) return hasDeleteTarget(program, args);
   if (program === 'gio') return args[0]?.toLowerCase() === 'trash' && hasDeleteTarget('gio-trash', args.slice(1));
   if (program === 'find') return args.includes('-delete');

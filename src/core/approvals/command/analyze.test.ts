@@ -1,8 +1,9 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { assessToolCall } from '../call/assess.ts';
 import { analyzeCommand } from './analyze.ts';
 import { MAX_DEPTH, MAX_SEGMENTS, MAX_SUBJECT_LENGTH } from './tables.ts';
-import { tokenize } from './words.ts';
+import { tokenize } from './tokens.ts';
 
 const partsOf = (command: string) =>
   analyzeCommand(command)
@@ -33,7 +34,7 @@ for (const [command, parts] of [
 for (const [text, words, onWindows = words] of [
   [`r''m -rf "a b" ''`, ['rm', '-rf', 'a b', '']],
   [`$'r\\x6d' x`, ['rm', 'x'], ['$r\\x6d', 'x']],
-  ['rm${IFS}-rf$IFS/', ['rm', '-rf', '/']],
+  [`rm\${IFS}-rf$IFS/`, ['rm', '-rf', '/']],
   ['C:\\bin\\x.exe "C:\\a b\\"', ['C:binx.exe', 'C:\\a b"'], ['C:\\bin\\x.exe', 'C:\\a b"']],
   ['git >x 2>&1 push', ['git', 'push']],
   ['A=$(ls "a b") npm test', ['A=$(ls "a b")', 'npm', 'test'], ['A=$(ls', 'a b)', 'npm', 'test']],
@@ -46,33 +47,16 @@ for (const [text, words, onWindows = words] of [
 
 for (const [what, command, marker] of [
   ['too long', 'x'.repeat(MAX_SUBJECT_LENGTH + 1), 'too-long'],
-  ['nested too deep', `${'$('.repeat(MAX_DEPTH + 1)}ls${')'.repeat(MAX_DEPTH + 1)}`, 'too-deep'],
+  ['nested too deep', `${'echo $('.repeat(MAX_DEPTH + 1)}ls${')'.repeat(MAX_DEPTH + 1)}`, 'too-deep'],
   ['of too many parts', Array.from({ length: MAX_SEGMENTS + 1 }, (_, at) => `ls ${at}`).join(';'), 'too-complex'],
 ] as const) {
   test(`says so when a command is ${what}`, () => assert.deepEqual(analyzeCommand(command).opaque, [marker]));
 }
 
-test('no command keeps the application busy', () => {
-  const start = performance.now();
-  for (const piece of [
-    '$(',
-    '`',
-    '"$(',
-    '${',
-    'npx ',
-    'ssh a ',
-    'sh -c "',
-    '((',
-    '<<E ',
-    "$'",
-    '{a,',
-    '|',
-    "'",
-    '\\',
-    '{',
-    'x\n',
-  ]) {
-    analyzeCommand(piece.repeat(MAX_SUBJECT_LENGTH / piece.length));
-  }
-  assert.ok(performance.now() - start < 5000);
-});
+for (const piece of ['$(', '${', 'npx ', 'ssh a ', 'find -exec ', 'sh -c "', '<<E ', '{a,', 'curl | ', '\\\n']) {
+  test(`a command full of ${JSON.stringify(piece)} doesn't keep the application busy`, () => {
+    const start = performance.now();
+    assessToolCall('terminal', { command: piece.repeat(MAX_SUBJECT_LENGTH / piece.length) });
+    assert.ok(performance.now() - start < 3000);
+  });
+}

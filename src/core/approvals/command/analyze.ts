@@ -8,8 +8,9 @@ import { normalizeForMatch } from './normalize.ts';
 import { extractPayloads, type Payload } from './payloads.ts';
 import { type Scan, scan, scanSubstitutions } from './scan.ts';
 import { MAX_CHARACTERS_READ, MAX_DEPTH, MAX_SEGMENTS, MAX_SUBJECT_LENGTH, RUNS_CMD } from './tables.ts';
+import { tokenize } from './tokens.ts';
 import { isComputed, POWERSHELL_ASSIGNMENT, variablesHoldSyntax } from './variables.ts';
-import { buildSegment, type CommandSegment, type SegmentSource, stripWrappers, tokenize } from './words.ts';
+import { buildSegment, type CommandSegment, type SegmentSource, stripWrappers } from './words.ts';
 
 export type { CommandSegment } from './words.ts';
 

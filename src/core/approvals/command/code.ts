@@ -31,7 +31,7 @@ const REACHES_FURTHER = new RegExp(
     /\b(?:__import__|importlib|__builtins__|__dict__|__globals__|__subclasses__)\b|\b(?:vars|globals)\s*\(/,
     /\bgetattr\s*\(|\b(?:require|import)\s*\((?!\s*(?:'[^']*'|"[^"]*")\s*\))/,
     /\b(?:rmtree|unlink\w*|rmdir\w*|removedirs|rimraf|FileUtils|remove_entry\w*|truncate|rm(?:Sync)?)\b/,
-    /\b(?:os|Deno|File|Dir|fs|shutil)\s*\.\s*(?:remove|del)\w*|\bimport\b.*\bremove\b|\bdelete\s+(?:file|folder|every)\b/,
+    /\b(?:os|Deno|File|Dir|fs|shutil)\s*\.\s*(?:remove|del)\w*|\bimport\b.*\bremove\b|\bdelete\s+(?:posix|file|folder|every)\b|\bdo script\b/,
   ]
     .map(({ source }) => source)
     .join('|'),

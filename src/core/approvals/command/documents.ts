@@ -24,7 +24,7 @@ interface DocumentsRead {
   readonly isUnclear: boolean;
 }
 
-const MARK = /<<(-?) *((?:'[^'\n]*'|"[^"\n]*"|\\.|[^\s;&|<>()'"\\])+)/y;
+const MARK = /<<(-?) *((?:'[^'\n]*'|"(?:[^"\\\n]|\\.)*"|\\.|[^\s;&|<>()'"\\])+)/y;
 
 export function isEscaped(text: string, at: number): boolean {
   let backslashes = 0;
@@ -45,12 +45,17 @@ export function readMark(text: string, at: number, receiver: string): { mark: Do
   const mark = {
     receiver,
     restOfLine: text.slice(next, endOfLine(text, next)),
-    delimiter: word.replace(/'([^']*)'|"([^"]*)"|\\(.)/g, '$1$2$3'),
+    delimiter: word.replace(/'([^']*)'|"((?:[^"\\]|\\.)*)"|\\(.)/g, (_, plain = '', quoted = '', escaped = '') => {
+      return plain + quoted.replace(/\\(["\\$`])/g, '$1') + escaped;
+    }),
     isLiteral: /['"\\]/.test(word),
     isIndented: dash === '-',
   };
   return { mark, next };
 }
+
+/** Without the line breaks that a backslash takes back. */
+const joinLines = (text: string) => text.replace(/\\[\s\S]/g, (pair) => (pair === '\\\n' ? '' : pair));
 
 /** Reads the documents whose marks stand on the line that ends at `newline`. */
 export function readDocuments(text: string, newline: number, marks: readonly DocumentMark[]): DocumentsRead {
@@ -63,7 +68,7 @@ export function readDocuments(text: string, newline: number, marks: readonly Doc
     next = Math.min(endOfLine(text, end) + 1, text.length);
     const following = text.slice(next);
     documents.push({ ...mark, body, isLast: following.trim() === '' });
-    const isJoinedEnd = !mark.isLiteral && body.replaceAll('\\\n', '').split('\n').some(isDelimiter);
+    const isJoinedEnd = !mark.isLiteral && joinLines(body).split('\n').some(isDelimiter);
     isUnclear ||= isJoinedEnd || (mark.isIndented && following.split('\n').some(isDelimiter));
   }
   return { documents, next, isUnclear };

@@ -21,6 +21,7 @@ type Reader = (args: readonly string[]) => readonly Payload[];
 const UNKNOWN = '$item';
 const MAX_POSITIONS = 40;
 const INPUT: Payload = { opaque: 'shell-input' };
+const TOO_COMPLEX: readonly Payload[] = [{ opaque: 'too-complex' }];
 
 const joined = (words: readonly string[]): string => words.map(quoteArg).join(' ');
 
@@ -44,7 +45,7 @@ const anywhere =
     const isValue = (at: number) => /^--?\w[^=]*$/.test(args[at - 1] ?? '') && args[at]?.includes('$');
     const isOperand = (at: number) => at >= start && !/^-|^\.$/.test(args[at] ?? '');
     const positions = [...args.keys()].filter(isOperand).slice(ownWords);
-    if (positions.length > MAX_POSITIONS) return [{ opaque: 'too-complex' }];
+    if (positions.length > MAX_POSITIONS) return TOO_COMPLEX;
     return positions.filter((at) => !isValue(at)).map((at) => ({ text: joined(args.slice(at)), isGuess: true }));
   };
 
@@ -77,12 +78,16 @@ const parallel: Reader = (args) => {
   return items < 0 ? [INPUT] : words.slice(1).map((text) => ({ text }));
 };
 
-const find: Reader = (args) =>
-  args.flatMap((word, at) => {
-    if (!/^-(?:exec|execdir|ok|okdir|x|X|-exec|-exec-batch)$/.test(word)) return [];
-    const end = args.findIndex((other, index) => index > at && (other === ';' || other === '+'));
-    return [perItem(args.slice(at + 1, end < 0 ? undefined : end), '{}')];
+const find: Reader = (args) => {
+  const starts = [...args.keys()].filter((at) =>
+    /^-(?:exec|execdir|ok|okdir|x|X|-exec|-exec-batch)$/.test(args[at] ?? ''),
+  );
+  if (starts.length > MAX_POSITIONS) return TOO_COMPLEX;
+  return starts.map((start) => {
+    const end = args.findIndex((word, at) => at > start && (word === ';' || word === '+'));
+    return perItem(args.slice(start + 1, end < 0 ? undefined : end), '{}');
   });
+};
 
 const ssh: Reader = (args) => {
   const settings = args.flatMap((word, at) =>

@@ -20,6 +20,9 @@ const ORDINARY = /[^\\$`'"<>{}()\n;&|#]+/y;
 const BRACE_EXPANSION = /\{(?:[^\s{}'"`$()<>;&|\\]|\$(?![({'"])|'[^'\n]{0,200}'|"[^"`$\\\n]{0,200}"){0,200}\}/y;
 const CASE_WORD = /(?:^|[\s;&|(])case\s/;
 
+/** Marks on one line. */
+const MAX_DOCUMENTS = 20;
+
 const matchLength = (pattern: RegExp, text: string, at: number): number => {
   pattern.lastIndex = at;
   return pattern.exec(text)?.[0].length ?? 0;
@@ -158,8 +161,12 @@ class Scanner {
   }
 
   #readMark(at: number): number {
-    const found = readMark(this.#text, at, this.#segment);
-    if (!found) return this.#copy(at, at + (this.#text[at + 2] === '<' ? 3 : 2));
+    const found = this.#marks.length < MAX_DOCUMENTS ? readMark(this.#text, at, this.#segment) : undefined;
+    if (!found) {
+      const isHereString = this.#text[at + 2] === '<';
+      this.#isUnclear ||= !isHereString;
+      return this.#copy(at, at + (isHereString ? 3 : 2));
+    }
     this.#doubtWithinSum(at);
     this.#marks.push(found.mark);
     return this.#copy(at, found.next);

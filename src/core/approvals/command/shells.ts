@@ -56,15 +56,16 @@ function powerShellPayloads(args: readonly string[]): readonly Payload[] {
     const word = (args[at] ?? '').toLowerCase().replace(/^\//, '-');
     const rest = args.slice(at + 1);
     if (word === '-' || word === '<<<') return [INPUT];
-    if (word === '<<' || /^-(?:\?|h|help|v|version)$/.test(word)) return [];
+    if (word === '<<' || (rest.length === 0 && /^-(?:\?|h|help|v|version)$/.test(word))) return [];
     if (/^-(?:e|ec|en\w*)$/.test(word)) {
       const text = decodePowerShellEncoded(rest[0] ?? '');
       return text === undefined ? [{ opaque: 'encoded-command' }] : [{ text, isWindows: true }];
     }
     if (/^-f(?:i\w*)?$/.test(word)) return readsStream(rest[0] ?? '-') ? [INPUT] : [];
-    if (/^-c(?:o|om\w*|wa)?$/.test(word))
+    if (/^-c(?:o|om\w*|wa)?$/.test(word)) {
       return rest[0] === '-' || rest.length === 0 ? [INPUT] : commandText(rest, true);
-    if (/^-(?:ex|ep|w|o|i[fn]|config|ps|cu|se)/.test(word)) at++;
+    }
+    if (/^-(?:ex|ep|w|o|i[fn]|v|config|ps|cu|se)/.test(word)) at++;
     else if (!word.startsWith('-')) return commandText(args.slice(at), true);
   }
   return [INPUT];

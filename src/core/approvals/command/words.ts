@@ -1,6 +1,5 @@
-// The words of a simple command, and the program that actually runs behind keywords and wrappers such as `env`.
+// A simple command: its words, and the program that actually runs behind keywords and wrappers such as `env`.
 
-import { readBacktick, readParenGroup } from './groups.ts';
 import { normalizeProgram } from './normalize.ts';
 import {
   ASSIGNMENT_RE,
@@ -10,10 +9,10 @@ import {
   PLAIN_WRAPPERS,
   PRIVILEGED_WRAPPERS,
   SHELL_KEYWORDS,
-  WIN_ESCAPABLE,
   WRAPPER_POSITIONAL_SKIP,
   WRAPPER_VALUE_OPTIONS,
 } from './tables.ts';
+import { tokenize } from './tokens.ts';
 
 export interface CommandSegment {
   /** As written. */
@@ -38,96 +37,9 @@ export interface Unwrapped {
   readonly word: string;
 }
 
-const ORDINARY = /[\w./:,=@%+~*?[\]{}!#-]+/y;
-const REDIRECTION = /&?(?:<<<|<<-?|<>|<&|<|>>|>\||>&|>)/y;
-const ANSI_QUOTES = /\$'((?:[^'\\]|\\[\s\S])*)'?/y;
-const ANSI_ESCAPE = /\\(?:x([\da-fA-F]{1,2})|u([\da-fA-F]{1,4})|U([\da-fA-F]{1,8})|([0-7]{1,3})|([\s\S]))/g;
-const POSIX_ESCAPABLE = new Set(['"', '\\', '$', '`', '\n']);
 /** cmd needs no blank between a program and its first option. */
 const GLUED_OPTION = /^(@?[a-z][\w-]*(?:\.exe)?)(?=[/,=])/i;
 const GLUED_OPTIONS = /(?<=^\S+ )(?:\/[a-z]){2,}(?= |$)/i;
-
-const character = (code: number) => (code <= 0x10ffff ? String.fromCodePoint(code) : '');
-
-const readAnsi = (body: string): string =>
-  body.replace(ANSI_ESCAPE, (_, x?: string, u?: string, U?: string, octal?: string, other = '') => {
-    const hex = x ?? u ?? U;
-    if (hex !== undefined) return character(Number.parseInt(hex, 16));
-    if (octal !== undefined) return character(Number.parseInt(octal, 8));
-    return { n: '\n', t: ' ', r: '\n' }[other as string] ?? other;
-  });
-
-/** Where the substitution that begins there ends; the same index when none does. */
-function endOfSubstitution(text: string, at: number): number {
-  if (text[at] === '`') return readBacktick(text, at + 1).next;
-  return text[at] === '$' && text[at + 1] === '(' ? readParenGroup(text, at + 2).next : at;
-}
-
-/** Redirections are left out; of here-strings and here-documents the mark stays, of here-strings also the text. */
-export function tokenize(segment: string, posixEscapes = true): string[] {
-  const text = segment.replace(/\$\{?IFS\}?/g, ' ');
-  const words: string[] = [];
-  let [word, quote, isPresent, isRedirected] = ['', '', false, false];
-  const endWord = () => {
-    if (!isPresent && word === '') return;
-    if (!isRedirected) words.push(word);
-    [word, isPresent, isRedirected] = ['', false, false];
-  };
-  for (let at = 0; at < text.length; at++) {
-    const char = text[at] ?? '';
-    const next = text[at + 1];
-    if (quote === "'") {
-      if (char === "'") quote = '';
-      else word += char;
-    } else if (posixEscapes && (char === '$' || char === '`') && endOfSubstitution(text, at) > at) {
-      const end = endOfSubstitution(text, at);
-      word += text.slice(at, end);
-      at = end - 1;
-    } else if (quote === '"') {
-      if (char === '"') quote = '';
-      else if (char === '\\' && next !== undefined && (posixEscapes ? POSIX_ESCAPABLE : WIN_ESCAPABLE).has(next)) {
-        if (next !== '\n') word += next;
-        at++;
-      } else word += char;
-    } else if (char === ' ' || char === '\n') endWord();
-    else if (char === '"' || char === "'") {
-      quote = char;
-      isPresent = true;
-    } else if (posixEscapes && char === '$' && next === "'") {
-      ANSI_QUOTES.lastIndex = at;
-      const [whole = char, body = ''] = ANSI_QUOTES.exec(text) ?? [];
-      word += readAnsi(body);
-      isPresent = true;
-      at += whole.length - 1;
-    } else if (posixEscapes && char === '$' && next === '"') continue;
-    else if (char === '\\' && next !== undefined && (posixEscapes || WIN_ESCAPABLE.has(next))) {
-      if (next !== '\n') word += next;
-      at++;
-    } else if (!posixEscapes && (char === '^' || char === '`') && next !== undefined) {
-      word += next;
-      at++;
-    } else if (char === '<' || char === '>' || (char === '&' && next === '>')) {
-      REDIRECTION.lastIndex = at;
-      const operator = REDIRECTION.exec(text)?.[0] ?? char;
-      if (text[at + operator.length] === '(') {
-        word += char;
-        continue;
-      }
-      if (/^\d+$/.test(word) && !isPresent) word = '';
-      endWord();
-      if (operator.startsWith('<<')) words.push(operator === '<<<' ? operator : '<<');
-      isRedirected = operator !== '<<<';
-      at += operator.length - 1;
-    } else {
-      ORDINARY.lastIndex = at;
-      const ordinary = ORDINARY.exec(text)?.[0] ?? char;
-      word += ordinary;
-      at += ordinary.length - 1;
-    }
-  }
-  endWord();
-  return words;
-}
 
 export const isWrapperProgram = (program: string): boolean =>
   PRIVILEGED_WRAPPERS.has(program) || PLAIN_WRAPPERS.has(program);

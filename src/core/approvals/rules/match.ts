@@ -5,7 +5,8 @@ import { analyzeCommand, type CommandAnalysis, type CommandSegment, hasDoubtfulQ
 import { hasUnsafeShellSyntax } from '../command/fragments.ts';
 import { normalizeProgram } from '../command/normalize.ts';
 import { carriesPayload } from '../command/payloads.ts';
-import { isWrapperProgram, stripWrappers, tokenize } from '../command/words.ts';
+import { tokenize } from '../command/tokens.ts';
+import { isWrapperProgram, stripWrappers } from '../command/words.ts';
 import { alternatives, type ExecPolicyRule, type PatternElement } from './rule.ts';
 
 type Pattern = ExecPolicyRule['pattern'];
@@ -23,6 +24,8 @@ const PATH_SEP_RE = /[/\\]/;
 const ENV_ASSIGN_RE = /^[A-Za-z_]\w*\+?=/;
 const UNSAFE_PROGRAM_CHARS = /[$%`^*?[\]{}!~]/;
 const MAX_EXPANSIONS = 64;
+/** What stands in real groups is a segment of its own. */
+const MAX_PIECES = 64;
 
 /** Letter case counts only where a rule allows: options often differ by nothing else. */
 const elementMatches = (element: PatternElement, word: string, isProgram: boolean): boolean =>
@@ -90,7 +93,8 @@ export function degrouped(words: readonly string[]): string[][] {
       if (piece !== '') lists.at(-1)?.push(piece);
     }
   }
-  return lists.filter((list) => list.length > 0 && list.join('\0') !== words.join('\0'));
+  const given = words.join('\0');
+  return lists.filter((list) => list.length > 0 && list.join('\0') !== given);
 }
 
 const readings = new WeakMap<CommandSegment, readonly ReadCommand[]>();
@@ -98,7 +102,7 @@ const readings = new WeakMap<CommandSegment, readonly ReadCommand[]>();
 const listsOf = (words: readonly string[]): readonly (readonly string[])[] => {
   if (!words.some((word) => /[(){}]/.test(word))) return [words];
   const budget = { left: MAX_EXPANSIONS };
-  return [words, words.flatMap((word) => expandBraces(word, budget)), ...degrouped(words)];
+  return [words, words.flatMap((word) => expandBraces(word, budget)), ...degrouped(words).slice(0, MAX_PIECES)];
 };
 
 /** Every command that a segment may stand for, behind wrappers, quotes, braces and parentheses. */

@@ -68,6 +68,7 @@ export class QuorvaneAgentSession extends EngineSession {
   readonly #answerCompliance: (event: Frame) => void;
   #closing: Promise<void> | undefined;
   #turn: UserTurn | undefined;
+  #engineClock: TurnClock | undefined;
   #messageCount = 0;
   #lastStats: CompletionStats | undefined;
 
@@ -88,7 +89,7 @@ export class QuorvaneAgentSession extends EngineSession {
       emit: this.#tell,
       hasUserTurn: () => this.hasPendingTurn(),
       setState: (state, detail) => this.#follow(state, detail),
-      keepAwake: () => this.#keepAwake('auto'),
+      hold: () => this.#holdEngineTurn(),
       endedTurns: this.#endedTurns,
       onEnd: ({ completed }) => {
         if (completed) health.recordSuccess();
@@ -214,16 +215,9 @@ export class QuorvaneAgentSession extends EngineSession {
   }
 
   #send(turn: UserTurn, message: string): void {
-    const { turnOptions, interactive = false } = this.#options;
-    const options = turnOptions?.() ?? {};
+    const options = this.#options.turnOptions?.() ?? {};
     const fields = turnFrameFields(options, this.#agent.capabilities, this.#agent.takesSections);
-    const clock = new TurnClock({
-      isAttended: interactive,
-      isWaitingForNetwork: () => this.#network.isUnderWay,
-      isOffline: isMachineOffline,
-      onTimeout: (timeout) => this.#timedOut(timeout),
-      log: this.log,
-    });
+    const clock = this.#startClock();
     this.#messageCount += 1;
     turn.startedAt = Date.now();
     turn.clock = clock;
@@ -243,7 +237,7 @@ export class QuorvaneAgentSession extends EngineSession {
 
   #take(frame: Frame): void {
     if (frame.type === 'heartbeat') {
-      this.#turn?.clock?.beat(text(frame.phase));
+      for (const clock of this.#clocks) clock.beat(text(frame.phase));
       return;
     }
     if (this.#hostTools.handleFrame(frame)) return;
@@ -260,8 +254,11 @@ export class QuorvaneAgentSession extends EngineSession {
       const tell = tellEngineTurn ?? this.#tell;
       tell('runtimeEvent', { kind: 'network-restored', waitedMs });
     }
-    if (tellEngineTurn) this.#engineTurns.take(frame);
-    else this.#takeForUser(frame);
+    if (tellEngineTurn) {
+      // The user's turn may have to wait for it.
+      for (const clock of this.#clocks) clock.hear(frame);
+      this.#engineTurns.take(frame);
+    } else this.#takeForUser(frame);
   }
 
   #noteTurn(frame: Frame): void {
@@ -404,8 +401,32 @@ export class QuorvaneAgentSession extends EngineSession {
   }
 
   #answer(requestId: string, frame: Frame): boolean {
-    this.#turn?.clock?.answered(requestId);
+    for (const clock of this.#clocks) clock.answered(requestId);
     return this.#agent.write(frame);
+  }
+
+  get #clocks(): readonly TurnClock[] {
+    return [this.#turn?.clock, this.#engineClock].filter((clock) => clock !== undefined);
+  }
+
+  #startClock(): TurnClock {
+    return new TurnClock({
+      isAttended: this.#options.interactive === true,
+      isWaitingForNetwork: () => this.#network.isUnderWay,
+      isOffline: isMachineOffline,
+      onTimeout: (timeout) => this.#timedOut(timeout),
+      log: this.log,
+    });
+  }
+
+  #holdEngineTurn(): () => void {
+    const allowSleep = this.#keepAwake('auto');
+    const clock = this.#startClock();
+    this.#engineClock = clock;
+    return () => {
+      allowSleep();
+      clock.stop();
+    };
   }
 
   /** A guard that fails keeps no turn from running. */

@@ -84,3 +84,19 @@ for (const [what, message, script, ending, state, blow] of [
     assert.equal(session.isProcessAlive(), false);
   });
 }
+
+test('a turn that the agent started by itself and forgot ends, too', { timeout: 20_000 }, async () => {
+  mock.timers.enable({ apis: ['setTimeout', 'setInterval'] });
+  const goal = { type: 'turnStarted', turn_id: 'g', turn_kind: 'goal_continue' };
+  const program = fakeAgent({ capabilities: ['turn_ids'], answers: { finish: [...answers.finish, goal] } });
+  const session = new QuorvaneAgentSession({}, program);
+  const end = new Promise((resolve) =>
+    session.on('complete', ({ autonomous, outcome }) => autonomous && resolve(outcome?.completed)),
+  );
+  session.on('turnStarted', () => setImmediate(pass(181_000), session));
+  await session.sendMessage('finish');
+  assert.equal(await end, false);
+  assert.equal(session.hasActiveTurn(), false);
+  mock.timers.reset();
+  await session.closeAndWait();
+});

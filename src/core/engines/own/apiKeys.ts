@@ -49,10 +49,10 @@ export const hasAnyKey = (keys: ApiKeys, userEnv: Readonly<Environment>): boolea
 export const hasKeyFor = (provider: string, keys: ApiKeys, userEnv: Readonly<Environment>): boolean =>
   Boolean(keys.get(provider) || userEnv[providerToEnvName(provider)]);
 
-/** The variables in which the agent looks for them. */
+/** The variables in which the agent looks for them: by provider, under which the default profile's key stands as well. */
 export const keyVariables = (keys: ApiKeys): Record<string, string> =>
   Object.fromEntries(
     [...keys]
-      .filter(([reference, key]) => key !== '' && !reference.startsWith('__'))
+      .filter(([reference, key]) => key !== '' && reference !== DEFAULT_REF && !reference.startsWith('__'))
       .map(([reference, key]) => [providerToEnvName(reference), key]),
   );

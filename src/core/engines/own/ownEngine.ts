@@ -1,6 +1,6 @@
 // The application's own agent. Each session has a process of its own, which reads the settings when it starts: a change of
 // the settings ends the processes that have nothing to do and those that run a turn right after it, so that every
-// conversation goes on with the new settings and no reply is cut off.
+// conversation goes on with the new settings and no reply is cut off. Of those that have nothing to do only some stay.
 
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
@@ -32,6 +32,8 @@ const SOURCE = 'quorvane-agent';
 const COMMAND = 'quorvane';
 const HEALTH_FILE = 'engine-health.json';
 const SHUTDOWN_LIMITS = { termMs: 1000, killMs: 2000 };
+/** Each holds some 75 MB, and a conversation without a process goes on with a new one. */
+const MAX_RESTING = 10;
 
 export interface OwnEngineOptions {
   /** This build comes without the agent. */
@@ -46,8 +48,8 @@ export interface OwnEngineOptions {
 
 interface LiveSession {
   readonly session: EngineSession;
-  /** Its first turn isn't over; it may not even have begun. */
-  isNew: boolean;
+  /** Somebody has it for a turn that isn't over; it may not even have begun. */
+  isTaken: boolean;
   /** It started with settings that have changed since. */
   isOutdated: boolean;
 }
@@ -113,7 +115,7 @@ export class QuorvaneAgentEngine implements AgentEngine {
     this.#keys = applyPatchKeys(this.#keys, patch);
     for (const live of this.#sessions.values()) {
       live.isOutdated = true;
-      if (!live.isNew) closeUnlessBusy(live.session);
+      if (!live.isTaken) closeUnlessBusy(live.session);
     }
     const left = this.#sessions.size;
     this.#options.log.info(SOURCE, '[quorvane-agent] 配置变更：已关闭空闲会话 / 标脏运行中会话，下条消息将用新配置', {
@@ -134,7 +136,7 @@ export class QuorvaneAgentEngine implements AgentEngine {
       onReady,
     });
     this.closeSession(session.sessionId);
-    const live: LiveSession = { session, isNew: true, isOutdated: false };
+    const live: LiveSession = { session, isTaken: true, isOutdated: false };
     this.#sessions.set(session.sessionId, live);
     session.on('stateChange', ({ state }) => this.#follow(live, state));
     return session;
@@ -146,6 +148,13 @@ export class QuorvaneAgentEngine implements AgentEngine {
 
   closeSession(sessionId: string): void {
     this.getSession(sessionId)?.close();
+  }
+
+  keepSession(sessionId: string): boolean {
+    const live = this.#sessions.get(sessionId);
+    if (!live || live.isOutdated) return false;
+    live.isTaken = true;
+    return true;
   }
 
   runCollab(run: CollabRun): Promise<unknown> {
@@ -174,9 +183,17 @@ export class QuorvaneAgentEngine implements AgentEngine {
       return;
     }
     if (session.hasActiveTurn()) return;
-    live.isNew = false;
+    live.isTaken = false;
+    this.#sessions.delete(session.sessionId);
+    this.#sessions.set(session.sessionId, live);
+    this.#endLongestResting();
     // The end of the turn is still being told, and may be answered with the next one.
     if (live.isOutdated) setImmediate(closeUnlessBusy, session);
+  }
+
+  #endLongestResting(): void {
+    const resting = [...this.#sessions.values()].filter((live) => !live.isTaken && !live.session.hasActiveTurn());
+    for (const { session } of resting.slice(0, -MAX_RESTING)) session.close();
   }
 
   readonly #launch = (): AgentLaunch => {

@@ -49,17 +49,6 @@ export const CHANGE_KINDS = ['add', 'modify', 'delete', 'rename'] as const;
 export const MAX_PROMPT_TEXT = 8000;
 export const MAX_SCHEMA_JSON = 65_536;
 export const MAX_CHOICES = 20;
-export const PERMISSION_DECISIONS = [
-  'allow_once',
-  'allow_session',
-  'allow_prefix',
-  'allow_always',
-  'deny_continue',
-  'deny_always',
-  'deny_abort',
-] as const;
-export type PermissionDecision = (typeof PERMISSION_DECISIONS)[number];
-export const PERMISSION_REASON_MAX = 2000;
 export const CLARIFY_ANSWER_MAX = 16_000;
 export const CLARIFY_ITEMS_MAX = 20;
 export const CONTEXT_SECTION_MAX_CHARS = 65_536;

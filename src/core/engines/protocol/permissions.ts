@@ -3,13 +3,18 @@
 
 import type { DesktopFrame } from '../../../../agent/contract.ts';
 import { text } from '../../../base/loose.ts';
+import {
+  APPROVAL_REASON_MAX,
+  type ApprovalDecision,
+  isAllowDecision,
+  isApprovalDecision,
+} from '../../approvals/decisions.ts';
 import type { DecisionDetail } from '../session.ts';
 import { present } from './fields.ts';
-import { PERMISSION_DECISIONS, PERMISSION_REASON_MAX, type PermissionDecision } from './frames.ts';
 
 export interface NormalizedDecision {
   readonly allow: boolean;
-  readonly decision: PermissionDecision;
+  readonly decision: ApprovalDecision;
   /** Only with a denial. */
   readonly reason?: string;
   /** Only with "allow_prefix". */
@@ -28,25 +33,22 @@ export function cleanPermissionPrefix(value: unknown): string[] | undefined {
 
 export function normalizePermissionDecision(approved: boolean, detail: DecisionDetail = {}): NormalizedDecision {
   const decision = agreedDecision(approved === true, detail.decision);
-  if (!isAllowance(decision)) return present({ allow: false, decision, reason: cleanReason(detail.reason) });
+  if (!isAllowDecision(decision)) return present({ allow: false, decision, reason: cleanReason(detail.reason) });
   if (decision !== 'allow_prefix') return { allow: true, decision };
   const prefix = cleanPermissionPrefix(detail.prefix);
   return prefix ? { allow: true, decision, prefix } : { allow: true, decision: 'allow_once' };
 }
 
-function agreedDecision(isAllowed: boolean, given: unknown): PermissionDecision {
-  const decision =
-    PERMISSION_DECISIONS.find((known) => known === given) ?? (isAllowed ? 'allow_once' : 'deny_continue');
-  return isAllowance(decision) === isAllowed ? decision : 'deny_continue';
+function agreedDecision(isAllowed: boolean, given: unknown): ApprovalDecision {
+  const decision = isApprovalDecision(given) ? given : isAllowed ? 'allow_once' : 'deny_continue';
+  return isAllowDecision(decision) === isAllowed ? decision : 'deny_continue';
 }
-
-const isAllowance = (decision: PermissionDecision): boolean => decision.startsWith('allow');
 
 const cleanReason = (reason: unknown): string | undefined =>
   text(reason)
     .replace(/[\0-\x08\x0b\x0c\x0e-\x1f\x7f\u2028\u2029]/g, '')
     .trim()
-    .slice(0, PERMISSION_REASON_MAX) || undefined;
+    .slice(0, APPROVAL_REASON_MAX) || undefined;
 
 /** Only an agent that declares "approval_decisions_v2" learns more than yes, no and "for this session". */
 export const buildControlResponseFrame = (

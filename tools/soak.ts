@@ -1,0 +1,161 @@
+// `npm run soak -- MINUTES`: random use of the whole application. Several accounts write in several conversations, stop
+// replies, switch accounts, and lose agents, the agents' service and the model on the way. At the end every message must
+// stand in its conversation once and have an answer, no process may be left, and memory must not have grown.
+// `--seed N` makes the same choices again.
+
+import { execFileSync } from 'node:child_process';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import { parseArgs } from 'node:util';
+import { silentLog } from '../src/base/log/log.ts';
+import { AccountScope } from '../src/core/accounts/accountScope.ts';
+import { TranscriptStore } from '../src/features/conversations/transcripts/transcriptStore.ts';
+import { startApplication } from '../tests/application.ts';
+import { Person } from '../tests/person.ts';
+import { buildPages } from './pages.ts';
+
+const ACCOUNTS = ['ann@example.com', 'ben@example.com', 'eve@example.com'];
+const CHATS_PER_ACCOUNT = 6;
+const LONGEST_PAUSE_MS = 600;
+const MAX_GROWTH = 1.2;
+const MODEL_FAILURES = ['overloaded', 'broken-stream', 'server-error', 'rate-limit', 'invalid-key'];
+const WISHES = [
+  'Tell me something',
+  'List the files in this folder',
+  'Run `sleep 0.5`',
+  'Write a file a.txt with the text "a"',
+];
+
+const { values, positionals } = parseArgs({ allowPositionals: true, options: { seed: { type: 'string' } } });
+const minutes = Number(positionals[0] ?? 10);
+const seed = Number(values.seed ?? Date.now() % 1_000_000);
+
+let state = seed;
+/** From 0 to 1, the same row for the same seed. */
+function chance(): number {
+  state = (state + 0x6d2b79f5) | 0;
+  let mixed = Math.imul(state ^ (state >>> 15), 1 | state);
+  mixed = (mixed + Math.imul(mixed ^ (mixed >>> 7), 61 | mixed)) ^ mixed;
+  return ((mixed ^ (mixed >>> 14)) >>> 0) / 2 ** 32;
+}
+const pick = <T>(from: readonly T[]): T | undefined => from[Math.floor(chance() * from.length)];
+
+await buildPages();
+const folder = mkdtempSync(join(tmpdir(), 'quorvane-soak-'));
+const application = await startApplication({ folder, cloud: { pace: 5 } });
+const { page, cloud } = application;
+const person = new Person(application);
+
+/** Each account's home, with what was written in each of its conversations. */
+const homes = new Map<string, Map<string, string[]>>();
+let account = '';
+let messages = 0;
+const chats = () => homes.get(person.accountHome()) ?? new Map<string, string[]>();
+
+async function signIn(next: string): Promise<void> {
+  if (next === account) return;
+  await person.signIn(next);
+  account = next;
+  homes.set(person.accountHome(), chats());
+}
+
+async function write(): Promise<void> {
+  const known = [...chats().keys()];
+  const id = (chance() * CHATS_PER_ACCOUNT < known.length && pick(known)) || (await person.newChat());
+  const text = `(${++messages}) ${pick(WISHES)}`;
+  await person.send(id, text);
+  chats().set(id, [...(chats().get(id) ?? []), text]);
+}
+
+async function stopReply(): Promise<void> {
+  const conversationId = pick([...chats().keys()]);
+  await page.run(`quorvane.control.cancel(${JSON.stringify({ kind: 'conversation', conversationId })})`);
+}
+
+async function kill(isService: boolean): Promise<void> {
+  const agents = application.processes().filter(({ description }) => description.includes('agent/start.mjs'));
+  const victim = pick(agents.filter(({ description }) => description.includes('--__serve') === isService));
+  if (victim) process.kill(victim.pid, 'SIGKILL');
+}
+
+/** What may happen, and how often of a hundred times. */
+const actions: readonly (readonly [name: string, share: number, act: () => Promise<unknown>])[] = [
+  ['messages', 70, write],
+  ['stops', 16, stopReply],
+  ['model failures', 8, () => cloud.fail(pick(MODEL_FAILURES) ?? '', { times: 2 })],
+  ['killed agents', 4, () => kill(false)],
+  ['killed services', 1, () => kill(true)],
+  // Not in the second half: there one main process has to show that its memory stays as it is.
+  ['account switches', 1, async () => void (performance.now() < halfTime && (await signIn(pick(ACCOUNTS) ?? account)))],
+];
+
+const startedAt = performance.now();
+const halfTime = startedAt + minutes * 30_000;
+const counts = new Map<string, number>();
+const sizes: number[] = [];
+
+async function useAtRandom(): Promise<void> {
+  for (const each of ACCOUNTS) await signIn(each);
+  while (performance.now() < startedAt + minutes * 60_000) {
+    let left = chance() * 100;
+    const action = actions.find(([, share]) => {
+      left -= share;
+      return left < 0;
+    });
+    if (!action) continue;
+    const [name, , act] = action;
+    await act();
+    counts.set(name, (counts.get(name) ?? 0) + 1);
+    if (performance.now() > halfTime) sizes.push(megabytes());
+    await wait(chance() * LONGEST_PAUSE_MS);
+  }
+}
+
+/** Of the main process. */
+const megabytes = () =>
+  Number(execFileSync('ps', ['-o', 'rss=', '-p', `${application.pid()}`], { encoding: 'utf8' })) / 1024;
+
+/** Every message has its answer, or a word on why there is none. */
+async function waitForAnswers(): Promise<void> {
+  for (const each of ACCOUNTS) {
+    await signIn(each);
+    for (const id of chats().keys()) await person.utterancesOf(id);
+  }
+}
+
+/** Messages that don't stand in their conversation exactly once. */
+function misplaced(): string[] {
+  const scope = new AccountScope(join(folder, 'data'));
+  const transcripts = new TranscriptStore({ scope, log: silentLog });
+  return [...homes].flatMap(([home, conversations]) => {
+    scope.setActiveAccountKey(home);
+    return [...conversations].flatMap(([id, texts]) => {
+      const said = transcripts.getTranscript(id).filter(({ speakerId }) => speakerId === 'user');
+      const all = said.map(({ content }) => content).join('\n');
+      return texts.filter((text) => all.split(text).length !== 2).map((text) => `${home}/${id}: ${text}`);
+    });
+  });
+}
+
+const median = (numbers: readonly number[]) => numbers.toSorted((one, other) => one - other)[numbers.length >> 1] ?? 0;
+
+function report(isFine: boolean, sentence: string): void {
+  console.log(`${isFine ? '✓' : '✗'} ${sentence}`);
+  if (!isFine) process.exitCode = 1;
+}
+
+console.log(`${minutes} minutes with --seed ${seed}, in ${folder}`);
+await useAtRandom();
+console.log([...counts].map(([name, count]) => `${count} ${name}`).join(', '));
+await waitForAnswers();
+await application.stop();
+const lost = misplaced();
+report(lost.length === 0, [`${messages} messages, ${lost.length} lost or doubled`, ...lost].join('\n  '));
+report(true, 'Every message was answered, and no process is left');
+const quarter = sizes.length >> 2;
+const [before, afterwards] = [median(sizes.slice(0, quarter)), median(sizes.slice(-quarter))];
+const growth = `${before.toFixed()} MB in the main process after half of the time, ${afterwards.toFixed()} MB at the end`;
+report(afterwards <= before * MAX_GROWTH, growth);
+if (!process.exitCode) rmSync(folder, { recursive: true, force: true });

@@ -1,0 +1,93 @@
+// `npm run try -- "message"`: plays one chat in the real application without a display, as a person would have it, and
+// prints the reply as it comes. `--allow` or `--deny` answers what the employee may not do unasked. `--folder PATH` keeps
+// everything for the next time; with QUORVANE_CLOUD_URL another cloud is used than one of its own.
+
+import { writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import { parseArgs } from 'node:util';
+import { upstreamOf } from '../cloud/upstream.ts';
+import { startApplication } from '../tests/application.ts';
+import type { Page } from '../tests/page.ts';
+import { Person } from '../tests/person.ts';
+import { buildPages } from './pages.ts';
+
+const WORD_PACE_MS = 25;
+const LOOK_EVERY_MS = 30;
+
+interface Played {
+  readonly allow?: boolean;
+  /** Where everything is kept for the next time. */
+  readonly folder?: string | undefined;
+}
+
+export async function playChat(message: string, { allow = false, folder }: Played = {}): Promise<void> {
+  const picture = join(tmpdir(), 'quorvane-chat.png');
+  await buildPages();
+  console.log('Starting the application …');
+  const upstream = upstreamOf(process.env);
+  const application = await startApplication({
+    folder,
+    cloud: { pace: WORD_PACE_MS, ...(upstream && { upstream }) },
+    cloudUrl: process.env.QUORVANE_CLOUD_URL,
+  });
+  const { page } = application;
+  try {
+    const person = new Person(application);
+    await person.signIn('ann@example.com');
+    const id = await person.openNewChat();
+    console.log(`\n> ${message}\n`);
+    await listen(page);
+    await person.say(message);
+    await printReply(page, allow);
+    const last = (await person.utterancesOf(id)).at(-1);
+    // Notices and failures don't stream.
+    if (last?.kind === 'system' || last?.meta?.failure) console.log(last.content);
+    writeFileSync(picture, await page.picture());
+    console.log(`\nPicture of the window: ${picture}`);
+  } finally {
+    await application.stop();
+  }
+}
+
+/** Collects in the page what comes, until somebody takes it. */
+async function listen(page: Page): Promise<void> {
+  await page.run(`window.heard = { text: '', segment: 0, isOver: false };
+    quorvane.conversation.onStreamToken(({ delta, segment = heard.segment }) => {
+      heard.text += segment === heard.segment ? delta : '\\n\\n' + delta;
+      heard.segment = segment;
+    });
+    quorvane.conversationRuntime.onRuntimeEvent(({ kind }) => { heard.isOver ||= kind === 'turn-finished'; });`);
+}
+
+async function printReply(page: Page, allow: boolean): Promise<void> {
+  for (let isOver = false; !isOver; await wait(LOOK_EVERY_MS)) {
+    const news = await page.run<{ text: string; isOver: boolean; asked?: string }>(`(() => {
+      const news = { ...heard, asked: document.querySelector('.approval .what')?.innerText };
+      heard.text = '';
+      return news;
+    })()`);
+    process.stdout.write(news.text);
+    isOver = news.isOver;
+    if (!news.asked) continue;
+    console.log(`\n\nThe employee asks before it does this:\n${news.asked.trim()}`);
+    console.log(allow ? 'Allowed.\n' : 'Denied. With --allow it may.\n');
+    await page.click(`.approval [name=${allow ? 'allow' : 'deny'}]`);
+    await page.until(`!document.querySelector('.approval')`);
+  }
+  console.log();
+}
+
+if (import.meta.main) {
+  const { values, positionals } = parseArgs({
+    allowPositionals: true,
+    options: { allow: { type: 'boolean' }, deny: { type: 'boolean' }, folder: { type: 'string' } },
+  });
+  const message = positionals.join(' ').trim();
+  if (message) await playChat(message, { allow: values.allow && !values.deny, folder: values.folder });
+  else {
+    console.error('Say what to write: npm run try -- "message"');
+    process.exitCode = 1;
+  }
+}
