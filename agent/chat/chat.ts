@@ -12,6 +12,7 @@ import {
 } from '../contract.ts';
 import type { Answer, Desk } from '../turn/desk.ts';
 import type { Employee } from '../turn/runningTurn.ts';
+import { untilStopped } from '../turn/untilStopped.ts';
 import { linesOf } from './lines.ts';
 import { type ChatOptions, type Notice, readChatOptions } from './options.ts';
 
@@ -132,21 +133,18 @@ class ChatSession {
 
   async #ask(requestId: string, signal: AbortSignal, announce: () => void): Promise<Answer> {
     signal.throwIfAborted();
-    const { promise, resolve, reject } = Promise.withResolvers<Answer>();
+    const { promise, resolve } = Promise.withResolvers<Answer>();
     const timer = setTimeout(() => {
       const message = 'Nobody answered the permission request';
       emit({ type: 'warning', code: CODES.approvalTimeout, message, request_id: requestId });
       resolve({ allowed: false, reason: 'Nobody answered in time.' });
     }, APPROVAL_MS);
-    const stop = () => reject(signal.reason);
-    signal.addEventListener('abort', stop);
     this.#questions.set(requestId, resolve);
     announce();
     try {
-      return await promise;
+      return await untilStopped(promise, signal);
     } finally {
       clearTimeout(timer);
-      signal.removeEventListener('abort', stop);
       this.#questions.delete(requestId);
     }
   }

@@ -4,7 +4,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { parse } from 'yaml';
 import { isSecretKeyName } from '../../src/base/log/redaction.ts';
-import { type Loose, record, text } from '../../src/base/loose.ts';
+import { type Loose, record } from '../../src/base/loose.ts';
 import { secretMask } from './secretMask.ts';
 
 export interface AgentHome {
@@ -22,7 +22,7 @@ export interface AgentHome {
 }
 
 /** Everything that is itself a key or opens a door to the desktop. */
-const secretVariable = /^QUORVANE_(?:\w+_)?(?:TOKEN|API_KEY)$|^QUORVANE_SECRET_/;
+const secretVariable = /^QUORVANE_(?:\w+_)?(?:TOKEN|KEY)$|^QUORVANE_SECRET_/;
 
 /** `keyVariable` names the key of the session's model. */
 export function readAgentHome(
@@ -41,9 +41,15 @@ export function readAgentHome(
     config,
     variables,
     commandEnvironment: Object.fromEntries(Object.entries(environment).filter(([name]) => !secretNames.has(name))),
-    mask: secretMask([...[...secretNames].map((name) => variables[name]), text(record(config.model).api_key)]),
+    mask: secretMask([...[...secretNames].map((name) => variables[name]), ...secretsIn(config)]),
     identity: readIfThere(join(folder, 'SOUL.md')).trim(),
   };
+}
+
+/** Texts under names such as "api_key" and "Authorization", wherever they stand. */
+function secretsIn(settings: unknown, name = ''): string[] {
+  if (typeof settings === 'string') return isSecretKeyName(name) ? [settings.replace(/^(?:Bearer|Basic)\s+/i, '')] : [];
+  return Object.entries(settings ?? {}).flatMap(([key, value]) => secretsIn(value, key));
 }
 
 function readIfThere(path: string): string {
@@ -57,7 +63,8 @@ function readIfThere(path: string): string {
 
 function parseSettings(content: string): Loose {
   try {
-    return record(parse(content));
+    // A prettier error would quote the lines around it, with the keys that stand there.
+    return record(parse(content, { prettyErrors: false, logLevel: 'error' }));
   } catch (error) {
     console.error(`config.yaml is damaged: ${error}`);
     return {};

@@ -146,7 +146,8 @@ function entryIn(line: string): Entry | undefined {
   if (line.trim() === '') return undefined;
   try {
     const entry = record(JSON.parse(line));
-    return text(entry.role) && number(entry.number) ? (entry as unknown as Entry) : undefined;
+    const isEntry = text(entry.role) !== '' && typeof entry.content === 'string' && number(entry.number) > 0;
+    return isEntry ? (entry as unknown as Entry) : undefined;
   } catch {
     return undefined;
   }

@@ -26,12 +26,13 @@ const cached = { cache_control: { type: 'ephemeral' } };
 export function body({ model, efforts }: Endpoint, request: ModelRequest): Loose {
   const { system, messages, tools = [], temperature, json, effort = '' } = request;
   const budget = efforts.includes(effort) ? thinkingBudgets[effort] : undefined;
-  const maxTokens = request.maxTokens ?? (/claude-3-[^7]/.test(model) ? 8192 : 32_000);
+  const longest = /claude-3-[^7]/.test(model) ? 8192 : 32_000;
   const instructions = [system, json && 'Answer with one JSON object and nothing else.'].filter(Boolean).join('\n\n');
   return {
     model,
     stream: true,
-    max_tokens: maxTokens + (budget ?? 0),
+    // Thoughts count as output.
+    max_tokens: request.maxTokens ? request.maxTokens + (budget ?? 0) : longest,
     ...(instructions && { system: [{ type: 'text', text: instructions, ...cached }] }),
     messages: toWire(messages),
     ...(tools.length > 0 && {

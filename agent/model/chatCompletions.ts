@@ -45,7 +45,11 @@ function thinkingOf({ efforts, thinkingFormat }: Endpoint, effort: string | unde
 
 function toWire(message: Message): Loose {
   if (message.role === 'user') return { role: 'user', content: message.content };
-  if (message.role === 'tool') return { role: 'tool', tool_call_id: message.callId, content: message.content };
+  if (message.role === 'tool') {
+    const { callId, content, isError } = message;
+    // This form has no other sign of it.
+    return { role: 'tool', tool_call_id: callId, content: isError ? `Error: ${content}` : content };
+  }
   const { content, calls = [], thoughts } = message;
   if (calls.length === 0) return { role: 'assistant', content };
   return {
@@ -68,7 +72,10 @@ export function reader(listener: Listener): ReplyReader {
     const { name, arguments: input } = record(part.function);
     // Some servers leave the position out and tell calls apart by their ids.
     const known = part.id ? calls.findIndex((call) => call.givenId === part.id) : calls.length - 1;
-    const position = number(part.index, known < 0 ? calls.length : known);
+    let position = number(part.index, known < 0 ? calls.length : known);
+    // Others give every call the first position.
+    const begun = calls[position];
+    if (part.id && name && begun?.name && begun.givenId !== part.id) position = calls.length;
     calls[position] ??= { givenId: text(part.id), id: newCallId(), name: '', input: '' };
     const call = calls[position];
     call.name ||= text(name);

@@ -46,9 +46,11 @@ const kinds: readonly (readonly [FailureKind, readonly number[], RegExp?])[] = [
 
 export function refusal(status: number, detail: string, retryAfter?: string | null): ModelError {
   const isBusy = busyStatuses.has(status) || status >= 500;
-  const found = kinds.find(([, statuses, words]) => statuses.includes(status) && (words?.test(detail) ?? true));
-  const kind = found?.[0] ?? (isBusy ? 'server_overloaded' : 'other');
   const seconds = secondsOf(retryAfter);
+  const found = kinds.find(([, statuses, words]) => statuses.includes(status) && (words?.test(detail) ?? true));
+  // Some name their billing page in every refusal, but whoever says when to come again only has too much to do.
+  const isPassing = isBusy && seconds !== undefined;
+  const kind = (isPassing ? undefined : found?.[0]) ?? (isBusy ? 'server_overloaded' : 'other');
   return new ModelError(
     {
       kind,
@@ -68,7 +70,8 @@ function messageIn(detail: string): string {
     const error = record(answer.error);
     return text(error.message) || text(answer.error) || text(answer.message) || text(answer.detail) || detail;
   } catch {
-    return detail.trim();
+    // A server in between answers with a page.
+    return detail.trimStart().startsWith('<') ? '' : detail.trim();
   }
 }
 

@@ -1,6 +1,6 @@
 // Tools that read and write single files. An edit names text that stands exactly once in the file, or changes nothing.
 
-import { existsSync, readFileSync, statSync } from 'node:fs';
+import { type Stats, statSync } from 'node:fs';
 import { chmod, readFile, realpath } from 'node:fs/promises';
 import { decodeTextBytes } from '../../src/base/documents/textDecoding.ts';
 import { writeFileAtomic } from '../../src/base/files/atomicWrite.ts';
@@ -9,14 +9,19 @@ import { diffOf } from './change.ts';
 import { fields, pathIn, type Tool } from './tool.ts';
 
 const MAX_LINES = 2000;
+const MAX_CHARS = 36_000;
 const MAX_BYTES = 20 * 1024 * 1024;
 const BYTE_ORDER_MARK = '\ufeff';
+/** A text under such a name would be a file that nobody can open. */
+const DOCUMENT = /\.(?:docx|xlsx|pptx|odt|ods|odp|pdf)$/i;
+const NOT_TEXT =
+  'This is not a text file. Documents of Word, Excel or PowerPoint, PDFs and pictures are read and made by a program: look with a command for what is installed, such as Python with its libraries, pdftotext or LibreOffice.';
 
 export const readTool: Tool = {
   name: 'read_file',
   toolset: 'file',
   access: 'read',
-  description: `Reads a text file. At most ${MAX_LINES} lines at a time: use "offset" to read on.`,
+  description: 'Reads a text file. A long one comes in parts: use "offset" to read on.',
   parameters: fields({
     path: ['string', 'File, absolute or relative to the working folder'],
     'offset?': ['number', 'First line to read, counted from 1'],
@@ -25,13 +30,23 @@ export const readTool: Tool = {
   async run(input, context) {
     const lines = decoded(await readBytes(pathIn(input, context))).text.split('\n');
     const first = Math.max(1, Math.floor(number(input.offset, 1)));
-    const last = Math.min(lines.length, first - 1 + Math.min(MAX_LINES, Math.max(1, number(input.limit, MAX_LINES))));
-    const isWhole = first === 1 && last === lines.length;
-    const shown = lines.slice(first - 1, last).join('\n');
-    if (isWhole) return shown || '[The file is empty.]';
-    return `${shown}\n[Lines ${first} to ${last} of ${lines.length}.]`;
+    const count = Math.min(MAX_LINES, Math.max(1, number(input.limit, MAX_LINES)));
+    const shown = fitting(lines.slice(first - 1, first - 1 + count));
+    if (shown.length === lines.length) return shown.join('\n') || '[The file is empty.]';
+    if (shown.length === 0) return `[The file has only ${lines.length} lines.]`;
+    return `${shown.join('\n')}\n[Lines ${first} to ${first - 1 + shown.length} of ${lines.length}.]`;
   },
 };
+
+/** At least one line, and no more of them than a reply to the model holds. */
+function fitting(lines: readonly string[]): readonly string[] {
+  let size = 0;
+  const end = lines.findIndex((line, index) => {
+    size += line.length + 1;
+    return index > 0 && size > MAX_CHARS;
+  });
+  return end < 0 ? lines : lines.slice(0, end);
+}
 
 export const writeTool: Tool = {
   name: 'write_file',
@@ -42,15 +57,16 @@ export const writeTool: Tool = {
     path: ['string', 'File, absolute or relative to the working folder'],
     content: ['string', 'The whole new content'],
   }),
-  preview(input, context) {
+  async preview(input, context) {
     const path = pathIn(input, context);
-    return [
-      { path, diff: diffOf(existsSync(path) ? decodeTextBytes(readFileSync(path)).text : '', text(input.content)) },
-    ];
+    const before = statsOf(path) ? decodeTextBytes(await readBytes(path)).text : '';
+    return [{ path, diff: diffOf(before, text(input.content)) }];
   },
   async run(input, context) {
     const path = pathIn(input, context);
-    await replaceFile(path, text(input.content));
+    // Without its mark Excel misreads a table that had one.
+    const mark = statsOf(path) ? markOf(await readBytes(path)) : '';
+    await replaceFile(path, mark + text(input.content));
     return `Wrote ${path}.`;
   },
 };
@@ -67,9 +83,9 @@ export const editTool: Tool = {
     new_text: ['string', 'What takes its place'],
     'replace_all?': ['boolean', 'Replace every occurrence'],
   }),
-  preview(input, context) {
+  async preview(input, context) {
     const path = pathIn(input, context);
-    const before = decodeTextBytes(readFileSync(path)).text;
+    const before = decoded(await readBytes(path)).text;
     return [{ path, diff: diffOf(before, edited(before, input)) }];
   },
   async run(input, context) {
@@ -79,29 +95,39 @@ export const editTool: Tool = {
     if (encoding !== 'utf-8') {
       throw new Error(`${path} is encoded in ${encoding}: read it and write it anew with write_file, as UTF-8.`);
     }
-    const mark = bytes.subarray(0, 3).toString() === BYTE_ORDER_MARK ? BYTE_ORDER_MARK : '';
-    await replaceFile(path, mark + edited(before, input));
+    await replaceFile(path, markOf(bytes) + edited(before, input));
     return `Changed ${path}.`;
   },
 };
 
-async function readBytes(path: string): Promise<Buffer> {
+const markOf = (bytes: Buffer) => (bytes.subarray(0, 3).toString() === BYTE_ORDER_MARK ? BYTE_ORDER_MARK : '');
+
+/** Nothing when there is none yet. */
+function statsOf(path: string): Stats | undefined {
+  if (DOCUMENT.test(path)) throw new Error(NOT_TEXT);
   const found = statSync(path, { throwIfNoEntry: false });
+  if (found?.isDirectory()) throw new Error(`${path} is a folder: use list_directory.`);
+  // Reading a pipe or a device may never end, and no file may take its place.
+  if (found && !found.isFile()) throw new Error(`${path} is a pipe or a device, not a file.`);
+  return found;
+}
+
+async function readBytes(path: string): Promise<Buffer> {
+  const found = statsOf(path);
   if (!found) throw new Error(`${path} doesn't exist.`);
-  if (found.isDirectory()) throw new Error(`${path} is a folder: use list_directory.`);
   if (found.size > MAX_BYTES) throw new Error(`${path} is too large (${found.size} bytes): use a command on it.`);
   return readFile(path);
 }
 
 function decoded(bytes: Buffer): ReturnType<typeof decodeTextBytes> {
   const found = decodeTextBytes(bytes);
-  if (found.text.includes('\0')) throw new Error('This is not a text file.');
+  if (found.text.includes('\0')) throw new Error(NOT_TEXT);
   return found;
 }
 
 /** Links and permissions stay as they are. */
 async function replaceFile(path: string, content: string): Promise<void> {
-  const existing = statSync(path, { throwIfNoEntry: false });
+  const existing = statsOf(path);
   if (!existing) return writeFileAtomic(path, content, { mode: 0o666 });
   const target = await realpath(path);
   await writeFileAtomic(target, content);

@@ -2,6 +2,7 @@
 
 import { glob, readdir, readFile, stat } from 'node:fs/promises';
 import { join } from 'node:path';
+import { setFlagsFromString } from 'node:v8';
 import { decodeTextBytes } from '../../src/base/documents/textDecoding.ts';
 import { text } from '../../src/base/loose.ts';
 import { fields, isWithin, pathIn, type Tool } from './tool.ts';
@@ -12,6 +13,9 @@ const MAX_LINE_CHARS = 300;
 const MAX_FILE_BYTES = 2 * 1024 * 1024;
 /** Nobody looks for their own work in there. */
 const skippedFolders = new Set(['.git', '.hg', '.svn', '.venv', '__pycache__', 'node_modules']);
+
+// Some patterns would keep the usual engine busy for hours with a single line. After a while another one takes over.
+setFlagsFromString('--enable-experimental-regexp-engine-on-excessive-backtracks');
 
 export const listTool: Tool = {
   name: 'list_directory',
@@ -40,23 +44,14 @@ export const searchTool: Tool = {
     'Finds files by name, or lines in files. Gives "path:line: text" for each match of "pattern"; without a pattern, the paths that match "files".',
   parameters: fields({
     'pattern?': ['string', 'JavaScript regular expression for a line'],
-    'files?': ['string', 'Glob for the paths to look at, such as "**/*.md"'],
-    'path?': ['string', 'Folder to search; the working folder when absent'],
+    'files?': ['string', 'Glob for the files to look at, such as "*.md" at any depth or "docs/*.md"'],
+    'path?': ['string', 'Folder or file to search; the working folder when absent'],
   }),
   async run(input, context) {
-    const folder = pathIn(input, context);
-    const pattern = text(input.pattern) ? new RegExp(text(input.pattern), 'u') : undefined;
+    const pattern = text(input.pattern) ? patternOf(text(input.pattern)) : undefined;
     const found: string[] = [];
-    const files = glob(text(input.files) || '**/*', {
-      cwd: folder,
-      withFileTypes: true,
-      exclude: (entry) => skippedFolders.has(entry.name),
-    });
-    for await (const entry of files) {
+    for await (const path of filesIn(pathIn(input, context), text(input.files) || '*')) {
       context.signal.throwIfAborted();
-      const path = join(entry.parentPath, entry.name);
-      // A pattern or a link may lead out of the folder that the call was allowed for.
-      if (!entry.isFile() || !isWithin([folder], path)) continue;
       found.push(...(pattern ? await linesIn(path, pattern) : [path]));
       if (found.length > MAX_MATCHES)
         return `${found.slice(0, MAX_MATCHES).join('\n')}\n[More matches: search closer.]`;
@@ -64,6 +59,26 @@ export const searchTool: Tool = {
     return found.join('\n') || '[Nothing found.]';
   },
 };
+
+/** Strict only where names of characters demand it: most patterns are written for laxer engines. */
+const patternOf = (written: string) => new RegExp(written, /\\[pu]\{/i.test(written) ? 'u' : '');
+
+async function* filesIn(place: string, pattern: string): AsyncGenerator<string> {
+  if ((await stat(place)).isFile()) {
+    yield place;
+    return;
+  }
+  const entries = glob(/[\\/]/.test(pattern) ? pattern : `**/${pattern}`, {
+    cwd: place,
+    withFileTypes: true,
+    exclude: (entry) => skippedFolders.has(entry.name),
+  });
+  for await (const entry of entries) {
+    const path = join(entry.parentPath, entry.name);
+    // A pattern or a link may lead out of the folder that the call was allowed for.
+    if (entry.isFile() && isWithin([place], path)) yield path;
+  }
+}
 
 async function linesIn(path: string, pattern: RegExp): Promise<string[]> {
   const found = await stat(path).catch(() => undefined);

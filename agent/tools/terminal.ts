@@ -14,15 +14,16 @@ const LAST_OUTPUT_MS = 100;
 const MAX_KEPT_CHARS = 1_000_000;
 
 const shell = existsSync('/bin/bash') ? '/bin/bash' : true;
+const shellName = process.platform === 'win32' ? 'cmd.exe' : shell === true ? 'sh' : 'bash';
 
 export const terminalTool: Tool = {
   name: 'terminal',
   toolset: 'terminal',
   access: 'exec',
-  description: `Runs a shell command and gives its output. It gets no input, so pass whatever it would ask for. It is stopped after ${DEFAULT_SECONDS} seconds unless "timeout" says otherwise.`,
+  description: `Runs a command line in ${shellName} and gives its output. Each call begins anew: folder and variables of the call before are forgotten. The command gets no input, so pass whatever it would ask for. It is stopped after ${DEFAULT_SECONDS} seconds unless "timeout" says otherwise; start what should stay running, such as a server, in the background with its output in a file.`,
   parameters: fields({
     command: ['string', 'The command line'],
-    'folder?': ['string', 'Where to run it; the working folder when absent'],
+    'cwd?': ['string', 'Folder to run it in; the working folder when absent'],
     'timeout?': ['number', `Seconds until it is stopped, at most ${MAX_SECONDS}`],
   }),
   async run(input, context) {
@@ -30,7 +31,7 @@ export const terminalTool: Tool = {
     const seconds = Math.min(MAX_SECONDS, number(input.timeout) > 0 ? number(input.timeout) : DEFAULT_SECONDS);
     const timeUp = AbortSignal.timeout(seconds * 1000);
     const child = spawn(text(input.command), {
-      cwd: pathIn(input, context, 'folder'),
+      cwd: pathIn(input, context, 'cwd'),
       env: context.environment,
       shell,
       stdio: ['ignore', 'pipe', 'pipe'],
@@ -61,6 +62,8 @@ export const terminalTool: Tool = {
       return output || '[No output.]';
     } finally {
       stop.removeEventListener('abort', kill);
+      // A process left in the background may write on; nobody listens, but it mustn't wait for that.
+      for (const stream of [child.stdout, child.stderr]) stream.removeAllListeners('data').resume();
     }
   },
 };

@@ -26,7 +26,7 @@ export interface Tool extends ToolDescription {
   readonly toolset: 'file' | 'terminal';
   readonly access: 'read' | 'write' | 'exec';
   /** What the call would change, for whoever has to allow it. */
-  preview?(input: Loose, context: ToolContext): readonly FileChange[];
+  preview?(input: Loose, context: ToolContext): Promise<readonly FileChange[]>;
   /** Its text goes to the model; an error's message does so as well. */
   run(input: Loose, context: ToolContext): Promise<string>;
 }

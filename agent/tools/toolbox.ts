@@ -16,7 +16,7 @@ export function toolsFor(
 ): readonly Tool[] {
   if (toolsets?.includes(NO_TOOLS)) return [];
   const isReadOnly = turn.approval_policy?.mode === 'read_only';
-  const blocked: readonly string[] = turn.blocked_capabilities ?? (isReadOnly ? ['write', 'exec'] : []);
+  const blocked: readonly string[] = [...(turn.blocked_capabilities ?? []), ...(isReadOnly ? ['write', 'exec'] : [])];
   return tools.filter(
     ({ name, toolset, access }) =>
       (!toolsets || toolsets.includes(toolset)) &&

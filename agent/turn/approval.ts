@@ -1,7 +1,8 @@
-// Whether a tool call runs at once or waits for a person. The desktop knows the rules and the earlier answers and may
-// reply in the person's place; here stands only what must never run unasked.
+// Whether a tool call runs at once or waits for a word of the desktop. That knows the rules, the mode and the earlier
+// answers, and replies in the person's place where nobody need be asked: also in "full_auto" some calls need a person.
 
 import { randomUUID } from 'node:crypto';
+import { isDeepStrictEqual } from 'node:util';
 import type { Loose } from '../../src/base/loose.ts';
 import { i18nKey } from '../../src/base/texts/translate.ts';
 import { MAX_FILE_CHANGE_DIFF } from '../contract.ts';
@@ -20,23 +21,24 @@ export class Approvals {
   /** Calls that need no further question in this session. */
   readonly #remembered = new Set<string>();
 
+  /** Throws when the call would no longer do what the person was shown. */
   async decide(
     tool: Tool,
     input: Loose,
     context: ToolContext,
     { id, frame, desk, home }: RunningTurn,
   ): Promise<Answer> {
-    const isOutside = !isWithin([context.folder, ...(frame.writable_roots ?? [])], pathIn(input, context));
-    const key = JSON.stringify([tool.name, input]);
-    const runsUnasked =
-      frame.approval_policy?.mode === 'full_auto' ||
-      (tool.access === 'read' && !isOutside) ||
-      this.#remembered.has(key);
-    if (runsUnasked) return { allowed: true };
+    const cwd = pathIn(input, context, 'cwd');
+    const roots = [context.folder, ...(frame.writable_roots ?? [])];
+    const foresee = async () => ({
+      isOutside: ![cwd, pathIn(input, context)].every((path) => isWithin(roots, path)),
+      changes: await tool.preview?.(input, context),
+    });
+    const foreseen = await foresee();
+    const { isOutside, changes } = foreseen;
+    const key = JSON.stringify([tool.name, input, isOutside]);
+    if ((tool.access === 'read' && !isOutside) || this.#remembered.has(key)) return { allowed: true };
 
-    const changes = tool
-      .preview?.(input, context)
-      .map(({ path, diff }) => ({ path, diff: home.mask(diff).slice(0, MAX_FILE_CHANGE_DIFF) }));
     const answer = await desk.ask({
       type: 'permissionRequest',
       turn_id: id,
@@ -44,10 +46,15 @@ export class Approvals {
       tool_name: tool.name,
       tool_input: input,
       reason: isOutside ? i18nKey('这一步会用到工作文件夹以外的文件') : '',
-      cwd: context.folder,
+      cwd,
       ...consequenceOf(tool),
-      ...(changes && { file_changes: changes }),
+      ...(changes && {
+        file_changes: changes.map(({ path, diff }) => ({ path, diff: home.mask(diff).slice(0, MAX_FILE_CHANGE_DIFF) })),
+      }),
     });
+    if (answer.allowed && !isDeepStrictEqual(await foresee(), foreseen)) {
+      throw new Error('The file changed while the user was being asked. Nothing was done. Read it again first.');
+    }
     if (answer.allowed && answer.remember) this.#remembered.add(key);
     return answer;
   }

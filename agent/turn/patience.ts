@@ -1,12 +1,12 @@
-// Gets one whole reply from a model that may be busy, out of reach or cut off in mid-sentence: it waits, asks again, and
-// lets a broken reply go on where it stopped, so that no word is shown twice.
+// Gets one whole reply from a model that may be busy, out of reach, lost for words or cut off in mid-sentence: it waits,
+// asks again, and lets a broken reply go on where it stopped, so that no word is shown twice.
 
 import { setTimeout as wait } from 'node:timers/promises';
 import { CODES, WAITING_NETWORK_DETAIL } from '../contract.ts';
 import { askModel } from '../model/ask.ts';
 import type { Endpoint } from '../model/endpoint.ts';
 import { ModelError } from '../model/failure.ts';
-import type { Listener, ModelRequest, Reply } from '../model/message.ts';
+import type { Listener, Message, ModelRequest, Reply } from '../model/message.ts';
 import type { Desk } from './desk.ts';
 
 const MAX_ATTEMPTS = 6;
@@ -17,6 +17,7 @@ const LONGEST_WAIT_SECONDS = 15;
 const LONGEST_ASKED_WAIT_SECONDS = 90;
 const OFFLINE_LIMIT_SECONDS = 120;
 const GO_ON = '[Your reply broke off here. Go on exactly where it stopped, without repeating anything.]';
+const SPEAK = '[Your reply was empty. Go on with the work, or tell the user what came of it.]';
 
 type Carrier = Pick<Desk, 'emit' | 'signal'>;
 
@@ -36,11 +37,18 @@ export async function patientReply(
     },
   };
   const waitOut = pauses(desk, turnId);
+  let wasEmpty = false;
   for (let continuations = 0; ; ) {
     try {
-      const reply = await askModel(endpoint, shown ? continued(request, shown) : request, listen, desk.signal);
-      const isCutOff = reply.ending === 'length' && reply.calls.length === 0 && !request.maxTokens;
-      if (!isCutOff || continuations++ === MAX_CONTINUATIONS) return { ...reply, content: shown };
+      const reply = await askModel(endpoint, continued(request, shown, wasEmpty), listen, desk.signal);
+      const whole = { ...reply, content: shown };
+      if (reply.calls.length > 0 || reply.ending === 'filtered') return whole;
+      if (!shown.trim()) {
+        if (wasEmpty) return whole;
+        wasEmpty = true;
+      } else if (reply.ending === 'whole' || request.maxTokens || continuations++ === MAX_CONTINUATIONS) {
+        return whole;
+      }
     } catch (error) {
       if (!(error instanceof ModelError) || !error.mayPass) throw error;
       await waitOut(error);
@@ -48,10 +56,12 @@ export async function patientReply(
   }
 }
 
-const continued = (request: ModelRequest, shown: string): ModelRequest => ({
-  ...request,
-  messages: [...request.messages, { role: 'assistant', content: shown }, { role: 'user', content: GO_ON }],
-});
+function continued(request: ModelRequest, shown: string, wasEmpty: boolean): ModelRequest {
+  const addition: Message[] = [];
+  if (shown.trim()) addition.push({ role: 'assistant', content: shown }, { role: 'user', content: GO_ON });
+  else if (wasEmpty) addition.push({ role: 'user', content: SPEAK });
+  return { ...request, messages: [...request.messages, ...addition] };
+}
 
 /** The pauses between the attempts at one reply. Throws the error when waiting longer makes no sense. */
 function pauses({ emit, signal }: Carrier, turnId: string): (error: ModelError) => Promise<void> {

@@ -79,7 +79,7 @@ async function converse(turn: RunningTurn, speaker: Speaker): Promise<Ending> {
     takeSteers(turn);
     const { content, calls, ending } = await speaker.reply();
     if (ending === 'filtered') throw new ModelError({ kind: 'policy_blocked', message: HELD_BACK });
-    if (round === 0 && calls.length === 0 && !content.trim()) {
+    if (calls.length === 0 && !content.trim()) {
       throw new ModelError({ kind: 'incomplete', message: EMPTY_REPLY });
     }
     if (calls.length === 0 && !takeSteers(turn)) return { completed: true };

@@ -12,7 +12,10 @@ const BRAND_PATH = '/brand/';
 /** The build puts the hash of a file's content into its name here. */
 const ASSETS_PATH = '/assets/';
 
-/** Pages show what models write. Should markup ever slip in there, it still runs no script. */
+/**
+ * Pages show what models write. Should markup ever slip in there, it still runs no script. Frames whose text a page writes
+ * itself inherit this.
+ */
 const ONLY_OUR_SCRIPTS = "script-src 'self'; object-src 'none'; base-uri 'none'";
 
 const contentTypes: Readonly<Record<string, string>> = {

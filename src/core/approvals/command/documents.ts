@@ -24,7 +24,7 @@ interface DocumentsRead {
   readonly isUnclear: boolean;
 }
 
-const MARK = /<<(-?) *((?:'[^'\n]*'|"(?:[^"\\\n]|\\.)*"|\\.|[^\s;&|<>()'"\\])+)/y;
+const MARK = /<<(-?) *((?:'[^'\n]*'|"[^"\\\n]*"|\\.|[^\s;&|<>()'"\\])+)(?=[\s;&|<>()]|$)/y;
 
 export function isEscaped(text: string, at: number): boolean {
   let backslashes = 0;
@@ -45,9 +45,7 @@ export function readMark(text: string, at: number, receiver: string): { mark: Do
   const mark = {
     receiver,
     restOfLine: text.slice(next, endOfLine(text, next)),
-    delimiter: word.replace(/'([^']*)'|"((?:[^"\\]|\\.)*)"|\\(.)/g, (_, plain = '', quoted = '', escaped = '') => {
-      return plain + quoted.replace(/\\(["\\$`])/g, '$1') + escaped;
-    }),
+    delimiter: word.replace(/'([^']*)'|"([^"]*)"|\\(.)/g, '$1$2$3'),
     isLiteral: /['"\\]/.test(word),
     isIndented: dash === '-',
   };

@@ -6,7 +6,7 @@ import type { Log } from '../../../base/log/log.ts';
 import { type Loose, list, record, text } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
 import { present } from '../../../core/engines/protocol/fields.ts';
-import { type Conversation, GENERAL_ASSISTANT } from '../conversation.ts';
+import { type Conversation, GENERAL_ASSISTANT, transcriptRefOf } from '../conversation.ts';
 import type { ConversationStore } from '../conversationStore.ts';
 import type { TranscriptPage, TranscriptPageRequest } from '../transcripts/pages.ts';
 import type { TranscriptStore } from '../transcripts/transcriptStore.ts';
@@ -53,7 +53,7 @@ export async function openConversation(needs: ConversationNeeds, payload: unknow
   const request = { limit: PAGE_SIZE, ...pageRequest(record(record(payload).page)) };
   const liveOutput = (toolUseId: string) => toolCalls.liveToolOutput(conversationId, toolUseId);
   // A request with a limit is always answered with a page.
-  const page = transcripts.getPage(conversation.sessionRef, request, { liveOutput }) as TranscriptPage;
+  const page = transcripts.getPage(transcriptRefOf(conversation), request, { liveOutput }) as TranscriptPage;
   return { conversation, busy: await orchestrator.isBusy(conversationId), ...page };
 }
 

@@ -8,6 +8,7 @@ import { t } from '../../../base/texts/translate.ts';
 import { validatePayload } from '../../../bridge/payloadChecks.ts';
 import type { AuthState } from '../../../core/accounts/accountContext.ts';
 import { parseReviewRequest } from '../../../core/engines/protocol/review.ts';
+import { transcriptRefOf } from '../conversation.ts';
 import type { ConversationOrchestrator, SendOptions } from '../turns/orchestrator.ts';
 import { reportSendFailure, type SendFailureNeeds } from '../turns/sendFailure.ts';
 
@@ -52,7 +53,11 @@ export class MessageSending {
   }
 
   /** Never fails. */
-  async #deliver(conversationId: string, content: string, options: SendOptions): Promise<void> {
+  async #deliver(
+    conversationId: string,
+    content: string,
+    options: SendOptions & { readonly requestId: string },
+  ): Promise<void> {
     const { orchestrator, now = Date.now } = this.#needs;
     const sentAt = now();
     try {
@@ -63,11 +68,11 @@ export class MessageSending {
     }
   }
 
-  async #wasSent(conversationId: string, requestId: string | undefined): Promise<boolean> {
+  async #wasSent(conversationId: string, requestId: string): Promise<boolean> {
     const conversation = await this.#needs.conversations.get(conversationId);
     if (!conversation) return false;
-    const utterances = this.#needs.transcripts.getTranscript(conversation.sessionRef);
-    return utterances.some(({ meta }) => meta?.requestId === requestId);
+    const utterances = this.#needs.transcripts.getTranscript(transcriptRefOf(conversation));
+    return utterances.some(({ meta }) => [meta?.requestId].flat().includes(requestId));
   }
 }
 

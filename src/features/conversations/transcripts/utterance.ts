@@ -68,7 +68,8 @@ export interface UtteranceMeta {
   readonly turnDiff?: readonly { readonly path: string; readonly added: number; readonly removed: number }[];
   /** What only the model gets to read beside the user's text. */
   readonly modelContext?: string;
-  readonly requestId?: string;
+  /** Several for a message that was written in pieces. */
+  readonly requestId?: string | readonly string[];
   readonly [fact: string]: unknown;
 }
 

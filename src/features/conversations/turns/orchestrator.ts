@@ -9,7 +9,7 @@ import { present } from '../../../core/engines/protocol/fields.ts';
 import type { ReviewRequest } from '../../../core/engines/protocol/review.ts';
 import type { DecisionDetail, EngineSession } from '../../../core/engines/session.ts';
 import type { ControlEndpoint } from '../../../core/engines/worker/controls.ts';
-import { type Conversation, GENERAL_ASSISTANT } from '../conversation.ts';
+import { type Conversation, GENERAL_ASSISTANT, transcriptRefOf } from '../conversation.ts';
 import { Answers } from './answers.ts';
 import { autonomousTurns } from './engineTurn.ts';
 import { ConversationEvents } from './events.ts';
@@ -34,8 +34,8 @@ export interface SendOptions {
   readonly review?: ReviewRequest;
   /** What only the model gets to read beside the text. */
   readonly modelContext?: string;
-  /** The page's id of the message: the same one is never sent twice. */
-  readonly requestId?: string;
+  /** The page's id of the message, or of each that it holds: the same one is never sent twice. */
+  readonly requestId?: string | readonly string[];
   /** Lines that the user wrote during the last turn and that are now sent as this message. */
   readonly replaces?: readonly string[];
   /** Stops the turn. */
@@ -142,7 +142,7 @@ export function conversationOrchestrator(needs: OrchestratorNeeds) {
     const conversation = await conversations.get(conversationId);
     if (!conversation) throw new CodedError('CONVERSATION_NOT_FOUND', t('对话不存在'));
     if (conversation.kind === 'task') notBuilt(i18nKey('任务群对话'));
-    const transcriptRef = conversation.sessionRef || conversation.id;
+    const transcriptRef = transcriptRefOf(conversation);
     const { utterance } = transcripts.appendUtterance(transcriptRef, {
       speakerId: 'user',
       speakerName: t('我'),

@@ -3,6 +3,7 @@
 
 import { type Loose, list, record, text } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
+import { transcriptRefOf } from '../conversation.ts';
 import type { ConversationStore } from '../conversationStore.ts';
 import type { TranscriptStore } from '../transcripts/transcriptStore.ts';
 import type { RunningTurns, TurnState } from './runningTurns.ts';
@@ -55,7 +56,7 @@ export class LateQuestions {
   ): Promise<AnswerResult | undefined> {
     const conversation = await this.#needs.conversations.get(conversationId);
     if (!conversation) return undefined;
-    const transcriptRef = conversation.sessionRef || conversation.id;
+    const transcriptRef = transcriptRefOf(conversation);
     const question = this.#entryOf(transcriptRef, 'clarify-timeout', requestId);
     if (!question) return undefined;
     const key = JSON.stringify([conversationId, requestId]);

@@ -3,7 +3,7 @@
 
 import { setTimeout as wait } from 'node:timers/promises';
 import { t } from '../../../base/texts/translate.ts';
-import type { Conversation } from '../conversation.ts';
+import { type Conversation, transcriptRefOf } from '../conversation.ts';
 import type { ConversationStore } from '../conversationStore.ts';
 import type { TranscriptStore } from '../transcripts/transcriptStore.ts';
 import type { Utterance } from '../transcripts/utterance.ts';
@@ -61,7 +61,7 @@ export class RestartedTurns {
     while (turns.isBusy(conversationId) && Date.now() < deadline) await wait(IDLE_POLL_MS);
     if (turns.isBusy(conversationId)) return false;
     const content = t('继续');
-    transcripts.appendUtterance(conversation.sessionRef || conversation.id, {
+    transcripts.appendUtterance(transcriptRefOf(conversation), {
       speakerId: 'user',
       speakerName: t('我'),
       content,

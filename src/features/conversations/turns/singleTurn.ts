@@ -12,7 +12,7 @@ import type { ResolveBrainForRole } from '../../../core/models/settings/roleBrai
 import { waitForStartupKey } from '../../../core/models/settings/startupKey.ts';
 import { type ConversationHooks, PromptHookBlockedError, SessionHookBlockedError } from '../context/hooks.ts';
 import type { ResolveConversationWorkingDirectory } from '../context/workingFolder.ts';
-import { type Conversation, GENERAL_ASSISTANT } from '../conversation.ts';
+import { type Conversation, GENERAL_ASSISTANT, transcriptRefOf } from '../conversation.ts';
 import type { ConversationStore } from '../conversationStore.ts';
 import type { LoadedRole } from '../roles/catalogue.ts';
 import { wrapRoleForSingleChat } from '../roles/rolePrompt.ts';
@@ -65,7 +65,7 @@ export async function runSingleTurn(needs: SingleTurnNeeds, request: SingleTurnR
   const roleId = conversation.members[0] ?? GENERAL_ASSISTANT;
   const role = needs.resolveRoleById(roleId);
   const turn: RunningTurn = {
-    transcriptRef: conversation.sessionRef || conversation.id,
+    transcriptRef: transcriptRefOf(conversation),
     roleId,
     speakerName: role.name,
     state: newTurnState(),

@@ -9,6 +9,7 @@ import { t } from '../../../base/texts/translate.ts';
 import { MAX_STEER_CHARS } from '../../../core/engines/protocol/frames.ts';
 import { normalizeSteerText } from '../../../core/engines/protocol/warnings.ts';
 import type { RuntimeEvent } from '../../../core/engines/sessionEvents.ts';
+import { transcriptRefOf } from '../conversation.ts';
 import type { ConversationStore } from '../conversationStore.ts';
 import type { TranscriptStore } from '../transcripts/transcriptStore.ts';
 import type { Utterance, UtteranceMeta } from '../transcripts/utterance.ts';
@@ -39,7 +40,7 @@ export interface SteeringNeeds {
   readonly send: (
     conversationId: string,
     text: string,
-    options: Pick<SendOptions, 'replaces' | 'modelContext'>,
+    options: Pick<SendOptions, 'replaces' | 'modelContext' | 'requestId'>,
   ) => unknown;
   readonly log: Log;
 }
@@ -71,7 +72,7 @@ export class Steering {
     const turn = turns.of(conversationId);
     const obstacle = await this.#handIn(conversationId, text, meta?.modelContext ? undefined : turn);
     if (obstacle) return refused(obstacle);
-    transcripts.appendUtterance(turn?.transcriptRef ?? (conversation.sessionRef || conversation.id), {
+    transcripts.appendUtterance(turn?.transcriptRef ?? transcriptRefOf(conversation), {
       speakerId: 'user',
       speakerName: t('我'),
       content: text,
@@ -129,6 +130,11 @@ export class Steering {
     this.#takenOver.delete(conversationId);
     if (count > 0) log.info('conversation', '[stop] 丢弃待并入的补充输入', { conversationId, count });
     if (length > 0) log.info('conversation', '[stop] 丢弃排队中的补充输入', { conversationId, length });
+  }
+
+  /** The conversations in which texts wait to go out. */
+  get waiting(): readonly string[] {
+    return [...this.#flushing];
   }
 
   /** Whether texts wait to go out. */
@@ -207,11 +213,13 @@ export class Steering {
     const conversation = await this.#needs.conversations.get(conversationId);
     const text = this.#queue.drainSteerQueue(conversationId);
     if (!conversation || !text) return;
-    const lines = this.steerLines(conversation.sessionRef || conversation.id, text);
+    const lines = this.steerLines(transcriptRefOf(conversation), text);
     const modelContext = lines.flatMap(({ meta }) => meta?.modelContext ?? []).join('\n\n');
+    const requestId = lines.flatMap(({ meta }) => meta?.requestId ?? []);
     this.#needs.send(conversationId, text, {
       replaces: lines.map(({ id }) => id),
       ...(modelContext && { modelContext }),
+      ...(requestId.length > 0 && { requestId }),
     });
   }
 }

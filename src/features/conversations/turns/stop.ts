@@ -8,6 +8,7 @@ import type { ApprovalGate } from '../../../core/approvals/gate/gate.ts';
 import { mapGoalPayload } from '../../../core/engines/protocol/goal.ts';
 import { type ControlEndpoint, postSessionGoal } from '../../../core/engines/worker/controls.ts';
 import type { ConversationHooks } from '../context/hooks.ts';
+import { transcriptRefOf } from '../conversation.ts';
 import type { ConversationStore } from '../conversationStore.ts';
 import type { TranscriptStore } from '../transcripts/transcriptStore.ts';
 import type { NewUtterance } from '../transcripts/utterance.ts';
@@ -87,10 +88,24 @@ async function coolDown({ turns, conversations }: StopNeeds, conversationId: str
   if (isOver) await conversations.setStatus(conversationId, 'cooling');
 }
 
-/** For the end of the application, and of an account's time in it. The replies so far are kept when the call returns. */
-export async function saveRunningReplies(needs: FlushNeeds): Promise<void> {
-  const running = [...needs.turns.autonomous, ...needs.turns.user];
-  await Promise.all(running.map(([conversationId, turn]) => flushAndCancel(needs, conversationId, turn, 'quit')));
+export interface SaveNeeds extends FlushNeeds {
+  readonly steering: Pick<Steering, 'drop' | 'waiting'>;
+}
+
+/**
+ * For the end of the application, and of an account's time in it. When the call returns, the replies so far are kept and
+ * nothing that waited goes out any more.
+ */
+export async function saveRunningReplies(needs: SaveNeeds): Promise<void> {
+  const { conversations, steering, turns } = needs;
+  for (const conversationId of steering.waiting) steering.drop(conversationId);
+  const running = [...turns.autonomous, ...turns.user];
+  const saved = running.map(([conversationId, turn]) => {
+    steering.drop(conversationId);
+    void conversations.setStatus(conversationId, 'cooling');
+    return flushAndCancel(needs, conversationId, turn, 'quit');
+  });
+  await Promise.all(saved);
 }
 
 /** From here on nothing of the turn counts. What it has brought is kept, and its engine stopped, when the call returns. */
@@ -103,7 +118,7 @@ export async function flushAndCancel(
   const { roleId, session, state, transcriptRef } = turn;
   state.flushed = true;
   const partial = partialReply(turn, stopReason);
-  const line = partial ?? (stopReason === 'stop' ? noReplyLine(roleId, stopReason) : undefined);
+  const line = partial ?? (stopReason === 'agent-restart' ? undefined : noReplyLine(roleId, stopReason));
   const attempt = (what: string, work: () => unknown) => {
     try {
       work();
@@ -153,7 +168,7 @@ async function pauseGoalOnStop(needs: StopNeeds, conversationId: string): Promis
   if (!isPursued || !turns.of(conversationId)?.session?.isWorkerSession) return;
   const conversation = await conversations.get(conversationId);
   if (conversation?.kind !== 'single') return;
-  const paused = await postSessionGoal(runtime, conversation.sessionRef || conversationId, { action: 'pause' });
+  const paused = await postSessionGoal(runtime, transcriptRefOf(conversation), { action: 'pause' });
   if (paused.ok) {
     const goal = mapGoalPayload(paused.data.goal);
     events.emitConversationRuntimeEvent({ kind: 'goal-updated', conversationId, goal });

@@ -6,6 +6,7 @@ import { messageOf } from '../../../base/errors/messageOf.ts';
 import type { Log } from '../../../base/log/log.ts';
 import type { Loose } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
+import { transcriptRefOf } from '../conversation.ts';
 import type { ConversationStore } from '../conversationStore.ts';
 import type { TranscriptStore } from '../transcripts/transcriptStore.ts';
 import type { ConversationEvents } from './events.ts';
@@ -58,7 +59,7 @@ export class Timeline {
   ): Promise<TimelineEntry | undefined> {
     const conversation = await this.#needs.conversations.get(conversationId).catch(() => undefined);
     if (!conversation) return undefined;
-    return this.writeTimelineEntrySync(conversationId, conversation.sessionRef || conversation.id, kind, text, notice);
+    return this.writeTimelineEntrySync(conversationId, transcriptRefOf(conversation), kind, text, notice);
   }
 
   /** The same for whoever knows the transcript: the entry is in it when the call returns. */
