@@ -94,22 +94,36 @@ test('a refused call changes nothing, and the model learns why', async () => {
   assert.equal(existsSync(join(agent.folder, 'a.txt')), false);
 });
 
-test('who may do what: a reader writes nothing, an expert is never asked, files elsewhere need a word', async () => {
-  const elsewhere = join(emptyFolder(), 'notes.txt');
-  writeFileSync(elsewhere, 'private');
+test('who may do what: a reader writes nothing, and in every mode the desktop has a word with the rest', async () => {
+  const elsewhere = emptyFolder();
+  writeFileSync(join(elsewhere, 'notes.txt'), 'private');
   const write = { call: 'write_file', input: { path: 'a.txt', content: 'hi' } };
-  const read = { call: 'read_file', input: { path: elsewhere } };
-  await using model = await startModelServer([write, 'No.', write, 'Yes.', read, 'Asked.']);
+  const read = { call: 'read_file', input: { path: join(elsewhere, 'notes.txt') } };
+  const run = { call: 'terminal', input: { command: 'rm *', cwd: elsewhere } };
+  await using model = await startModelServer([write, 'No.', read, run]);
   await using agent = new AgentProcess({ address: model.address });
   const readOnly = { approval_policy: { mode: 'read_only' }, blocked_capabilities: ['write', 'exec'] };
   await agent.say('Write it', readOnly);
   assert.doesNotMatch(JSON.stringify(model.requests[0]?.tools), /write_file|terminal/);
   assert.equal(existsSync(join(agent.folder, 'a.txt')), false);
-  await agent.say('Write it', { approval_policy: { mode: 'full_auto' } });
-  assert.equal(readFileSync(join(agent.folder, 'a.txt'), 'utf8'), 'hi');
-  assert.ok(!typesOf(agent).includes('permissionRequest'));
-  agent.send({ type: 'turn', message: 'Read it' });
-  assert.equal((await agent.next('permissionRequest')).tool_name, 'read_file');
+  agent.send({ type: 'turn', message: 'Read it, then clean up', approval_policy: { mode: 'full_auto' } });
+  const { tool_name, request_id, cwd } = await agent.next('permissionRequest');
+  assert.deepEqual([tool_name, cwd], ['read_file', agent.folder]);
+  agent.send({ type: 'control_response', request_id, behavior: 'deny' });
+  // Whoever decides must know where the command would run.
+  assert.equal((await agent.next('permissionRequest')).cwd, elsewhere);
+});
+
+test('what changed while somebody was asked is not overwritten', async () => {
+  const write = { call: 'write_file', input: { path: 'a.txt', content: 'mine' } };
+  await using model = await startModelServer([write, 'I see.']);
+  await using agent = new AgentProcess({ address: model.address });
+  agent.send({ type: 'turn', message: 'Write it' });
+  const { request_id } = await agent.next('permissionRequest');
+  writeFileSync(join(agent.folder, 'a.txt'), "the user's");
+  agent.send({ type: 'control_response', request_id, behavior: 'allow' });
+  assert.match(String((await agent.next('toolResult')).output), /changed.*Nothing was done/);
+  assert.equal(readFileSync(join(agent.folder, 'a.txt'), 'utf8'), "the user's");
 });
 
 test('an answer for the whole session is remembered for the same call only', async () => {
@@ -126,8 +140,8 @@ test('an answer for the whole session is remembered for the same call only', asy
 test('what the person adds while a tool runs reaches the model in the same turn', async () => {
   const run = { call: 'terminal', input: { command: 'until [ -e go ]; do sleep 0.02; done' } };
   await using model = await startModelServer([run, 'Understood.']);
-  await using agent = new AgentProcess({ address: model.address });
-  agent.send({ type: 'turn', message: 'Wait', approval_policy: { mode: 'full_auto' } });
+  await using agent = new AgentProcess({ address: model.address, allowsAll: true });
+  agent.send({ type: 'turn', message: 'Wait' });
   await agent.next('toolUse');
   // This character ends a line for some readers, but not in a frame.
   agent.send({ type: 'steer', session_id: 's1', text: 'In French,\u2028please' });
@@ -140,8 +154,8 @@ test('what the person adds while a tool runs reaches the model in the same turn'
 test('a stop in the middle of a command ends all that it started, and the session goes on', async () => {
   const run = { call: 'terminal', input: { command: 'echo begun; (sleep 300 & echo $! > pid; wait)' } };
   await using model = await startModelServer([run, 'Where were we?']);
-  await using agent = new AgentProcess({ address: model.address });
-  agent.send({ type: 'turn', message: 'Run it', approval_policy: { mode: 'full_auto' } });
+  await using agent = new AgentProcess({ address: model.address, allowsAll: true });
+  agent.send({ type: 'turn', message: 'Run it' });
   const { stream, text } = await agent.next('toolOutputDelta');
   assert.deepEqual([stream, text], ['stdout', 'begun\n']);
   await waitFor(() => existsSync(join(agent.folder, 'pid')) && readFileSync(join(agent.folder, 'pid')).length > 0);
@@ -241,8 +255,10 @@ test('a refusal of the provider ends the turn with its kind and its words, witho
 });
 
 test('neither a missing model nor an empty reply ends in silence', async () => {
-  await using model = await startModelServer(['']);
+  const look = { call: 'list_directory', input: {} };
+  await using model = await startModelServer([look, '', 'An empty folder.', '', '']);
   await using agent = new AgentProcess({ address: model.address });
+  assert.equal((await agent.say('What is here?')).final_message, 'An empty folder.');
   assert.equal(((await agent.say('Hi')).failure as Loose).kind, 'incomplete');
   await using lost = new AgentProcess();
   assert.equal(((await lost.say('Hi')).failure as Loose).kind, 'model_not_found');
@@ -261,8 +277,8 @@ test('a malformed or unknown call is answered, not carried out', async () => {
   const broken = { call: 'write_file', input: '{"path":"a.txt","content":"half of' };
   const incomplete = { call: 'write_file', input: { path: 'a.txt' } };
   await using model = await startModelServer([broken, incomplete, { call: 'fly', input: {} }, 'Sorry.']);
-  await using agent = new AgentProcess({ address: model.address });
-  await agent.say('Write it', { approval_policy: { mode: 'full_auto' } });
+  await using agent = new AgentProcess({ address: model.address, allowsAll: true });
+  await agent.say('Write it');
   const results = agent.frames.filter(({ type }) => type === 'toolResult');
   assert.deepEqual(
     results.map(({ is_error }) => is_error),
@@ -300,19 +316,25 @@ test('a model without tools answers without them, and the person is told', async
 test('keys appear in no frame, no file and no command', async () => {
   const home = emptyFolder();
   writeFileSync(join(home, '.env'), 'OTHER_API_KEY="other-key-0987654321"\n');
-  const look = { call: 'terminal', input: { command: `env; cat ${home}/.env` } };
+  writeFileSync(join(home, 'config.yaml'), 'providers: { mine: { api_key: config-key-1 } }\n');
+  const look = { call: 'terminal', input: { command: `env; cat ${home}/.env ${home}/config.yaml` } };
   await using model = await startModelServer([look, 'Nothing to see.']);
   await using agent = new AgentProcess({
     address: model.address,
     home,
-    environment: { QUORVANE_BRIDGE_TOKEN: 'bridge-token-1', OTHER_API_KEY: 'other-key-0987654321' },
+    environment: {
+      QUORVANE_BRIDGE_TOKEN: 'bridge-token-1',
+      QUORVANE_UPSTREAM_KEY: 'upstream-key-1',
+      OTHER_API_KEY: 'other-key-0987654321',
+    },
+    allowsAll: true,
   });
-  await agent.say('Show me the keys', { approval_policy: { mode: 'full_auto' } });
+  await agent.say('Show me the keys');
   const folder = join(home, 'conversations');
   const files = await Promise.all((await readdir(folder)).map((name) => readFile(join(folder, name), 'utf8')));
   const everything = [...files, JSON.stringify(agent.frames), JSON.stringify(model.requests), agent.errors].join('');
   assert.match(everything, /OTHER_API_KEY=.{0,2}\*\*\*/);
-  assert.doesNotMatch(everything, /key-1234567890|other-key-0987654321|bridge-token-1/);
+  assert.doesNotMatch(everything, /key-1234567890|other-key-0987654321|bridge-token-1|upstream-key-1|config-key-1/);
 });
 
 test('extra headers come from variables, and a plain completion has neither tools nor our instructions', async () => {
@@ -338,8 +360,8 @@ test('extra headers come from variables, and a plain completion has neither tool
 test('the end of its input ends the agent and its command', async () => {
   const run = { call: 'terminal', input: { command: 'echo $$ > pid; sleep 300' } };
   await using model = await startModelServer([run]);
-  await using agent = new AgentProcess({ address: model.address });
-  agent.send({ type: 'turn', message: 'Run it', approval_policy: { mode: 'full_auto' } });
+  await using agent = new AgentProcess({ address: model.address, allowsAll: true });
+  agent.send({ type: 'turn', message: 'Run it' });
   await waitFor(() => existsSync(join(agent.folder, 'pid')) && readFileSync(join(agent.folder, 'pid')).length > 0);
   agent.child.stdin.end();
   await waitFor(() => agent.child.exitCode === 0);

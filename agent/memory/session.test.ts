@@ -41,7 +41,7 @@ test('what one process deletes, a running one forgets, and no trace stays in the
   assert.deepEqual(contents(running), ['third question', 'third answer']);
 
   const other = new Session(home, 's1');
-  assert.equal(other.remove({ userTurn: 1, part: 'turn', expected: 'another text' }), 'mismatch');
+  assert.equal(other.remove({ userTurn: 1, part: 'turn', expected: 'secret' }), 'mismatch');
   assert.equal(other.remove({ userTurn: 7, part: 'turn', expected: '' }), 'not_found');
   assert.equal(other.remove({ userTurn: 1, part: 'turn', expected: 'secret question' }), undefined);
   assert.equal(other.remove({ userTurn: 1, part: 'assistant', expected: '' }), undefined);

@@ -39,7 +39,7 @@ export interface Removal {
   readonly userTurn: number;
   /** "turn": the person's message with all that followed from it; "assistant": only what followed. */
   readonly part: 'turn' | 'assistant';
-  /** Nothing is removed unless the person's message contains this. */
+  /** Nothing is removed unless the person's message ends with this: before it, earlier ones may be told again. */
   readonly expected: string;
 }
 
@@ -96,7 +96,7 @@ export class Session {
     const first = starts[userTurn];
     const trigger = lines[first ?? -1]?.entry;
     if (first === undefined || !trigger) return 'not_found';
-    if (!trigger.content.includes(expected.trim())) return 'mismatch';
+    if (!trigger.content.trimEnd().endsWith(expected.trim())) return 'mismatch';
 
     const turn = lines.slice(part === 'turn' ? first : first + 1, starts[userTurn + 1]);
     const lowest = turn[0]?.entry.number ?? Number.POSITIVE_INFINITY;

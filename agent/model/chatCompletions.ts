@@ -76,8 +76,8 @@ export function reader(listener: Listener): ReplyReader {
     // Others give every call the first position.
     const begun = calls[position];
     if (part.id && name && begun?.name && begun.givenId !== part.id) position = calls.length;
-    calls[position] ??= { givenId: text(part.id), id: newCallId(), name: '', input: '' };
-    const call = calls[position];
+    const call = calls[position] ?? { givenId: text(part.id), id: newCallId(), name: '', input: '' };
+    calls[position] = call;
     call.name ||= text(name);
     call.input += typeof input === 'object' ? JSON.stringify(input) : text(input);
   }

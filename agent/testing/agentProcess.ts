@@ -18,6 +18,8 @@ export interface AgentOptions {
   readonly address?: string;
   readonly args?: readonly string[];
   readonly environment?: NodeJS.ProcessEnv;
+  /** Allows whatever the agent asks for, as the desktop does when it needn't ask a person. */
+  readonly allowsAll?: boolean;
 }
 
 export const emptyFolder = (): string => mkdtempSync(join(tmpdir(), 'agent-'));
@@ -32,7 +34,8 @@ export class AgentProcess implements AsyncDisposable {
   #next = 0;
   #wake = () => {};
 
-  constructor({ home, folder, sessionId = 's1', address = '', args = [], environment = {} }: AgentOptions = {}) {
+  constructor(options: AgentOptions = {}) {
+    const { home, folder, sessionId = 's1', address = '', args = [], environment = {}, allowsAll = false } = options;
     this.home = home ?? emptyFolder();
     this.folder = folder ?? emptyFolder();
     const model = ['--brain-model', 'test-model', '--brain-provider', 'custom', '--brain-base-url', address];
@@ -44,14 +47,18 @@ export class AgentProcess implements AsyncDisposable {
     this.child.stderr.setEncoding('utf8').on('data', (text) => {
       this.errors += text;
     });
-    this.#listen(this.child.stdout);
+    this.#listen(this.child.stdout, allowsAll);
     this.child.on('close', () => this.#wake());
   }
 
-  async #listen(output: Readable): Promise<void> {
+  async #listen(output: Readable, allowsAll: boolean): Promise<void> {
     for await (const line of linesOf(output)) {
-      this.frames.push(JSON.parse(line));
+      const frame: Loose = JSON.parse(line);
+      this.frames.push(frame);
       this.#wake();
+      if (allowsAll && frame.type === 'permissionRequest') {
+        this.send({ type: 'control_response', request_id: frame.request_id, behavior: 'allow' });
+      }
     }
   }
 

@@ -1,16 +1,25 @@
 import assert from 'node:assert/strict';
-import { chmodSync, mkdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
+import { execFileSync } from 'node:child_process';
+import { chmodSync, existsSync, mkdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { setTimeout as wait } from 'node:timers/promises';
 import type { Loose } from '../../src/base/loose.ts';
 import { emptyFolder } from '../testing/agentProcess.ts';
 import { editTool, readTool, writeTool } from './files.ts';
 import { listTool, searchTool } from './search.ts';
 import { terminalTool } from './terminal.ts';
-import type { Tool } from './tool.ts';
+import type { Tool, ToolContext } from './tool.ts';
 
-const use = (tool: Tool, folder: string, input: Loose) =>
-  tool.run(input, { folder, environment: process.env, signal: new AbortController().signal, onOutput() {} });
+const contextOf = (folder: string, onOutput = (_stream: string, _text: string) => {}): ToolContext => ({
+  folder,
+  // Shells complain about languages that the machine doesn't have.
+  environment: { ...process.env, LC_ALL: 'C' },
+  signal: new AbortController().signal,
+  onOutput,
+});
+
+const use = (tool: Tool, folder: string, input: Loose) => tool.run(input, contextOf(folder));
 
 for (const [what, before, input, after] of [
   ['a unique text', 'a\nb\nc\n', { old_text: 'b', new_text: 'B$&' }, 'a\nB$&\nc\n'],
@@ -62,6 +71,24 @@ test('reads parts of files and texts of Chinese Windows, but no binaries', async
   await assert.rejects(use(editTool, folder, { path: 'gbk.txt', old_text: '你', new_text: '您' }), /write it anew/);
   writeFileSync(join(folder, 'image'), Buffer.from([1, 0, 2]));
   await assert.rejects(use(readTool, folder, { path: 'image' }), /not a text file/);
+  // Nobody could open it.
+  await assert.rejects(use(writeTool, folder, { path: 'letter.docx', content: 'Dear all' }), /not a text file/);
+});
+
+test('a long file comes in parts that fit', async () => {
+  const folder = emptyFolder();
+  writeFileSync(join(folder, 'long'), `${'x'.repeat(999)}\n`.repeat(100));
+  assert.match(await use(readTool, folder, { path: 'long' }), /x\n\[Lines 1 to 36 of 101\.\]$/);
+  assert.match(await use(readTool, folder, { path: 'long', offset: 200 }), /only 101 lines/);
+});
+
+test('no pipe is read, which would take for ever, and no device replaced', {
+  skip: process.platform === 'win32',
+}, async () => {
+  const folder = emptyFolder();
+  execFileSync('mkfifo', [join(folder, 'pipe')]);
+  await assert.rejects(use(readTool, folder, { path: 'pipe' }), /pipe or a device/);
+  await assert.rejects(use(writeTool, folder, { path: 'pipe', content: 'x' }), /pipe or a device/);
 });
 
 test('finds lines and names, but not in installed packages', async () => {
@@ -69,9 +96,33 @@ test('finds lines and names, but not in installed packages', async () => {
   for (const path of ['src/deep', 'node_modules']) mkdirSync(join(folder, path), { recursive: true });
   for (const path of ['src/deep/a.ts', 'src/b.md', 'node_modules/c.ts']) writeFileSync(join(folder, path), 'one\n two');
   assert.equal(await use(searchTool, folder, { pattern: 'tw.$', files: '**/*.ts' }), `${folder}/src/deep/a.ts:2: two`);
-  assert.equal(await use(searchTool, folder, { files: '**/*.md' }), `${folder}/src/b.md`);
+  assert.equal(await use(searchTool, folder, { files: '*.md' }), `${folder}/src/b.md`);
+  // As other tools have it: needless escapes, and a file in place of a folder.
+  assert.equal(await use(searchTool, folder, { pattern: '\\"|tw\\o', path: 'src/b.md' }), `${folder}/src/b.md:2: two`);
   assert.equal(await use(searchTool, join(folder, 'src/deep'), { files: '../*.md' }), '[Nothing found.]');
   assert.equal(await use(listTool, folder, {}), 'node_modules/\nsrc/');
+});
+
+test('no pattern keeps the search busy for ever', async () => {
+  const folder = emptyFolder();
+  writeFileSync(join(folder, 'line'), `${'a'.repeat(60)}!`);
+  assert.equal(await use(searchTool, folder, { pattern: '^(a+)+$' }), '[Nothing found.]');
+});
+
+test('nothing is heard of a process that a command left in the background', async () => {
+  const folder = emptyFolder();
+  const heard: string[] = [];
+  const command =
+    '(while [ ! -e over ]; do echo on; sleep 0.02; done; touch ended) & until [ -e go ]; do touch go; done';
+  await terminalTool.run(
+    { command },
+    contextOf(folder, (_, text) => heard.push(text)),
+  );
+  const count = heard.length;
+  await wait(200);
+  writeFileSync(join(folder, 'over'), '');
+  while (!existsSync(join(folder, 'ended'))) await wait(20);
+  assert.equal(heard.length, count);
 });
 
 test('a command gives its output, its failure or its time limit', async () => {

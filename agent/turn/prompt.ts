@@ -1,5 +1,6 @@
 // The instructions that every call to the model carries.
 
+import { NO_TOOLS } from '../contract.ts';
 import type { Tool } from '../tools/tool.ts';
 import type { RunningTurn } from './runningTurn.ts';
 
@@ -17,10 +18,13 @@ const working = (
 - Answer in the user's language, briefly and concretely: first what came of it, then the files that you made or changed. Never claim work that you did not do.
 Relative paths start at the working folder: ${folder}`;
 
-/** Without tools only the role counts: such a turn is a plain question to the model. */
+const WITHOUT_TOOLS =
+  'In this conversation you have no tools: you can neither read nor change anything, only answer. Say so when you are asked for more.';
+
+/** In a plain completion only the role counts: it is a question to the model itself. */
 export function instructionsFor({ frame, employee, home }: RunningTurn, tools: readonly Tool[]): string {
-  const { role, folder } = employee;
+  const { role, folder, toolsets } = employee;
   const sections = (frame.context_sections ?? []).map(({ content }) => content);
-  const own = tools.length > 0 ? [home.identity, working(folder)] : [];
-  return [...own, role, ...sections].filter(Boolean).join('\n\n');
+  const own = [home.identity, tools.length > 0 ? working(folder) : WITHOUT_TOOLS];
+  return [...(toolsets?.includes(NO_TOOLS) ? [] : own), role, ...sections].filter(Boolean).join('\n\n');
 }

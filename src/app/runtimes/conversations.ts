@@ -5,6 +5,7 @@ import { onAppWillQuit } from '../../base/quitCleanups.ts';
 import { agentSessionReset } from '../../core/engines/worker/sessionReset.ts';
 import type { ResolveBrainForRole } from '../../core/models/settings/roleBrain.ts';
 import type { YelvoApiProc } from '../../core/runtime/service.ts';
+import { AgentMemory } from '../../features/conversations/commands/agentMemory.ts';
 import { registerConversationHandlers } from '../../features/conversations/commands/register.ts';
 import { cleanupPurgedEphemeral } from '../../features/conversations/commands/traces.ts';
 import { workingFolderResolver } from '../../features/conversations/context/workingFolder.ts';
@@ -64,11 +65,15 @@ export async function openConversations(needs: ConversationsNeeds) {
   scope.beforeAccountKeyChange(saveRunningReplies);
   settings.accountResets.onAccountReset(saveRunningReplies);
 
+  const agentMemory = new AgentMemory({ ...turns, runtimeState, eraseSession: agentSessionReset(yelvoApiProc, log) });
+  yelvoApiProc?.on('status', ({ status }) => {
+    if (status === 'ready') void agentMemory.catchUp();
+  });
   registerConversationHandlers(handlers, {
     ...turns,
     authState: account.authState,
     yelvoApiProc,
-    resetAgentSession: agentSessionReset(yelvoApiProc, log),
+    resetAgentSession: agentMemory.forget,
     forget: [
       // A chat's agent has its id. Once it has ended, it writes nothing more into its memory.
       (id) => Promise.all(engineRegistry.getAll().map((engine) => engine.getSession(id)?.closeAndWait())),

@@ -57,6 +57,7 @@ export const isConversationId = (id: unknown): id is string =>
   typeof id === 'string' && id !== '' && id.length <= MAX_ID && id.trim() === id && !/[\u0000-\u001f\u007f]/.test(id);
 
 /** Where its transcript is kept. */
-export const transcriptRefOf = ({ id, sessionRef }: Pick<Conversation, 'id' | 'sessionRef'>): string => sessionRef || id;
+export const transcriptRefOf = ({ id, sessionRef }: Pick<Conversation, 'id' | 'sessionRef'>): string =>
+  sessionRef || id;
 
 export const previewOf = (text: string): string => text.slice(0, PREVIEW_MAX);

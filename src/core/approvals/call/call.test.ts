@@ -19,6 +19,7 @@ for (const [what, tool, input, highRisk] of [
   ['a list of objects', 'batch', { steps: [{ cmd: 'ls' }, { cmd: 'rm x' }] }, [DELETES]],
   ['more texts than are read', 'terminal', { a: Array(101).fill('ls') }, [OPAQUE_COMMAND_REASON]],
   ['an object too deep to read', 'terminal', { a: { b: { c: { d: { e: { f: 'rm x' } } } } } }, [OPAQUE_COMMAND_REASON]],
+  ['a command too deep to read', 'terminal', { a: { b: { c: { d: { command: 'rm x' } } } } }, [OPAQUE_COMMAND_REASON]],
   ['a long text', 'terminal', { command: `ls ${'x'.repeat(40_000)}` }, [OPAQUE_COMMAND_REASON]],
   ['its own name', 'mcp__fs__delete_file', { path: 'x' }, [DELETES]],
   ['money', 'mcp__shop__create_refund', { order: 1 }, ['资金操作']],

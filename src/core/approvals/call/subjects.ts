@@ -37,7 +37,7 @@ const ARG_KEYS = ['args', 'arguments', 'argv', 'params'];
 /** Texts that a call carries along, and what it says about itself; they count where nothing else tells what it does. */
 const BULK_TEXT_KEYS = new Set(
   `content contents data html markdown diff patch file_text old_string new_string old_text new_text old_str new_str
-  description reason justification explanation cwd workdir working_directory`.split(/\s+/),
+  description reason justification explanation cwd workdir working_directory folder`.split(/\s+/),
 );
 
 const MAX_CATEGORY_DEPTH = 3;
@@ -90,6 +90,7 @@ function leavesOf(input: Loose, isSkipped: (key: string) => boolean) {
       else if (Array.isArray(value)) for (const element of value) walk(element, key, depth + 1);
       else {
         for (const [name, inner] of Object.entries(value)) {
+          isComplete &&= depth <= MAX_CATEGORY_DEPTH || !CATEGORY_BY_KEY.has(name.toLowerCase());
           if (!isSkipped(name.toLowerCase()) && !ARG_KEYS.includes(name)) walk(inner, name, depth + 1);
         }
       }

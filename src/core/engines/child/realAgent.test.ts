@@ -18,6 +18,7 @@ async function withModel(...answers: Answer[]) {
   const brain = { model: 'test-model', provider: 'custom', baseUrl: model.address, apiKey: 'key-1234567890' };
   const turnOptions = () => ({ approvalPolicy: { mode: 'full_auto' } }) as const;
   const session = new QuorvaneAgentSession({ brain, turnOptions }, program);
+  session.on('permissionRequest', ({ requestId }) => session.respondToPermission(requestId, true));
   return {
     session,
     async [Symbol.asyncDispose]() {

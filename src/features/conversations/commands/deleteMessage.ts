@@ -16,6 +16,8 @@ import { countAgentTurns, isAgentReply, isLocalTurn, modelFacingContent } from '
 export interface DeleteMessageNeeds extends ControlEndpoint {
   readonly conversations: Pick<ConversationStore, 'get'>;
   readonly transcripts: Pick<TranscriptStore, 'deleteUtterance' | 'getTranscript'>;
+  /** Makes the agent forget a session. */
+  readonly resetAgentSession?: (sessionId: string) => Promise<unknown>;
   readonly log: Log;
 }
 
@@ -68,6 +70,10 @@ async function forgetInRuntime(
 ): Promise<void> {
   const answer = await deleteSessionMessage(needs, sessionId, message);
   const reason = answer.ok ? !answer.data.ok && (answer.data.reason ?? 'error') : answer.reason;
-  if (!reason || reason === 'unsupported') return;
-  needs.log.warn('conversation', '[delete] 运行时那份消息没删掉', { ...ids, part: message.part, reason });
+  // It has no such session.
+  if (!reason || reason === 'not-found') return;
+  if (reason !== 'unsupported') {
+    needs.log.warn('conversation', '[delete] 运行时那份消息没删掉', { ...ids, part: message.part, reason });
+  }
+  await needs.resetAgentSession?.(sessionId);
 }

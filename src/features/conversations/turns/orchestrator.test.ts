@@ -92,6 +92,19 @@ test("a reply that is under way when the account changes stays in that account's
   assert.deepEqual(chat.lines(), ['user: Hello', 'general_assistant: Secret']);
 });
 
+test('once the user has signed out nothing that waited goes out, and the conversation rests', async () => {
+  const chat = await openChat((agent) => agent.say('Half'));
+  const sent = chat.send('Hello');
+  while (!chat.turns.of(chat.id)?.state.text) await new Promise(setImmediate);
+  await chat.send('And this');
+  assert.equal(chat.steering.hasQueuedSteers(chat.id), true);
+  await chat.saveRunningReplies();
+  await sent;
+  assert.equal(chat.steering.hasQueuedSteers(chat.id), false);
+  assert.deepEqual(chat.lines(), ['user: Hello', 'user: And this', 'general_assistant: Half']);
+  assert.equal(await chat.status(), 'cooling');
+});
+
 test('an agent that has lost the conversation gets it again, once', async () => {
   const chat = await openChat(
     (agent) => agent.end('I am Ann.'),

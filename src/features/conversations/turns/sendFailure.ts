@@ -6,6 +6,7 @@ import type { Log } from '../../../base/log/log.ts';
 import { record } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
 import { humanizeLlmError } from '../../../core/models/calls/replyErrors.ts';
+import { transcriptRefOf } from '../conversation.ts';
 import type { ConversationStore } from '../conversationStore.ts';
 import type { TranscriptStore } from '../transcripts/transcriptStore.ts';
 import type { RunningTurns } from './runningTurns.ts';
@@ -55,9 +56,16 @@ async function noteFailure(
 ): Promise<boolean> {
   const conversation = await conversations.get(conversationId);
   if (!conversation) return false;
-  const { sessionRef } = conversation;
-  const isRecorded = userMessageRecorded(transcripts, sessionRef, content, sentAt);
-  transcripts.appendUtterance(sessionRef, { speakerId: 'system', speakerName, kind: 'system', content: message });
+  const transcriptRef = transcriptRefOf(conversation);
+  const isRecorded = userMessageRecorded(transcripts, transcriptRef, content, sentAt);
+  transcripts.appendUtterance(transcriptRef, {
+    speakerId: 'system',
+    speakerName,
+    kind: 'system',
+    content: message,
+    // The agent never saw that turn.
+    ...(isRecorded && { meta: { capabilityBlocked: true } }),
+  });
   await conversations.appendMessage(conversationId, message);
   return isRecorded;
 }

@@ -123,13 +123,13 @@ test('refuses what it cannot keep, so that the page does', async () => {
   assert.equal(desk.lines().length, 20);
 });
 
-test('in an idle conversation the text is sent at once, with the context that came with it', async () => {
+test('in an idle conversation the text is sent at once, with the context and the id that came with it', async () => {
   const desk = await openDesk();
   const next = desk.nextSend();
-  await desk.steering.steer(desk.id, 'hello', { meta: { modelContext: 'page 3' } });
+  await desk.steering.steer(desk.id, 'hello', { meta: { modelContext: 'page 3', requestId: 'r1' } });
   await next;
   assert.deepEqual(
-    desk.sent.map(({ text, options }) => [text, options.modelContext]),
-    [['hello', 'page 3']],
+    desk.sent.map(({ text, options }) => [text, options.modelContext, options.requestId]),
+    [['hello', 'page 3', ['r1']]],
   );
 });

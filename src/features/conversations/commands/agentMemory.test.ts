@@ -1,0 +1,39 @@
+import assert from 'node:assert/strict';
+import { mkdtempSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { silentLog as log } from '../../../base/log/log.ts';
+import { AccountScope } from '../../../core/accounts/accountScope.ts';
+import type { Conversation } from '../conversation.ts';
+import { RuntimeState } from '../settings/runtimeState.ts';
+import { AgentMemory } from './agentMemory.ts';
+
+test('what was deleted while the service was away is forgotten once it is back, also after a restart', async () => {
+  const scope = new AccountScope(mkdtempSync(join(tmpdir(), 'memory-')));
+  const erased: string[] = [];
+  let isAway = true;
+  const start = () => {
+    const runtimeState = new RuntimeState({ scope, log });
+    const eraseSession = async (id: string) => {
+      if (isAway) throw new Error('away');
+      erased.push(id);
+    };
+    const conversations = { get: async (id?: string) => (id === 'kept' ? ({ id } as Conversation) : undefined) };
+    return { runtimeState, memory: new AgentMemory({ conversations, runtimeState, eraseSession, log }) };
+  };
+  const before = start();
+  await before.memory.forget('kept');
+  await before.memory.forget('gone');
+
+  isAway = false;
+  const { memory, runtimeState } = start();
+  await memory.catchUp();
+  await memory.catchUp();
+  assert.deepEqual(erased, ['kept', 'gone']);
+  // The agent hears of what is left with the next message.
+  assert.deepEqual(
+    ['kept', 'gone'].map((id) => runtimeState.hasPrefillOnNextTurn(id)),
+    [true, false],
+  );
+});
