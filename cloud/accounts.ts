@@ -68,7 +68,7 @@ export class Accounts {
     const usualId = `u${sha256Hex(name).slice(0, 16)}`;
     const account: Account = {
       id: this.byId(usualId) ? `u${randomUUID().replaceAll('-', '')}` : usualId,
-      phone: `138${String(accounts.length).padStart(8, '0')}`,
+      phone: phoneFor(name),
       email: '',
       username: '',
       displayName: name.replace(/@.*/, ''),
@@ -94,6 +94,10 @@ export class Accounts {
     return changed;
   }
 }
+
+/** Always the same for the same person, and hardly ever the number of somebody else. */
+const phoneFor = (name: string) =>
+  `138${String(Number.parseInt(sha256Hex(name).slice(-8), 16) % 1e8).padStart(8, '0')}`;
 
 function parseStored(stored: unknown): Stored {
   const { secret, accounts } = record(stored);

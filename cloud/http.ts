@@ -1,7 +1,7 @@
 // How the cloud speaks HTTP: services are tables of routes, a handler gives a JSON value or a whole response, and what
 // it throws as a refusal becomes that service's error reply. Loopback only.
 
-import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import { createServer, type IncomingHttpHeaders, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { text as wholeText } from 'node:stream/consumers';
 import { pipeline } from 'node:stream/promises';
@@ -17,6 +17,7 @@ export interface Call {
   readonly params: Readonly<Record<string, string | undefined>>;
   /** Bearer credential, or the key header of Anthropic clients. */
   readonly credential: string;
+  readonly headers: IncomingHttpHeaders;
   readonly body: Loose;
   /** Fires when the caller hangs up. */
   readonly signal: AbortSignal;
@@ -71,6 +72,8 @@ interface ListenOptions {
 
 const plainRefusalBody = ({ message, code }: Refusal) => ({ message, code });
 const withoutChange: Intercept = (_call, answer) => answer();
+/** A web page whose own name was made to lead to this machine would otherwise count as its owner. */
+const OWN_NAME = /^(?:127\.0\.0\.1|localhost|\[::1\])(?::\d+)?$/i;
 
 export async function listen({ port, services, log, intercept = withoutChange }: ListenOptions): Promise<Listening> {
   const table = services.flatMap(({ routes, refusalBody = plainRefusalBody }) =>
@@ -84,6 +87,8 @@ export async function listen({ port, services, log, intercept = withoutChange }:
 
   async function answer(request: IncomingMessage, signal: AbortSignal): Promise<Response> {
     const { method = 'GET', headers } = request;
+    if (!OWN_NAME.test(headers.host ?? ''))
+      return Response.json({ message: 'Not for other machines' }, { status: 403 });
     const url = new URL(`http://127.0.0.1:${request.socket.localPort}${request.url}`);
     const { pathname } = url;
     const route = table.find((one) => one.method === method && one.pattern.test({ pathname }));
@@ -94,6 +99,7 @@ export async function listen({ port, services, log, intercept = withoutChange }:
         url,
         params: route.pattern.exec({ pathname })?.pathname.groups ?? {},
         credential: headers.authorization?.replace(/^Bearer\s+/i, '') ?? String(headers['x-api-key'] ?? ''),
+        headers,
         body: jsonBody(await wholeText(request)),
         signal,
       };

@@ -2,9 +2,11 @@ import assert from 'node:assert/strict';
 import { fork } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtempSync, readFileSync } from 'node:fs';
+import { request } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
+import { startModelServer } from '../agent/testing/modelServer.ts';
 import { anthropicForm } from './forms/anthropic.ts';
 import { openAiForm } from './forms/openAi.ts';
 import { type Cloud, startCloud } from './server.ts';
@@ -94,7 +96,7 @@ test('a new user signs in, gets a key and models, and a streamed reply uses a to
     { role: 'tool', tool_call_id: id, content: 'hi there' },
   );
   const { body: told } = await post('/relay/v1/chat/completions', call, token.key);
-  assert.match(told.choices[0].message.content, /terminal.*hi there/s);
+  assert.equal(told.choices[0].message.content, '`echo hi` has run: `hi there`.');
   assert.equal(told.choices[0].finish_reason, 'stop');
 });
 
@@ -228,6 +230,25 @@ for (const [caller, upstreamForm] of [
     assert.ok((isOpenAi ? reply.usage.prompt_tokens : reply.usage.input_tokens) > 0);
   });
 }
+
+test('an endpoint of the same form learns which features a call uses, but not the key of the caller', async () => {
+  await using endpoint = await startModelServer(['Hello there']);
+  const upstream = { url: endpoint.address, key: 'developers-key', model: '', form: anthropicForm };
+  const relay = await startCloud({ folder: emptyFolder(), port: 0, upstream });
+  const headers = { 'x-api-key': relay.apiKey, 'anthropic-beta': 'long-context' };
+  const events = await streamed(`${relay.url}/relay/v1/messages`, { model: 'm' }, headers);
+  await relay.close();
+  assert.equal(events.map(({ delta }) => delta?.text ?? '').join(''), 'Hello there');
+  const [{ 'x-api-key': key, 'anthropic-beta': features } = {}] = endpoint.headers;
+  assert.deepEqual([key, features], ['developers-key', 'long-context']);
+});
+
+test('answers no web page that calls this machine by a name of its own', async () => {
+  const call = request(`${cloud.url}/relay/api/pricing/public`, { headers: { host: 'evil.example' } }).end();
+  const [answer] = await once(call, 'response');
+  answer.resume();
+  assert.equal(answer.statusCode, 403);
+});
 
 test('tests prepare replies; a tagged prompt takes only its own', async () => {
   await post('/_cloud/replies', { replies: [{ text: 'for people' }, { task: 'draft', text: 'for the draft' }] });

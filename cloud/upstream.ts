@@ -1,6 +1,7 @@
 // The developer's own model endpoint behind the relay. A caller of the same form gets its stream unchanged; for others
 // the call is translated both ways. The key is always the developer's.
 
+import type { IncomingHttpHeaders } from 'node:http';
 import { EventSourceParserStream } from 'eventsource-parser/stream';
 import { type Loose, record, text } from '../src/base/loose.ts';
 import { anthropicForm } from './forms/anthropic.ts';
@@ -30,10 +31,13 @@ export async function forward(
   { url, key, model, form }: Upstream,
   body: Loose,
   signal: AbortSignal,
+  callersHeaders: IncomingHttpHeaders = {},
 ): Promise<Response> {
+  // They say which features the body uses.
+  const features = Object.entries(callersHeaders).filter(([name]) => name.startsWith('anthropic-'));
   const answer = await fetch(`${url}${form.path}`, {
     method: 'POST',
-    headers: { 'content-type': 'application/json', ...form.keyHeaders(key) },
+    headers: { 'content-type': 'application/json', ...form.keyHeaders(key), ...Object.fromEntries(features) },
     body: JSON.stringify({ ...body, ...(model && { model }) }),
     signal,
   }).catch((error: Error) => {

@@ -106,8 +106,10 @@ async function streamInWindow(page: Page, lastWord: string): Promise<Stream> {
   await page.type('[name=message]', 'How are you?');
   return page.run(`new Promise((resolve) => {
     const times = {};
+    const replies = () => document.querySelectorAll('.lines .markdown');
+    const before = replies().length;
     const observer = new MutationObserver(() => {
-      const text = document.querySelector('.live .markdown')?.textContent;
+      const text = [...replies()].slice(before).at(-1)?.textContent;
       if (!text) return;
       times.first ??= performance.now() - start;
       if (!text.trimEnd().endsWith('${lastWord}')) return;
@@ -128,13 +130,12 @@ async function growth({ page, cloud, pid }: Application) {
     quorvane.conversationRuntime.onRuntimeEvent(({ kind }) => kind === 'turn-finished' && finished());`);
   const converse = async (turns: number) => {
     await cloud.prepare(...Array.from({ length: turns }, () => ({ text: 'Fine.' })));
-    await page.run(`(async () => {
-      for (let turn = 0; turn < ${turns}; turn++) {
-        const end = new Promise((resolve) => { window.finished = resolve; });
-        await quorvane.conversation.sendMessage({ id: '${id}', content: 'How are you?' });
-        await end;
-      }
-    })()`);
+    for (let turn = 0; turn < turns; turn++) {
+      await page.run(`new Promise((resolve) => {
+        finished = resolve;
+        void quorvane.conversation.sendMessage({ id: '${id}', content: 'How are you?' });
+      })`);
+    }
     return Number(execFileSync('ps', ['-o', 'rss=', '-p', `${pid()}`], { encoding: 'utf8' })) / 1024;
   };
   const baseline = await converse(FEW_TURNS);

@@ -99,6 +99,8 @@ async function saySomethingEndless(text: string): Promise<void> {
   await shows('You wrote:', '.live');
 }
 
+const agentsOf = (id: string) => processes().filter(({ description }) => description.includes(`--session-id ${id}`));
+
 test('a reply that is stopped half-way keeps its words, and so does one that the end of the application cuts off', async () => {
   const id = await person.openNewChat();
   await saySomethingEndless('Tell me a story');
@@ -108,6 +110,8 @@ test('a reply that is stopped half-way keeps its words, and so does one that the
   await shows('Stopped', '.utterance.employee');
 
   await saySomethingEndless('Tell me another one');
+  // Not even an agent that hangs outlives the application.
+  for (const { pid } of agentsOf(id)) process.kill(pid, 'SIGSTOP');
   await restart();
   const [, , question, cutOff = '', ...others] = await person.linesOf(id);
   assert.deepEqual([question, others], ['user: Tell me another one', []]);
@@ -117,10 +121,9 @@ test('a reply that is stopped half-way keeps its words, and so does one that the
 test('a conversation that is deleted in the middle of a reply takes its agent along', async () => {
   const id = await person.openNewChat();
   await saySomethingEndless('Tell me a long one');
-  const hasAgent = () => processes().some(({ description }) => description.includes(id));
-  assert.ok(hasAgent());
+  assert.equal(agentsOf(id).length, 1);
   await page.run(`quorvane.conversation.delete('${id}')`);
-  assert.equal(hasAgent(), false);
+  assert.equal(agentsOf(id).length, 0);
 });
 
 test('a crash in the middle of a turn loses no message and sends none twice', async () => {

@@ -1,4 +1,5 @@
-// Prints only what a person needs of a test run: each failure in full, then one line of counts.
+// Prints only what a person needs of a test run: each failure in full, then what its file printed, then one line of
+// counts. What files print whose tests pass is left out.
 
 import { relative } from 'node:path';
 import type { TestEvent } from 'node:test/reporters';
@@ -6,15 +7,24 @@ import { inspect } from 'node:util';
 
 export default async function* report(events: AsyncIterable<TestEvent>): AsyncGenerator<string> {
   let [passed, failed, skipped] = [0, 0, 0];
+  const printed = new Map<string, string>();
+  const failedFiles = new Set<string>();
   for await (const event of events) {
+    if (event.type === 'test:stderr' || event.type === 'test:stdout') {
+      const { file, message } = event.data;
+      printed.set(file, (printed.get(file) ?? '') + message);
+    }
     if (event.type === 'test:pass' && event.data.details.type !== 'suite') event.data.skip ? skipped++ : passed++;
-    if (event.type === 'test:stderr' || event.type === 'test:stdout') yield event.data.message;
     if (event.type !== 'test:fail' || event.data.details.type === 'suite') continue;
     failed++;
-    const { error } = event.data.details;
-    const cause = (error as { cause?: unknown }).cause ?? error;
-    const place = `${relative(process.cwd(), event.data.file ?? '')}:${event.data.line ?? 0}`;
-    yield `\n✗ ${event.data.name} (${place})\n${typeof cause === 'string' ? cause : inspect(cause)}\n`;
+    const { file = '', line = 0, name, details } = event.data;
+    failedFiles.add(file);
+    const cause = (details.error as { cause?: unknown }).cause ?? details.error;
+    yield `\n✗ ${name} (${relative(process.cwd(), file)}:${line})\n${typeof cause === 'string' ? cause : inspect(cause)}\n`;
+  }
+  for (const file of failedFiles) {
+    const output = printed.get(file);
+    if (output) yield `\n${relative(process.cwd(), file)} printed:\n${output}`;
   }
   yield `\n${passed} passed, ${failed} failed${skipped > 0 ? `, ${skipped} skipped` : ''}\n`;
 }

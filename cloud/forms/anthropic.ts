@@ -11,6 +11,7 @@ import {
   optionalNumbers,
   type Part,
   parsedInput,
+  readReason,
   type Usage,
 } from './modelForm.ts';
 
@@ -21,6 +22,7 @@ const reasons: Readonly<Record<EndReason, string>> = {
   finished: 'end_turn',
   toolCalls: 'tool_use',
   tooLong: 'max_tokens',
+  refused: 'refusal',
 };
 
 export const anthropicForm: ModelForm = {
@@ -87,7 +89,7 @@ export const anthropicForm: ModelForm = {
       if (delta.type === 'text_delta') yield { kind: 'text', text: text(delta.text) };
       if (delta.type === 'thinking_delta') yield { kind: 'thinking', text: text(delta.thinking) };
       if (delta.type === 'input_json_delta') yield { kind: 'toolInput', json: text(delta.partial_json) };
-      if (delta.stop_reason) reason = readReason(delta.stop_reason);
+      if (delta.stop_reason) reason = readReason(reasons, delta.stop_reason);
       if (event.type === 'message_stop') {
         yield { kind: 'end', reason, usage: readUsage(usage) };
         return;
@@ -121,7 +123,9 @@ export const anthropicForm: ModelForm = {
         yield line({ type: 'content_block_delta', index, delta });
       } else {
         const field = piece.kind === 'text' ? 'text' : 'thinking';
-        if (open !== piece.kind) yield start(piece.kind, { type: field, [field]: '' });
+        if (open !== piece.kind) {
+          yield start(piece.kind, { type: field, [field]: '', ...(field === 'thinking' && { signature: '' }) });
+        }
         yield line({ type: 'content_block_delta', index, delta: { type: `${field}_delta`, [field]: piece.text } });
       }
     }
@@ -157,8 +161,12 @@ function readBlock(block: Loose): Part[] {
     return [{ kind: 'toolCall', id: text(block.id), name: text(block.name), input: record(block.input) }];
   }
   if (block.type === 'tool_result') {
-    const said = blocks(block.content).map((part) => text(part.text));
-    return [{ kind: 'toolResult', callId: text(block.tool_use_id), text: said.join('') }];
+    const content = blocks(block.content);
+    const said = content.map((part) => text(part.text)).join('');
+    // The other form has no sign of a failure, and takes pictures only from people.
+    const result = block.is_error === true ? `Error: ${said}` : said;
+    const pictures = content.filter(({ type }) => type === 'image').flatMap(readBlock);
+    return [{ kind: 'toolResult', callId: text(block.tool_use_id), text: result }, ...pictures];
   }
   if (block.type !== 'image') return [];
   const { url, media_type, data } = record(block.source);
@@ -183,9 +191,6 @@ function readToolChoice({ type, name }: Loose): ModelRequest['toolChoice'] {
 
 const writeToolChoice = (choice: ModelRequest['toolChoice']) =>
   typeof choice === 'string' ? { type: choice === 'required' ? 'any' : choice } : { type: 'tool', ...choice };
-
-const readReason = (reason: unknown): EndReason =>
-  reason === 'tool_use' ? 'toolCalls' : reason === 'max_tokens' ? 'tooLong' : 'finished';
 
 /** Here the cached input is counted apart. */
 const readUsage = (usage: Loose): Usage => {

@@ -40,7 +40,11 @@ export interface Usage {
   readonly cached: number;
 }
 
-export type EndReason = 'finished' | 'toolCalls' | 'tooLong';
+export type EndReason = 'finished' | 'toolCalls' | 'tooLong' | 'refused';
+
+/** `words`: how a form writes them. */
+export const readReason = (words: Readonly<Record<EndReason, string>>, written: unknown): EndReason =>
+  (Object.keys(words) as EndReason[]).find((reason) => words[reason] === written) ?? 'finished';
 
 export type Piece =
   | { readonly kind: 'text' | 'thinking'; readonly text: string }
@@ -83,10 +87,10 @@ export async function wholeReply(pieces: AsyncIterable<Piece>): Promise<Reply> {
   throw new Error('the reply has no end');
 }
 
-/** Neighbours of one role become one message: results of several tools belong together. */
+/** Neighbours of one role become one message: results of several tools belong together. Empty messages go. */
 export function joinNeighbours(messages: readonly Message[]): Message[] {
   const joined: Message[] = [];
-  for (const message of messages) {
+  for (const message of messages.filter(({ parts }) => parts.length > 0)) {
     const last = joined.at(-1);
     if (last?.role === message.role) joined[joined.length - 1] = { ...last, parts: [...last.parts, ...message.parts] };
     else joined.push(message);

@@ -11,10 +11,16 @@ import {
   optionalNumbers,
   type Part,
   parsedInput,
+  readReason,
   type Usage,
 } from './modelForm.ts';
 
-const reasons: Readonly<Record<EndReason, string>> = { finished: 'stop', toolCalls: 'tool_calls', tooLong: 'length' };
+const reasons: Readonly<Record<EndReason, string>> = {
+  finished: 'stop',
+  toolCalls: 'tool_calls',
+  tooLong: 'length',
+  refused: 'content_filter',
+};
 
 export const openAiForm: ModelForm = {
   path: '/chat/completions',
@@ -32,7 +38,7 @@ export const openAiForm: ModelForm = {
       messages: joinNeighbours(messages.filter((message) => !isSystem(message)).map(readMessage)),
       tools: list(body.tools).map((tool) => {
         const { name, description, parameters } = record(record(tool).function);
-        return { name: text(name), description: text(description), schema: record(parameters) };
+        return { name: text(name), description: text(description), schema: { type: 'object', ...record(parameters) } };
       }),
       toolChoice: readToolChoice(body.tool_choice),
       ...optionalNumbers({ maxTokens: body.max_completion_tokens ?? body.max_tokens, temperature: body.temperature }),
@@ -66,14 +72,15 @@ export const openAiForm: ModelForm = {
       if (chunk.usage) usage = readUsage(record(chunk.usage));
       const choice = record(list(chunk.choices)[0]);
       const delta = record(choice.delta);
-      if (text(delta.reasoning_content)) yield { kind: 'thinking', text: text(delta.reasoning_content) };
+      const thought = text(delta.reasoning_content) || text(delta.reasoning);
+      if (thought) yield { kind: 'thinking', text: thought };
       if (text(delta.content)) yield { kind: 'text', text: text(delta.content) };
       for (const call of list(delta.tool_calls).map(record)) {
         const { name, arguments: json } = record(call.function);
         if (text(name)) yield { kind: 'toolCall', id: text(call.id) || `call_${randomUUID()}`, name: text(name) };
         if (text(json)) yield { kind: 'toolInput', json: text(json) };
       }
-      if (choice.finish_reason) reason = readReason(choice.finish_reason);
+      if (choice.finish_reason) reason = readReason(reasons, choice.finish_reason);
     }
     if (!reason) throw new Error('the endpoint broke off');
     yield { kind: 'end', reason, usage };
@@ -84,9 +91,13 @@ export const openAiForm: ModelForm = {
     const line = (chunk: Loose) => `data: ${JSON.stringify({ ...head, ...chunk })}\n\n`;
     const choice = (delta: Loose, reason: string | null = null) =>
       line({ choices: [{ index: 0, delta, finish_reason: reason }] });
+    const input = (json: string) => choice({ tool_calls: [{ index, function: { arguments: json } }] });
     let index = -1;
+    let lacksInput = false;
     yield choice({ role: 'assistant', content: '' });
     for await (const piece of pieces) {
+      if (lacksInput && piece.kind !== 'toolInput') yield input('{}');
+      lacksInput = piece.kind === 'toolCall' || (lacksInput && piece.kind === 'toolInput' && piece.json === '');
       if (piece.kind === 'end') {
         yield choice({}, reasons[piece.reason]);
         yield line({ choices: [], usage: writeUsage(piece.usage) });
@@ -94,7 +105,7 @@ export const openAiForm: ModelForm = {
         const { id, name } = piece;
         yield choice({ tool_calls: [{ index: ++index, id, type: 'function', function: { name, arguments: '' } }] });
       } else if (piece.kind === 'toolInput') {
-        yield choice({ tool_calls: [{ index, function: { arguments: piece.json } }] });
+        yield input(piece.json);
       } else yield choice({ [piece.kind === 'text' ? 'content' : 'reasoning_content']: piece.text });
     }
     yield 'data: [DONE]\n\n';
@@ -151,7 +162,7 @@ function readMessage({ role, content, tool_calls, tool_call_id }: Loose): Messag
     });
   return {
     role: role === 'assistant' ? 'assistant' : 'user',
-    parts: [...said.filter((part) => part.kind !== 'text' || part.text !== ''), ...calls],
+    parts: [...said.filter((part) => part.kind !== 'text' || part.text.trim() !== ''), ...calls],
   };
 }
 
@@ -182,9 +193,6 @@ function readToolChoice(choice: unknown): ModelRequest['toolChoice'] {
   const name = text(record(record(choice).function).name);
   return name ? { name } : 'auto';
 }
-
-const readReason = (reason: unknown): EndReason =>
-  reason === 'tool_calls' ? 'toolCalls' : reason === 'length' ? 'tooLong' : 'finished';
 
 const readUsage = ({ prompt_tokens, completion_tokens, prompt_tokens_details }: Loose): Usage => ({
   input: number(prompt_tokens),

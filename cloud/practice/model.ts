@@ -7,7 +7,7 @@ import { type Loose, list, record, text } from '../../src/base/loose.ts';
 import type { ModelRequest, Part, Piece } from '../forms/modelForm.ts';
 import { type Phrases, phrasesFor } from './phrases.ts';
 import { taskOf, taskReplies } from './tasks.ts';
-import { type Wish, wishesIn } from './wishes.ts';
+import { type Wish, wishesIn, withoutQuotes } from './wishes.ts';
 
 interface PracticeReply {
   readonly text: string;
@@ -21,7 +21,7 @@ interface PreparedReply extends PracticeReply {
 }
 
 const MAX_QUOTE = 200;
-const MAX_OUTPUT = 2000;
+const MAX_RESULT = 160;
 const CHARS_PER_TOKEN = 4;
 const words = new Intl.Segmenter(undefined, { granularity: 'word' });
 
@@ -52,9 +52,12 @@ export class PracticeModel {
 
   async *answer(request: ModelRequest, signal: AbortSignal): AsyncGenerator<Piece> {
     const { text: said, thinking = '', calls = [] } = this.#replyTo(request);
+    let dueAt = performance.now();
     for (const [kind, whole] of Object.entries({ thinking, text: said }) as ['thinking' | 'text', string][]) {
       for (const { segment, isWordLike } of words.segment(whole)) {
-        if (isWordLike && request.stream && this.#pace > 0) await wait(this.#pace, undefined, { signal });
+        if (isWordLike && request.stream) dueAt += this.#pace;
+        const early = dueAt - performance.now();
+        if (early > 0) await wait(early, undefined, { signal });
         yield { kind, text: segment };
       }
     }
@@ -76,7 +79,7 @@ export class PracticeModel {
   }
 }
 
-/** One tool call for each wish in turn, then what they returned. */
+/** One tool call for each wish in turn, then what came of them. */
 function conversationReply({ messages, tools, toolChoice }: ModelRequest): PracticeReply {
   const parts = messages.flatMap(({ role, parts }) => parts.map((part) => ({ role, part })));
   const asked = parts.findLastIndex(({ role, part }) => role === 'user' && part.kind === 'text');
@@ -85,22 +88,39 @@ function conversationReply({ messages, tools, toolChoice }: ModelRequest): Pract
   const calls = sinceThen.filter((part) => part.kind === 'toolCall');
   const results = sinceThen.filter((part) => part.kind === 'toolResult');
 
-  const phrases = phrasesFor(question);
+  const phrases = phrasesFor(withoutQuotes(question));
   const isOffered = ({ tool }: Wish) => toolChoice !== 'none' && tools.some(({ name }) => name === tool);
   const wish = wishesIn(question).filter(isOffered)[calls.length];
-  if (wish) return { text: phrases.calling(wish.tool), calls: [wish] };
+  if (wish) return { text: about(wish, phrases.steps[wish.tool]?.before), calls: [wish] };
   if (results.length === 0) return { text: phrases.honest(shortened(question.trim(), MAX_QUOTE)) };
-  const told = results.map((result) => {
-    const tool = calls.find(({ id }) => id === result.callId)?.name ?? '';
-    return outcome(phrases, tool, result.text.trim());
+  const told = calls.map(({ id, name, input }) => {
+    const result = results.find(({ callId }) => callId === id)?.text ?? '';
+    return outcome(phrases, { tool: name, input }, result.trim()).trim();
   });
-  return { text: told.join('\n\n') };
+  return { text: told.join(' ') };
 }
 
-function outcome(phrases: Phrases, tool: string, output: string): string {
-  if (output === '') return phrases.returnedNothing(tool);
-  return phrases.returned(tool, `\`\`\`\`\n${shortened(output, MAX_OUTPUT)}\n\`\`\`\``);
+/** One sentence, with the result in it when that is short. */
+function outcome(phrases: Phrases, wish: Wish, result: string): string {
+  const { steps, colon, stop, failed, refused, nothing, seeAbove } = phrases;
+  const [, problem] = /^Error: (.+)/.exec(result) ?? [];
+  if (problem?.includes('denied')) return refused;
+  if (problem) return `${failed}${colon}${shortened(problem, MAX_RESULT)}`;
+  const done = about(wish, steps[wish.tool]?.after);
+  const isChange = /^(?:write|edit)_/.test(wish.tool);
+  const isEmpty = result === '' || /^\[.*\]$/.test(result);
+  if (isChange || isEmpty) return `${done}${stop}${isEmpty && wish.tool !== 'terminal' ? nothing : ''}`;
+  const brief = wish.tool === 'list_directory' ? result.replaceAll(/ \(\d+\)$/gm, '').replaceAll('\n', ', ') : result;
+  const fits = brief.length <= MAX_RESULT && !brief.includes('\n');
+  return fits ? `${done}${colon}${asCode(brief)}${stop}` : `${done}${stop}${seeAbove}`;
 }
+
+function about({ tool, input }: Wish, sentence = '{it}'): string {
+  const subject = text(input.command ?? input.path ?? input.pattern ?? input.files, tool);
+  return sentence.replace('{it}', () => asCode(subject));
+}
+
+const asCode = (words: string) => `\`${words.replaceAll('`', "'")}\``;
 
 const partText = (part: Part | undefined): string => (part?.kind === 'text' ? part.text : '');
 

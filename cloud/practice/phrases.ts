@@ -1,18 +1,41 @@
-// What the practice model says, in the language in which it was asked.
+// What the practice model says, in the language in which it was asked. `{it}` is what a step is about: a file, a command.
+
+interface StepWords {
+  readonly before: string;
+  /** What it has brought may follow behind a colon. */
+  readonly after: string;
+}
 
 export interface Phrases {
-  /** Before a tool call. */
-  calling(tool: string): string;
-  returned(tool: string, output: string): string;
-  returnedNothing(tool: string): string;
+  /** By tool. */
+  readonly steps: Readonly<Record<string, StepWords>>;
+  readonly colon: string;
+  readonly stop: string;
+  /** Behind "I've searched for it." */
+  readonly nothing: string;
+  /** What a step has brought is long. */
+  readonly seeAbove: string;
+  readonly failed: string;
+  readonly refused: string;
   /** To everything that it can't do, which is nearly everything. */
   honest(question: string): string;
 }
 
 const english: Phrases = {
-  calling: (tool) => `Sure, I'll use \`${tool}\` for that.`,
-  returned: (tool, output) => `\`${tool}\` answered:\n\n${output}`,
-  returnedNothing: (tool) => `\`${tool}\` is done and had nothing to report.`,
+  steps: {
+    write_file: { before: "I'll write {it}.", after: '{it} is written' },
+    edit_file: { before: "I'll change {it}.", after: '{it} is changed' },
+    read_file: { before: "I'll read {it}.", after: "I've read {it}" },
+    list_directory: { before: "I'll look into the folder.", after: "I've looked into the folder" },
+    search_files: { before: "I'll search for {it}.", after: "I've searched for {it}" },
+    terminal: { before: "I'll run {it}.", after: '{it} has run' },
+  },
+  colon: ': ',
+  stop: '. ',
+  nothing: 'Nothing there.',
+  seeAbove: 'Open the step above to see what came out.',
+  failed: "That didn't work",
+  refused: 'All right, I left that out.',
   honest: (question) =>
     `You wrote: “${question}”\n\nI'm the built-in practice model, not a real AI model, so I can't give you a real answer. ` +
     'What I can do is show how an AI employee works. Try one of these:\n\n' +
@@ -21,9 +44,20 @@ const english: Phrases = {
 };
 
 const chinese: Phrases = {
-  calling: (tool) => `好的，我用 \`${tool}\` 来做。`,
-  returned: (tool, output) => `\`${tool}\` 返回的结果：\n\n${output}`,
-  returnedNothing: (tool) => `\`${tool}\` 已完成，没有返回内容。`,
+  steps: {
+    write_file: { before: '我来写 {it}。', after: '{it} 写好了' },
+    edit_file: { before: '我来修改 {it}。', after: '{it} 改好了' },
+    read_file: { before: '我来读 {it}。', after: '{it} 读完了' },
+    list_directory: { before: '我看一下文件夹。', after: '文件夹看过了' },
+    search_files: { before: '我来找 {it}。', after: '{it} 找过了' },
+    terminal: { before: '我来运行 {it}。', after: '{it} 运行完了' },
+  },
+  colon: '：',
+  stop: '。',
+  nothing: '什么也没有。',
+  seeAbove: '展开上面的步骤可以看到结果。',
+  failed: '没有成功',
+  refused: '好的，这一步不做了。',
   honest: (question) =>
     `你说的是：“${question}”\n\n我是内置的练习模型，不是真正的 AI 模型，没法真正回答你。不过我可以演示 AI 员工怎样干活，试试：\n\n` +
     '- 写一个文件 hello.txt，内容是“你好！”\n- 运行 `git --version`\n- 列出当前文件夹里的文件\n\n' +
@@ -31,9 +65,20 @@ const chinese: Phrases = {
 };
 
 const arabic: Phrases = {
-  calling: (tool) => `حسنًا، سأستخدم \`${tool}\` لذلك.`,
-  returned: (tool, output) => `نتيجة \`${tool}\`:\n\n${output}`,
-  returnedNothing: (tool) => `انتهى \`${tool}\` دون أي مخرجات.`,
+  steps: {
+    write_file: { before: 'سأكتب {it}.', after: 'تمت كتابة {it}' },
+    edit_file: { before: 'سأعدّل {it}.', after: 'تم تعديل {it}' },
+    read_file: { before: 'سأقرأ {it}.', after: 'قرأتُ {it}' },
+    list_directory: { before: 'سألقي نظرة على المجلد.', after: 'اطّلعتُ على المجلد' },
+    search_files: { before: 'سأبحث عن {it}.', after: 'بحثتُ عن {it}' },
+    terminal: { before: 'سأشغّل {it}.', after: 'تم تشغيل {it}' },
+  },
+  colon: ': ',
+  stop: '. ',
+  nothing: 'لا يوجد شيء.',
+  seeAbove: 'افتح الخطوة أعلاه لترى النتيجة.',
+  failed: 'لم ينجح ذلك',
+  refused: 'حسنًا، لن أنفّذ هذه الخطوة.',
   honest: (question) =>
     `كتبتَ: «${question}»\n\nأنا نموذج التدريب المدمج ولست نموذج ذكاء اصطناعي حقيقيًا، لذلك لا أستطيع أن أعطيك إجابة حقيقية. ` +
     'لكن يمكنني أن أريك كيف يعمل الموظف الذكي. جرّب مثلًا:\n\n' +
@@ -42,9 +87,20 @@ const arabic: Phrases = {
 };
 
 const vietnamese: Phrases = {
-  calling: (tool) => `Được, tôi sẽ dùng \`${tool}\` để làm việc này.`,
-  returned: (tool, output) => `Kết quả của \`${tool}\`:\n\n${output}`,
-  returnedNothing: (tool) => `\`${tool}\` đã xong và không trả về nội dung nào.`,
+  steps: {
+    write_file: { before: 'Tôi sẽ viết {it}.', after: 'Đã viết xong {it}' },
+    edit_file: { before: 'Tôi sẽ sửa {it}.', after: 'Đã sửa xong {it}' },
+    read_file: { before: 'Tôi sẽ đọc {it}.', after: 'Đã đọc xong {it}' },
+    list_directory: { before: 'Tôi sẽ xem thư mục.', after: 'Đã xem thư mục' },
+    search_files: { before: 'Tôi sẽ tìm {it}.', after: 'Đã tìm {it}' },
+    terminal: { before: 'Tôi sẽ chạy {it}.', after: 'Đã chạy xong {it}' },
+  },
+  colon: ': ',
+  stop: '. ',
+  nothing: 'Không có gì.',
+  seeAbove: 'Mở bước ở trên để xem kết quả.',
+  failed: 'Không thành công',
+  refused: 'Được, tôi sẽ bỏ qua bước này.',
   honest: (question) =>
     `Bạn viết: “${question}”\n\nTôi là mô hình luyện tập có sẵn, không phải mô hình AI thật, nên không thể trả lời bạn thực sự. ` +
     'Nhưng tôi có thể cho bạn thấy nhân viên AI làm việc thế nào. Hãy thử:\n\n' +
@@ -53,9 +109,20 @@ const vietnamese: Phrases = {
 };
 
 const malay: Phrases = {
-  calling: (tool) => `Baik, saya akan guna \`${tool}\` untuk itu.`,
-  returned: (tool, output) => `Hasil \`${tool}\`:\n\n${output}`,
-  returnedNothing: (tool) => `\`${tool}\` sudah selesai tanpa sebarang output.`,
+  steps: {
+    write_file: { before: 'Saya akan tulis {it}.', after: '{it} sudah ditulis' },
+    edit_file: { before: 'Saya akan ubah {it}.', after: '{it} sudah diubah' },
+    read_file: { before: 'Saya akan baca {it}.', after: '{it} sudah dibaca' },
+    list_directory: { before: 'Saya akan lihat folder itu.', after: 'Folder sudah dilihat' },
+    search_files: { before: 'Saya akan cari {it}.', after: '{it} sudah dicari' },
+    terminal: { before: 'Saya akan jalankan {it}.', after: '{it} sudah dijalankan' },
+  },
+  colon: ': ',
+  stop: '. ',
+  nothing: 'Tiada apa-apa.',
+  seeAbove: 'Buka langkah di atas untuk melihat hasilnya.',
+  failed: 'Itu tidak berjaya',
+  refused: 'Baik, langkah itu saya tinggalkan.',
   honest: (question) =>
     `Anda menulis: “${question}”\n\nSaya model latihan terbina dalam, bukan model AI sebenar, jadi saya tidak dapat memberi jawapan sebenar. ` +
     'Namun saya boleh tunjukkan cara pekerja AI bekerja. Cuba:\n\n' +
@@ -67,9 +134,9 @@ const malay: Phrases = {
 const signs: readonly (readonly [RegExp, Phrases])[] = [
   [/\p{Script=Han}/u, chinese],
   [/\p{Script=Arabic}/u, arabic],
-  [/[ăđơưạảấầẩẫậắằẳẵặẹẻẽếềểễệỉịọỏốồổỗộớờởỡợụủứừửữựỳỵỷỹ]/iu, vietnamese],
+  [/[ăđơưạảấầẩẫậắằẳẵặẹẻẽếềểễệỉịọỏốồổỗộớờởỡợụủứừửữựỳỵỷỹ]|(?<!\p{L})này(?!\p{L})/iu, vietnamese],
   [
-    /\b(?:saya|awak|anda|apa|apakah|tolong|sila|fail|buat|tulis|baca|jalankan|senaraikan|boleh|dengan|dalam|yang|terima kasih|selamat|hai)\b/i,
+    /\b(?:saya|awak|anda|apa|apakah|tolong|sila|buat|tulis|baca|cari|jalankan|senaraikan|boleh|dengan|dalam|yang|terima kasih|selamat)\b/i,
     malay,
   ],
 ];

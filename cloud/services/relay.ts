@@ -25,7 +25,7 @@ export function relayService(sessions: Sessions, practice: PracticeModel, upstre
     `/relay{/v1}*${form.path}`,
     async (call: Call) => {
       sessions.requireModelKey(call);
-      if (upstream?.form === form) return forward(upstream, call.body, call.signal);
+      if (upstream?.form === form) return forward(upstream, call.body, call.signal, call.headers);
       const request = form.readRequest(call.body);
       const pieces = upstream ? await ask(upstream, request, call.signal) : practice.answer(request, call.signal);
       return request.stream

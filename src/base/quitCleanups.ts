@@ -13,7 +13,7 @@ const quitSignals = ['SIGINT', 'SIGTERM', 'SIGHUP'] as const;
 
 const entries: Entry[] = [];
 let listensToSignals = false;
-let hasRun = false;
+let running: Promise<unknown> | undefined;
 
 export function onAppWillQuit(name: string, cleanup: Cleanup, { once = false } = {}): void {
   entries.push({ name, cleanup, once });
@@ -21,16 +21,21 @@ export function onAppWillQuit(name: string, cleanup: Cleanup, { once = false } =
 }
 
 /** Start-up hands this to the host's quit; signals call it by themselves. Only the first call does anything. */
-export function runQuitCleanups(): void {
-  if (hasRun) return;
-  hasRun = true;
-  for (const entry of [...entries]) {
-    if (entry.once) entries.splice(entries.indexOf(entry), 1);
-    // A failing cleanup must not stop the others, and nobody is left who could act on its error.
-    try {
-      Promise.resolve(entry.cleanup()).catch(() => {});
-    } catch {}
-  }
+/** Only the first call starts them; each gives the end of all. */
+export function runQuitCleanups(): Promise<unknown> {
+  if (running) return running;
+  const { promise, resolve } = Promise.withResolvers();
+  running = promise;
+  resolve(Promise.all([...entries].map(run)));
+  return running;
+}
+
+/** A failing cleanup must not stop the others, and nobody is left who could act on its error. */
+async function run(entry: Entry): Promise<void> {
+  if (entry.once) entries.splice(entries.indexOf(entry), 1);
+  try {
+    await entry.cleanup();
+  } catch {}
 }
 
 function listenToSignals(): void {
@@ -38,7 +43,7 @@ function listenToSignals(): void {
   listensToSignals = true;
   for (const signal of quitSignals) {
     process.once(signal, () => {
-      runQuitCleanups();
+      void runQuitCleanups();
       // Listening has switched off the signal's own effect. Unless somebody else ends the process, let it end now.
       if (process.listenerCount(signal) === 0) process.kill(process.pid, signal);
     });

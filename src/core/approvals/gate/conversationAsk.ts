@@ -1,8 +1,12 @@
 // The permission request of a conversation's agent, as it is put to the approval gate.
 
+import { stringify } from 'yaml';
+import { type Loose, record } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
 import { type ConsequenceClass, isRuntimeCatastrophic } from '../call/consequence.ts';
-import { describeToolInput } from '../call/subjects.ts';
+import { describeToolInput, extractSubjects } from '../call/subjects.ts';
+import { isReadOnlyToolName, isShellTool } from '../toolNames.ts';
+import { isFileEdit } from '../workingFolder.ts';
 import type { ApprovalAsk, FileChange } from './ask.ts';
 
 export interface ConversationPermission {
@@ -27,13 +31,15 @@ export interface ConversationPermission {
 
 const DANGER = /high|critical|danger|extreme|elevated/i;
 
-export function conversationAsk(permission: ConversationPermission): ApprovalAsk {
-  const { toolName, toolInput, riskLevel, severity, consequence } = permission;
+export function conversationAsk(permission: ConversationPermission): ApprovalAsk & { readonly callInput: Loose } {
+  const { toolName, riskLevel, severity, consequence } = permission;
   const isDangerous = DANGER.test(`${riskLevel ?? ''} ${severity === 'extreme' ? severity : ''}`);
   const stated = consequence && { cls: consequence };
+  const callInput = inputOf(permission);
   return {
     toolName,
-    subject: describeToolInput(toolName, toolInput),
+    subject: subjectOf(toolName, callInput),
+    callInput,
     level: isDangerous ? 'elevated' : 'normal',
     reason: permission.description || t('智能体请求执行需要授权的操作'),
     conversationId: permission.conversationId,
@@ -46,4 +52,29 @@ export function conversationAsk(permission: ConversationPermission): ApprovalAsk
     subagentId: permission.subagentId,
     consequence: isRuntimeCatastrophic(permission) ? { cls: 'destructive', note: 'catastrophic' } : stated,
   };
+}
+
+/** A bare command is judged like any other. */
+function inputOf({ toolName, toolInput }: ConversationPermission): Loose {
+  const isNamed = (toolInput ?? undefined) === undefined || record(toolInput) === toolInput;
+  return isNamed ? record(toolInput) : { [isShellTool(toolName) ? 'command' : 'input']: toolInput };
+}
+
+/** What the person sees, and what a grant covers: all arguments, unless the usual line leaves out none that matters. */
+function subjectOf(toolName: string, input: Loose): string {
+  const isTold = isShellTool(toolName) ? hasOnlyCommands(toolName, input) : isToldByOneValue(toolName, input);
+  return isTold ? describeToolInput(toolName, input) : stringify(input, { lineWidth: 0 }).trim();
+}
+
+/** False when there are variables or an input for the command. */
+function hasOnlyCommands(toolName: string, input: Loose): boolean {
+  const subjects = extractSubjects(toolName, input);
+  const named = new Set(subjects.filter(({ category }) => category !== 'other').map(({ text }) => text));
+  return subjects.every(({ text }) => named.has(text));
+}
+
+function isToldByOneValue(toolName: string, input: Loose): boolean {
+  if (isFileEdit(toolName) || isReadOnlyToolName(toolName.trim().toLowerCase())) return true;
+  const [value, ...others] = Object.values(input);
+  return others.length === 0 && typeof value !== 'object';
 }

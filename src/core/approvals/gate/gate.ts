@@ -142,10 +142,11 @@ export class ApprovalGate {
   }
 
   bridgeConversationPermission(permission: ConversationPermission, respond: DecisionCallback): Promise<TrackingResult> {
-    return this.trackExternalApproval(conversationAsk(permission), {
+    const ask = conversationAsk(permission);
+    return this.trackExternalApproval(ask, {
       externalKey: conversationApprovalKey(permission.conversationId, permission.requestId),
       onDecision: respond,
-      toolInput: record(permission.toolInput),
+      toolInput: ask.callInput,
     });
   }
 

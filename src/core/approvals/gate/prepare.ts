@@ -80,7 +80,8 @@ export function prepare(
   needs: PreparationNeeds,
 ): { readonly preparation: Preparation; readonly outcome?: Outcome } {
   const { toolName, subject, consequence } = ask;
-  const cwd = ask.cwd ?? folderNamedBy(toolInput);
+  const namedFolder = folderNamedBy(toolInput);
+  const cwd = ask.cwd ?? namedFolder;
   const input = toolInput ?? (isShellTool(toolName) ? { command: subject } : { subject });
   const call = assessToolCall(toolName, input, needs.getRules(cwd));
   const alwaysConfirm = call.highRisk.length > 0 || consequence?.note !== undefined;
@@ -90,7 +91,8 @@ export function prepare(
   const preparation: Preparation = {
     road,
     level: maxLevel(ask.level, alwaysConfirm ? 'elevated' : userRequired ? 'normal' : 'auto'),
-    grantKey: approvalKindKey(toolName, subject, { cwd }),
+    // The same words mean something else in another folder.
+    grantKey: JSON.stringify([approvalKindKey(toolName, subject, { cwd }), namedFolder]),
     sessionKey,
     rememberable: !isAsked && sessionKey !== undefined,
     alwaysConfirm,

@@ -21,7 +21,7 @@ import {
 } from './conversations.ts';
 import { type DeleteMessageNeeds, deleteMessage } from './deleteMessage.ts';
 import { respondConversationPermission, type VerdictNeeds } from './permissionVerdict.ts';
-import { MessageSending, type MessageSendingNeeds } from './send.ts';
+import { MessageSending, type MessageSendingNeeds, requireSignIn } from './send.ts';
 
 export interface ConversationHandlersNeeds
   extends Omit<ConversationNeeds & DeleteMessageNeeds & MessageSendingNeeds & VerdictNeeds, 'conversations'> {
@@ -54,6 +54,8 @@ export function registerConversationHandlers(registrar: Registrar, needs: Conver
       return { ok: true };
     },
     CONVERSATION_STEER: (payload) => {
+      // An idle conversation answers it like any message.
+      requireSignIn(needs.authState);
       const { conversationId, text: addition } = record(payload);
       if (typeof addition !== 'string') throw new CodedError('INVALID_PAYLOAD', t('补充内容必须是文字'));
       return orchestrator.steer(text(conversationId), addition);

@@ -31,7 +31,7 @@ export class MessageSending {
 
   send(payload: unknown): { readonly ok: true } {
     const { authState } = this.#needs;
-    if (!authState.authenticated) throw new CodedError('AUTH_REQUIRED', t('请先登录后再使用'));
+    requireSignIn(authState);
     validatePayload(payload, 'CONVERSATION_SEND_MESSAGE', { id: 'string', content: 'string' });
     const { id, content } = payload;
     if (content.trim() === '') {
@@ -74,6 +74,10 @@ export class MessageSending {
     const utterances = this.#needs.transcripts.getTranscript(transcriptRefOf(conversation));
     return utterances.some(({ meta }) => [meta?.requestId].flat().includes(requestId));
   }
+}
+
+export function requireSignIn({ authenticated }: Readonly<AuthState>): void {
+  if (!authenticated) throw new CodedError('AUTH_REQUIRED', t('请先登录后再使用'));
 }
 
 const requestIdOf = (given: unknown): string =>

@@ -32,9 +32,9 @@ export function singleChatSystemDirective({ channel, imPlatform = '', imOwner = 
 
 【做事方式】
 - 用户要的是结果：能用工具完成的就去完成，做完再说；不要只说打算怎么做，也不要把步骤交回给用户。
-- 遇到有固定做法的任务，先用 ${SKILL_SEARCH_TOOL} 找现成的技能，用 ${SKILL_READ_TOOL} 读完再照着做。
-- 用户要求到点提醒或定期做某事时，用 ${CRON_TOOL} 建定时任务，不要口头答应。
-- 需要网页上的最新信息或要操作网站时，用 ${BROWSER_NAVIGATE_TOOL} 打开网页，不凭记忆回答。
+- 有 ${SKILL_SEARCH_TOOL} 工具时，遇到有固定做法的任务先用它找现成的技能，用 ${SKILL_READ_TOOL} 读完再照着做。
+- 用户要求到点提醒或定期做某事时，用 ${CRON_TOOL} 建定时任务；没有这个工具就直说现在做不到，不要口头答应。
+- 需要网页上的最新信息或要操作网站时，用 ${BROWSER_NAVIGATE_TOOL} 打开网页；没有这个工具就说明你的信息可能已过时。
 - 只有必须由用户拍板、否则无法继续时，才在回复末尾另起一行写 ${WAIT_HUMAN_SENTINEL}；有明确选项时写成 [[WAIT_FOR_HUMAN: 选项一 | 选项二]]。`;
 }
 
