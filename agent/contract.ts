@@ -37,6 +37,7 @@ export const FAILURE_KINDS = [
 ] as const;
 export type FailureKind = (typeof FAILURE_KINDS)[number];
 
+/** In "full_auto" the agent asks as in "rule_based": the desktop answers at once, unless a person must decide. */
 export type ApprovalMode = 'read_only' | 'rule_based' | 'full_auto';
 export type Consequence = 'read' | 'local_write' | 'external' | 'destructive';
 

@@ -4,7 +4,7 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { ENVIRONMENT } from './contract.ts';
 
-export const VERSION = '0.1.0';
+const VERSION = '0.1.0';
 
 const home = process.env[ENVIRONMENT.home] || join(homedir(), '.quorvane');
 

@@ -1,7 +1,7 @@
 // Prints only what a person needs of a test run: each failure in full, then what its file printed, then one line of
 // counts. What files print whose tests pass is left out.
 
-import { relative } from 'node:path';
+import { relative, resolve } from 'node:path';
 import type { TestEvent } from 'node:test/reporters';
 import { inspect } from 'node:util';
 
@@ -11,8 +11,8 @@ export default async function* report(events: AsyncIterable<TestEvent>): AsyncGe
   const failedFiles = new Set<string>();
   for await (const event of events) {
     if (event.type === 'test:stderr' || event.type === 'test:stdout') {
-      const { file, message } = event.data;
-      printed.set(file, (printed.get(file) ?? '') + message);
+      const file = resolve(event.data.file);
+      printed.set(file, (printed.get(file) ?? '') + event.data.message);
     }
     if (event.type === 'test:pass' && event.data.details.type !== 'suite') event.data.skip ? skipped++ : passed++;
     if (event.type !== 'test:fail' || event.data.details.type === 'suite') continue;

@@ -219,7 +219,11 @@ test('a damaged history asks the desktop for its own, once', async () => {
   assert.equal((await agent.say('With history: hi')).completed, true);
 });
 
-const busy: Answer = { status: 429, headers: { 'retry-after': '0' }, body: { error: { message: 'Slow down' } } };
+const busy: Answer = {
+  status: 429,
+  headers: { 'retry-after': '0' },
+  body: { error: { message: 'Slow down, see /billing' } },
+};
 for (const [what, trouble, shown] of [
   ['a busy provider', [busy, 'All good.'], 'All good.'],
   ['a broken connection', [{ breakAfter: 'All ' }, 'good.'], 'All good.'],

@@ -97,7 +97,7 @@ function conversationReply({ messages, tools, toolChoice }: ModelRequest): Pract
     const result = results.find(({ callId }) => callId === id)?.text ?? '';
     return outcome(phrases, { tool: name, input }, result.trim()).trim();
   });
-  return { text: told.join(' ') };
+  return { text: told.join(' ').replaceAll('。 ', '。') };
 }
 
 /** One sentence, with the result in it when that is short. */

@@ -34,7 +34,8 @@ export function startRuntimeService(needs: RuntimeServiceNeeds): YelvoApiProc {
     },
   });
   account.services.add('yelvo', {
-    isRunning: () => ['starting', 'ready'].includes(service.getStatus()),
+    // After a crash it would have come back by itself.
+    isRunning: () => service.getStatus() !== 'unavailable',
     start: () => service.restart('relogin'),
     stop: () => service.stop(),
   });

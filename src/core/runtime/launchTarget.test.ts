@@ -48,14 +48,17 @@ for (const [what, own, choices, result] of [
   });
 }
 
-test('the newer choice on disk counts, a damaged one not at all', () => {
+test('the last choice on disk counts; one that nobody can read any more is no full automation', () => {
   const folder = mkdtempSync(join(tmpdir(), 'choices-'));
   writeFileSync(join(folder, 'interaction-mode.json'), '{"mode":"craft","updatedAt":"soon"}');
   assert.equal(latestAutomationChoice(readAutomationChoiceFiles(folder)), 'craft');
   saveAutomationChoice(folder, 'level', 'full-auto');
   assert.equal(latestAutomationChoice(readAutomationChoiceFiles(folder)), 'full-auto');
   writeFileSync(join(folder, 'automation-level.json'), '{"level":');
-  assert.equal(latestAutomationChoice(readAutomationChoiceFiles(folder)), 'craft');
+  assert.equal(latestAutomationChoice(readAutomationChoiceFiles(folder)), 'strict');
+  writeFileSync(join(folder, 'automation-level.json'), '{"level":"full-auto","updatedAt":9e14}');
+  saveAutomationChoice(folder, 'mode', 'ask');
+  assert.equal(latestAutomationChoice(readAutomationChoiceFiles(folder)), 'ask');
 });
 
 const python = spawnSync('python3', ['--version']).status === 0;

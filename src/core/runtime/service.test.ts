@@ -149,6 +149,22 @@ for (const [what, launch, readyTimeoutMs, reason] of [
   });
 }
 
+test('a crash takes along what the service had started', { timeout: 20_000 }, async () => {
+  const launch = node(
+    '-e',
+    `const worker = child_process.spawn('sleep', ['1000'], { stdio: 'ignore' });
+     fs.writeFileSync('worker', String(worker.pid));
+     setTimeout(() => process.exit(3), 50);`,
+    '--',
+  );
+  const { service, lock } = newService(launch, { retryDelaysMs: [60_000] });
+  await service.start();
+  assert.equal(service.getStatus(), 'crashed');
+  const pid = Number(readFileSync(join(lock, '..', 'worker'), 'utf8'));
+  while (isPidAlive(pid)) await wait(20);
+  await service.stop();
+});
+
 test('without a program the service is unavailable', async () => {
   const { service } = newService(null);
   await service.start();

@@ -8,6 +8,7 @@ import { blockedStartGuidance, classifyEngineStartFailure } from '../../base/err
 import { messageOf } from '../../base/errors/messageOf.ts';
 import type { Log } from '../../base/log/log.ts';
 import { readRegisteredBackgroundPids } from '../../base/processes/backgroundPids.ts';
+import { sweepGroupLeftoversSync } from '../../base/processes/tree.ts';
 import { t } from '../../base/texts/translate.ts';
 import { askService, type ServiceAddress, waitForHealth } from './askService.ts';
 import type { AutomationChoices } from './automationChoice.ts';
@@ -244,6 +245,8 @@ export class YelvoApiProc extends EventEmitter<{ status: [YelvoApiStatusEvent]; 
   #lose(instance: Instance, reason: string): void {
     const { log } = this.#options;
     this.#instance = undefined;
+    // Its workers would go on without it.
+    sweepGroupLeftoversSync(instance.child, this.#ending);
     this.#pool.reset();
     clearTimeout(instance.stableTimer);
     if (instance.stableTimer) {

@@ -53,6 +53,7 @@ test('a chat is named by its first message, counts what is unread and survives a
   const im = await store.create({ ...chat, title: '群', origin });
   await store.appendMessage(im.id, '在吗');
   await store.upsert({ ...created, id: 'other', sessionRef: 'other' });
+  desk.badge = 0;
   const listed = (await desk.open().list()).map(({ title, lastMessagePreview, unreadCount, sessionRef }) => {
     return [title, lastMessagePreview, unreadCount, sessionRef === created.id];
   });

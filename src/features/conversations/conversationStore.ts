@@ -200,13 +200,14 @@ export class ConversationStore {
   /** The active account's list; after an `await` it may be another one. */
   #current(): ConversationFile {
     const path = this.#needs.scope.accountPath('conversations.json');
-    let file = this.#files.get(path);
-    if (!file) {
-      for (const other of this.#files.keys()) if (!hasPendingWrite(other)) this.#files.delete(other);
-      file = new ConversationFile(path, this.#needs.log);
-      this.#files.set(path, file);
-    }
+    const known = this.#files.get(path);
+    known?.read();
+    if (known) return known;
+    for (const other of this.#files.keys()) if (!hasPendingWrite(other)) this.#files.delete(other);
+    const file = new ConversationFile(path, this.#needs.log);
+    this.#files.set(path, file);
     file.read();
+    this.#needs.badge.update(file.unread);
     return file;
   }
 

@@ -100,6 +100,8 @@ for (const [what, mode, request, expected] of [
   ['a command', 'expert', {}, 'auto-allowed'],
   ['a command that the agent marks as catastrophic', 'expert', { severity: 'extreme' }, 'pending'],
   ['a dangerous command', 'expert', { toolInput: { command: 'rm -rf /' } }, 'pending'],
+  ['a dangerous command without a name', 'expert', { toolInput: 'rm -rf /' }, 'pending'],
+  ['a dangerous command in single words', 'expert', { toolInput: ['rm', '-rf', '/'] }, 'pending'],
   ['a command that a rule allows', 'craft', { toolInput: { command: 'git status' } }, 'auto-allowed'],
   ['a command that a rule allows', 'plan', { toolInput: { command: 'git status' } }, 'pending'],
   ['a command that a rule asks about', 'expert', { toolInput: { command: 'docker ps' } }, 'pending'],
@@ -140,6 +142,32 @@ test('"allow for this session" covers the same command in the same conversation,
   void gate.requestApproval(ask);
   assert.equal(gate.listPendingApprovals().length, 4);
 });
+
+for (const [what, toolName, allowed, next, expected] of [
+  ['another amount', 'mcp__bank__book', { to: 'Bob', amount: 5 }, { to: 'Bob', amount: 5000 }, 'pending'],
+  ['another place', 'mcp__git__save', { path: 'a', repo: 'x' }, { path: 'a', repo: 'y' }, 'pending'],
+  ['other variables', 'bash', { command: 'make' }, { command: 'make', env: { CC: './x' } }, 'pending'],
+  ['another folder', 'bash', { command: 'make', workdir: '/a' }, { command: 'make', workdir: '/b' }, 'pending'],
+  ['another time limit', 'bash', { command: 'make', timeout: 5 }, { command: 'make', timeout: 9 }, 'auto-allowed'],
+  ['another part of a file', 'read_file', { path: '/a' }, { path: '/a', offset: 9 }, 'auto-allowed'],
+  [
+    'another page of a site',
+    'open_page',
+    { url: 'https://a.example/1' },
+    { url: 'https://a.example/2' },
+    'auto-allowed',
+  ],
+] as const) {
+  test(`what was allowed for the session, with ${what}: ${expected}`, async () => {
+    const { gate, shown } = openGate();
+    await track(gate, permission(allowed, { toolName }));
+    for (const value of Object.values(allowed)) {
+      if (toolName.startsWith('mcp')) assert.ok(shown().subject.includes(`${value}`), 'the person sees everything');
+    }
+    await gate.respondApproval({ id: shown().id, decision: 'allow_session' });
+    assert.equal((await track(gate, permission(next, { toolName }))).result, expected);
+  });
+}
 
 for (const [what, changes, response, expected] of [
   ['a dangerous command', { subject: 'rm -rf /' }, { decision: 'allow_session' }, 'allow_once'],

@@ -28,7 +28,9 @@ export async function deleteMessage(needs: DeleteMessageNeeds, payload: unknown)
   const conversation = await conversations.get(conversationId);
   if (!messageId || !conversation?.sessionRef) return { ok: false };
   const { kind, sessionRef } = conversation;
-  const remembered = kind === 'single' && runtimeTurnOfMessage(transcripts.getTranscript(sessionRef), messageId);
+  const utterances = transcripts.getTranscript(sessionRef);
+  const isUsers = utterances.some(({ id, speakerId }) => id === messageId && speakerId === 'user');
+  const remembered = runtimeTurnOfMessage(utterances, messageId);
   if (!transcripts.deleteUtterance(sessionRef, messageId)) return { ok: false };
   audit({
     actor: 'user',
@@ -38,7 +40,10 @@ export async function deleteMessage(needs: DeleteMessageNeeds, payload: unknown)
     subject: messageId,
     sessionId: conversationId,
   });
+  if (kind !== 'single') return { ok: true };
   if (remembered) void forgetInRuntime(needs, sessionRef, remembered, { conversationId, messageId });
+  // What the agent got during a turn, or along with a later message, can't be taken out alone.
+  else if (isUsers) void needs.resetAgentSession?.(sessionRef);
   return { ok: true };
 }
 

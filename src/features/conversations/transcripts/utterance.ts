@@ -60,6 +60,8 @@ export interface UtteranceMeta {
   readonly autoResume?: boolean;
   readonly hookBlocked?: boolean;
   readonly capabilityBlocked?: unknown;
+  /** The message before it never reached the agent. */
+  readonly undelivered?: boolean;
   readonly turnInterrupted?: boolean;
   /** Makes the utterance a timeline entry. */
   readonly timeline?: { readonly kind: string; readonly data?: unknown };

@@ -53,8 +53,8 @@ export async function afterSingleTurn(needs: TurnEndNeeds, conversationId: strin
   const { turns, hooks, sendUserMessage, log } = needs;
   const { recorder, text, flushed } = turn.state;
   try {
-    const completed = !flushed && !recorder.failure && text.trim() !== '';
-    const next = completed && (await hooks.runTurnEndHook({ conversationId, completed, lastReply: text }));
+    const completed = !recorder.failure && text.trim() !== '';
+    const next = !flushed && (await hooks.runTurnEndHook({ conversationId, completed, lastReply: text }));
     if (next && !turns.isBusy(conversationId)) {
       log.info('conversation', '[hooks] 回合结束钩子要求继续，再发一轮', { conversationId, length: next.length });
       await sendUserMessage(conversationId, next);

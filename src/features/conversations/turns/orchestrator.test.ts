@@ -2,6 +2,8 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { onRendererEvent } from '../../../base/broadcast.ts';
 import { record } from '../../../base/loose.ts';
+import { greeting } from '../defaultChat.ts';
+import { reportSendFailure } from './sendFailure.ts';
 import { openChat } from './testing/chat.ts';
 
 test('a message is answered, with all that the agent did for it', async () => {
@@ -48,9 +50,9 @@ test('a turn that breaks keeps what had arrived, and says why it broke', async (
   assert.equal(await chat.status(), 'wait_user');
 });
 
-test("a message that can't go out is kept, and the conversation waits for the user", async () => {
-  const chat = await openChat();
-  chat.hooks.install({
+test("a message that can't go out is kept, and reaches the agent with the next one", async () => {
+  const chat = await openChat((agent) => agent.end('Hello!'));
+  const open = chat.hooks.install({
     start: async () => ({ blocked: true, reason: 'closed on Sundays' }),
     promptSubmit: async () => undefined,
     turnEnd: async () => undefined,
@@ -59,6 +61,11 @@ test("a message that can't go out is kept, and the conversation waits for the us
   await assert.rejects(chat.send('Hello'), { code: 'SESSION_HOOK_BLOCKED' });
   assert.deepEqual(chat.lines(), ['user: Hello']);
   assert.deepEqual([await chat.status(), chat.turns.isBusy(chat.id)], ['wait_user', false]);
+  const unsent = { conversationId: chat.id, content: 'Hello', sentAt: 0 };
+  await reportSendFailure(chat, unsent, new Error('closed on Sundays'));
+  open();
+  await chat.send('Now?');
+  assert.match(chat.agent.sent[0] ?? '', /Hello[\s\S]*Now\?$/);
 });
 
 test('a reply without a word or deed counts as failed', async () => {
@@ -124,6 +131,25 @@ test('an agent that has lost the conversation gets it again, once', async () => 
   assert.equal(await chat.status(), 'wait_user');
 });
 
+test('an agent without a history has lost nothing when there was only a greeting', async () => {
+  const chat = await openChat(
+    (agent) => {
+      agent.emit('runtimeEvent', { kind: 'history-restore-empty' });
+      agent.end('One.');
+    },
+    (agent) => agent.end('Two.'),
+  );
+  chat.agent.capabilities = [];
+  chat.transcripts.appendUtterance(chat.id, greeting());
+  const warnings: unknown[] = [];
+  const end = onRendererEvent((channel, payload) => channel === 'conversation:warning' && warnings.push(payload));
+  await chat.send('Hello');
+  end();
+  assert.deepEqual([chat.agent.sent, warnings], [['Hello'], []]);
+  await chat.send('And now?');
+  assert.match(chat.agent.sent[1] ?? '', /One\.[\s\S]*And now\?$/);
+});
+
 test('text of an attempt that the engine starts over disappears everywhere', async () => {
   const chat = await openChat((agent) => {
     agent.use('a', 'read_file');
@@ -140,34 +166,53 @@ test('text of an attempt that the engine starts over disappears everywhere', asy
   assert.equal(JSON.stringify(meta).includes('Void'), false);
 });
 
-test('a hook that blocks a message keeps it from the agent', async () => {
-  const chat = await openChat();
-  chat.hooks.install({
+test('a hook that blocks a message keeps it from the agent, also when the agent needs the history', async () => {
+  const chat = await openChat(
+    (agent) => agent.end('One.'),
+    (agent) => agent.end('Two.'),
+  );
+  chat.agent.capabilities = [];
+  await chat.send('Hello');
+  const open = chat.hooks.install({
     start: async () => undefined,
     promptSubmit: async () => ({ blocked: true, reason: 'no secrets' }),
     turnEnd: async () => undefined,
     notify: async () => {},
   });
   await chat.send('The password is …');
-  assert.deepEqual(chat.agent.sent, []);
+  assert.deepEqual(chat.agent.sent, ['Hello']);
   assert.match(chat.lastLine()?.content ?? '', /no secrets/);
+  open();
+  await chat.send('And now?');
+  assert.match(chat.agent.sent[1] ?? '', /One\.[\s\S]*And now\?$/);
+  assert.doesNotMatch(chat.agent.sent[1] ?? '', /password/);
 });
 
-test('a hook may ask for one more turn, and no further one', async () => {
+test('a hook hears the end of every turn and may ask for one more, but not after that or a failure', async () => {
   const chat = await openChat(
     (agent) => agent.end('Done.'),
     (agent) => agent.end('Checked.'),
+    (agent) => agent.fail('PROCESS_EXIT'),
   );
+  const heard: boolean[] = [];
+  const hasHeard = async (turns: number) => {
+    while (heard.length < turns || chat.turns.isBusy(chat.id)) await new Promise(setImmediate);
+  };
   chat.hooks.install({
     start: async () => undefined,
     promptSubmit: async () => undefined,
-    turnEnd: async () => ({ continueWith: 'Check it' }),
+    turnEnd: async ({ completed }) => {
+      heard.push(completed);
+      return { continueWith: 'Check it' };
+    },
     notify: async () => {},
   });
   await chat.send('Do it');
-  while (!chat.lines().includes('general_assistant: Checked.')) await new Promise(setImmediate);
-  await new Promise((resolve) => setTimeout(resolve, 20));
-  assert.deepEqual(chat.agent.sent, ['Do it', 'Check it']);
+  await hasHeard(2);
+  await chat.send('Do more');
+  await hasHeard(3);
+  assert.deepEqual(heard, [true, true, false]);
+  assert.deepEqual(chat.agent.sent, ['Do it', 'Check it', 'Do more']);
 });
 
 test('the output of commands goes to the agent once, in front of the next message, and a long one is cut', async () => {

@@ -142,6 +142,7 @@ export function conversationOrchestrator(needs: OrchestratorNeeds) {
     const conversation = await conversations.get(conversationId);
     if (!conversation) throw new CodedError('CONVERSATION_NOT_FOUND', t('对话不存在'));
     if (conversation.kind === 'task') notBuilt(i18nKey('任务群对话'));
+    restartedTurns.forget(conversationId);
     const transcriptRef = transcriptRefOf(conversation);
     const { utterance } = transcripts.appendUtterance(transcriptRef, {
       speakerId: 'user',

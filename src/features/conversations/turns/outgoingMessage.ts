@@ -17,6 +17,7 @@ import { startsUserTurn, type Utterance } from '../transcripts/utterance.ts';
 import { buildPrefillPrefix, transcriptToPrefillTurns } from './historyPrefill.ts';
 import { agentKeepsInterruptionRecord, agentRestoresHistory, type MissingHistories } from './historyRetry.ts';
 import { type CommandContexts, leadBlock } from './leadBlock.ts';
+import { withoutBlockedTurns } from './replay.ts';
 
 const SMALLEST_MESSAGE_BUDGET = 4000;
 
@@ -57,15 +58,20 @@ export class OutgoingMessage {
     this.#needs = needs;
     this.#session = session;
     this.#parts = parts;
-    this.#earlier = transcript.slice(0, Math.max(transcript.findLastIndex(startsUserTurn), 0));
+    const earlier = withoutBlockedTurns(transcript.slice(0, Math.max(transcript.findLastIndex(startsUserTurn), 0)));
+    // A greeting is nothing that the agent could have lost.
+    this.#earlier = earlier.some(startsUserTurn) ? earlier : [];
     needs.comingTurns.setTurnReview(conversationId, review);
     this.#commandContext = needs.commandContexts.takeCommandContext(conversationId);
   }
 
-  /** The first try. The earlier turns go along only if the agent has lost them. */
+  /** The first try. The earlier turns go along only if the agent has lost them, or never got the last one. */
   first(): string {
     const { missingHistories, runtimeState } = this.#needs;
+    const { undelivered, localReply } = this.#earlier.at(-1)?.meta ?? {};
     const isLost =
+      undelivered ||
+      localReply ||
       runtimeState.hasPrefillOnNextTurn(this.#parts.conversationId) ||
       missingHistories.has(this.#session.sessionId) ||
       !(this.#session.isProcessAlive() || agentRestoresHistory(this.#session));

@@ -29,6 +29,16 @@ test('a person is asked, and the decision reaches the agent that goes on', async
   assert.deepEqual(desk.lines(), []);
 });
 
+test('a request that ends while it is being announced shows no card', async () => {
+  const desk = await openDesk();
+  const { id, permissions } = desk;
+  const turn = desk.beginTurn();
+  const asked = permissions.emitPermissionRequest(id, turn, asksPeople);
+  permissions.revokeTurnApprovals(id, turn.state);
+  await asked;
+  assert.deepEqual(desk.pushesOn('conversation:permission-request'), []);
+});
+
 test('what the rules allow never bothers anybody and leaves one notice', async () => {
   const desk = await openDesk();
   desk.gate.configureApprovalGate({ conversationMode: () => 'expert' });

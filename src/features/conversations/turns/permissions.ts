@@ -73,6 +73,8 @@ export class Permissions {
       await this.declinePendingForIm(conversationId, request);
     } else {
       await conversations.setStatus(conversationId, 'wait_user');
+      // Decided, or stopped, in the meantime.
+      if (!state.pendingApprovals.has(requestId)) return;
       // The gate shows a card of its own, if it holds the request.
       const held = gate.externalApprovalState(conversationApprovalKey(conversationId, requestId)) !== 'none';
       const push = { conversationId, speakerName, ...request, ...(held && { held }) };

@@ -20,16 +20,25 @@ export const userTurnStarts = (utterances: readonly Utterance[]): readonly numbe
 
 export const isAgentReply = ({ kind, speakerId }: Utterance): boolean => kind === 'node' && speakerId !== 'user';
 
-/** Whether the turn that starts at this position was blocked or answered without the agent. */
+/** Whether the turn that starts at this position never reached the agent. */
 export function isLocalTurn(utterances: readonly Utterance[], start: number): boolean {
   for (let position = start + 1; position < utterances.length; position++) {
     const utterance = utterances[position];
     if (!utterance || startsUserTurn(utterance)) return false;
-    const { speakerId, meta } = utterance;
-    if (speakerId === 'system' && (meta?.capabilityBlocked || meta?.hookBlocked === true)) return true;
-    if (isAgentReply(utterance)) return meta?.localReply === true;
+    if (isBlock(utterance) || utterance.meta?.undelivered) return true;
+    if (isAgentReply(utterance)) return utterance.meta?.localReply === true;
   }
   return false;
+}
+
+const isBlock = ({ speakerId, meta }: Utterance): boolean =>
+  speakerId === 'system' && (meta?.hookBlocked === true || Boolean(meta?.capabilityBlocked));
+
+/** What was kept from the agent on purpose, it must not get later either. */
+export function withoutBlockedTurns(utterances: readonly Utterance[]): readonly Utterance[] {
+  const starts = [0, ...userTurnStarts(utterances)];
+  const turns = starts.map((start, turn) => utterances.slice(start, starts[turn + 1]));
+  return turns.filter((turn) => !turn.some(isBlock)).flat();
 }
 
 /** The user's turns before a position that reached the agent. */

@@ -63,8 +63,7 @@ async function noteFailure(
     speakerName,
     kind: 'system',
     content: message,
-    // The agent never saw that turn.
-    ...(isRecorded && { meta: { capabilityBlocked: true } }),
+    ...(isRecorded && { meta: { undelivered: true } }),
   });
   await conversations.appendMessage(conversationId, message);
   return isRecorded;

@@ -119,7 +119,7 @@ class SingleTurn {
     const { roleId, state, transcriptRef } = this.#turn;
     const conversationId = this.#conversationId;
     const brain = resolveBrainForRole(roleId);
-    const workFolder = await resolveConversationWorkingDirectory(conversationId).catch(() => '');
+    const workFolder = await resolveConversationWorkingDirectory(conversationId);
     if (state.flushed) return undefined;
     const session = this.#openSession(brain, workFolder);
 

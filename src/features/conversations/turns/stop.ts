@@ -6,6 +6,7 @@ import type { Log } from '../../../base/log/log.ts';
 import { t } from '../../../base/texts/translate.ts';
 import type { ApprovalGate } from '../../../core/approvals/gate/gate.ts';
 import { mapGoalPayload } from '../../../core/engines/protocol/goal.ts';
+import type { EngineSession } from '../../../core/engines/session.ts';
 import { type ControlEndpoint, postSessionGoal } from '../../../core/engines/worker/controls.ts';
 import type { ConversationHooks } from '../context/hooks.ts';
 import { transcriptRefOf } from '../conversation.ts';
@@ -118,7 +119,8 @@ export async function flushAndCancel(
   const { roleId, session, state, transcriptRef } = turn;
   state.flushed = true;
   const partial = partialReply(turn, stopReason);
-  const line = partial ?? (stopReason === 'agent-restart' ? undefined : noReplyLine(roleId, stopReason));
+  const line =
+    partial ?? (stopReason === 'agent-restart' ? undefined : noReplyLine(roleId, stopReason, !hasMessage(session)));
   const attempt = (what: string, work: () => unknown) => {
     try {
       work();
@@ -153,13 +155,17 @@ function partialReply({ state, roleId, speakerName }: RunningTurn, stopReason: s
 }
 
 /** For a turn that ended before it had said or done anything. */
-export const noReplyLine = (roleId: string | undefined, stopReason: string): NewUtterance => ({
+export const noReplyLine = (roleId: string | undefined, stopReason: string, isUndelivered = false): NewUtterance => ({
   speakerId: 'system',
   speakerName: t('系统'),
   content: t('已停止，本轮没有产生回复'),
   kind: 'system',
-  meta: { turnInterrupted: true, stopReason, roleId },
+  meta: { turnInterrupted: true, stopReason, roleId, ...(isUndelivered && { undelivered: true }) },
 });
+
+/** Until the agent has a message it does nothing; it may still be starting. */
+const hasMessage = (session: EngineSession | undefined): boolean =>
+  session !== undefined && session.getState() !== 'idle' && session.getState() !== 'error';
 
 /** Else the agent would go on with it by itself. */
 async function pauseGoalOnStop(needs: StopNeeds, conversationId: string): Promise<void> {

@@ -11,6 +11,7 @@ test('a reloaded window gets the running reply again, piece by piece', async () 
   const { state } = desk.beginTurn();
   pushes.resyncTurn(id);
   assert.deepEqual(replayed(), []);
+  assert.equal(desk.pushesOn('conversation:typing').length, 1);
 
   state.text = 'Let me see. Done.';
   state.recorder.onText('Let me see. ');

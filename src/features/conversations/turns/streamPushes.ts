@@ -61,8 +61,10 @@ export class StreamPushes {
     broadcastToRenderers(IPC_CHANNELS.CONVERSATION_PROGRESS, { conversationId, speakerName, ...progress });
   }
 
-  /** For a window that was reloaded: the running reply with its tool calls. */
+  /** For a window that was reloaded: who is typing, and the running reply with its tool calls. */
   resyncTurn(conversationId: string): void {
+    const turn = this.#turns.of(conversationId);
+    if (turn) this.emitTyping(conversationId, true, turn.speakerName);
     this.resyncTurnText(conversationId);
     this.#toolCalls.resendToolCalls(conversationId);
   }
