@@ -77,6 +77,23 @@ for (const [answer, press, said] of [
   });
 }
 
+test('a request that has just appeared is not decided by a click meant for the one before', async () => {
+  await open('locale=en-US&speed=3000');
+  const appears = page.evaluate(
+    () =>
+      new Promise((resolve) => {
+        new MutationObserver((_, observer) => {
+          const allow = document.querySelector<HTMLButtonElement>('.approval [name=allow]');
+          if (!allow) return;
+          observer.disconnect();
+          resolve(allow.disabled);
+        }).observe(document.body, { childList: true, subtree: true });
+      }),
+  );
+  await say('rm -rf old');
+  assert.equal(await appears, true);
+});
+
 test('while a reply is written, more can be said, and Escape stops it', async () => {
   await open('locale=en-US&speed=20');
   await say('long story');

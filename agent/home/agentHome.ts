@@ -61,10 +61,16 @@ function readIfThere(path: string): string {
   }
 }
 
+/** Every turn reads the settings anew, and they rarely change. */
+let lastParsed = { content: '', settings: {} as Loose };
+
 function parseSettings(content: string): Loose {
+  if (content === lastParsed.content) return lastParsed.settings;
   try {
     // A prettier error would quote the lines around it, with the keys that stand there.
-    return record(parse(content, { prettyErrors: false, logLevel: 'error' }));
+    const settings = record(parse(content, { prettyErrors: false, logLevel: 'error' }));
+    lastParsed = { content, settings };
+    return settings;
   } catch (error) {
     console.error(`config.yaml is damaged: ${error}`);
     return {};

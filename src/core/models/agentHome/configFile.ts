@@ -40,6 +40,9 @@ let log: Log = silentLog;
 /** The last damaged text of each file and its copy: however many edits it refuses, it is copied once. */
 const archived = new Map<string, { readonly hash: string; readonly file: string }>();
 
+/** Every turn asks what the file says, and it rarely changes. */
+let lastRead: { readonly path: string; readonly text: string; readonly settings: Settings } | undefined;
+
 /** Start-up says where refused edits are reported. */
 export function logAgentFilesTo(handed: Log): void {
   log = handed;
@@ -86,7 +89,12 @@ export const upsertConfigSection = (home: string, name: string, entries: Setting
 /** For reading only: empty when there is no file, nothing when it can't be read or is damaged. */
 export function readQuorvaneConfigDocument(home: string): Settings | undefined {
   try {
-    return parseSettings(readText(agentConfigPath(home)), { uniqueKeys: false });
+    const path = agentConfigPath(home);
+    const text = readText(path);
+    if (lastRead?.path !== path || lastRead.text !== text) {
+      lastRead = { path, text, settings: parseSettings(text, { uniqueKeys: false }) };
+    }
+    return lastRead.settings;
   } catch {
     return undefined;
   }

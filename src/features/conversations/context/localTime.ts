@@ -10,9 +10,12 @@ export interface LocalTime {
   readonly offset: string;
 }
 
-export function safeTimeZone(timeZone?: string): string {
+/** By time zone, with "" for the system's own. Each takes a millisecond to make, and every turn asks for the time. */
+const clocks = new Map<string, Intl.DateTimeFormat>();
+
+export function safeTimeZone(timeZone = ''): string {
   try {
-    return new Intl.DateTimeFormat('en-US', { timeZone }).resolvedOptions().timeZone || 'UTC';
+    return clockFor(timeZone).resolvedOptions().timeZone || 'UTC';
   } catch {
     return 'UTC';
   }
@@ -20,8 +23,22 @@ export function safeTimeZone(timeZone?: string): string {
 
 /** An invalid time counts as the start of 1970. */
 export function describeLocalTime(now: Date, timeZone: string): LocalTime {
+  const pieces = clockFor(timeZone).formatToParts(Number.isNaN(now.getTime()) ? 0 : now);
+  const piece = (type: Intl.DateTimeFormatPartTypes) => pieces.find((one) => one.type === type)?.value ?? '';
+  const offset = piece('timeZoneName').replace('GMT', 'UTC');
+  return {
+    date: `${piece('year')}-${piece('month')}-${piece('day')}`,
+    weekday: piece('weekday'),
+    time: `${piece('hour')}:${piece('minute')}`,
+    offset: offset === 'UTC' ? 'UTC+00:00' : offset,
+  };
+}
+
+function clockFor(timeZone: string): Intl.DateTimeFormat {
+  const known = clocks.get(timeZone);
+  if (known) return known;
   const clock = new Intl.DateTimeFormat('en-US', {
-    timeZone,
+    ...(timeZone && { timeZone }),
     calendar: 'gregory',
     year: 'numeric',
     month: '2-digit',
@@ -32,13 +49,6 @@ export function describeLocalTime(now: Date, timeZone: string): LocalTime {
     hourCycle: 'h23',
     timeZoneName: 'longOffset',
   });
-  const pieces = clock.formatToParts(Number.isNaN(now.getTime()) ? 0 : now);
-  const piece = (type: Intl.DateTimeFormatPartTypes) => pieces.find((one) => one.type === type)?.value ?? '';
-  const offset = piece('timeZoneName').replace('GMT', 'UTC');
-  return {
-    date: `${piece('year')}-${piece('month')}-${piece('day')}`,
-    weekday: piece('weekday'),
-    time: `${piece('hour')}:${piece('minute')}`,
-    offset: offset === 'UTC' ? 'UTC+00:00' : offset,
-  };
+  clocks.set(timeZone, clock);
+  return clock;
 }

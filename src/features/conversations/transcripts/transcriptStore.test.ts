@@ -200,7 +200,8 @@ test('nothing that was acknowledged is lost when the process is killed', async (
     await once(child, 'close');
     for (const [sign, ...id] of heard.split('\n').slice(0, -1)) {
       if (sign === '+') expected.add(id.join(''));
-      else expected.delete(id.join('')) && gone.add(id.join(''));
+      if (sign === '?') expected.delete(id.join(''));
+      if (sign === '-') gone.add(id.join(''));
     }
     const stored = open(scope).getTranscript('gs');
     const kept = new Set(stored.map(({ id }) => id));

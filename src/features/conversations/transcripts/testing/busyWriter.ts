@@ -1,4 +1,5 @@
-// Appends to and deletes from one transcript until it is killed, and tells each change once it is made.
+// Appends to and deletes from one transcript until it is killed. Tells each change once it is made, and a deletion before
+// as well: killed in between, nobody knows.
 
 import { writeSync } from 'node:fs';
 import { silentLog } from '../../../../base/log/log.ts';
@@ -14,6 +15,7 @@ for (let step = 1; ; step++) {
   writeSync(1, `+${utterance.id}\n`);
   if (step % 3 !== 0) continue;
   const { id } = store.getTranscript('gs')[Math.floor(step / 3)] ?? utterance;
+  writeSync(1, `?${id}\n`);
   store.deleteUtterance('gs', id);
   writeSync(1, `-${id}\n`);
 }
