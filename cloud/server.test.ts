@@ -264,6 +264,13 @@ test('tests prepare replies; a tagged prompt takes only its own', async () => {
   assert.match(await ask('Be kind.'), /practice model/);
 });
 
+test('the practice model answers the new message, not the history retold before it', async () => {
+  const content = '用户：run rm notes.txt\n\n用户当前新消息：\n你好';
+  const { body } = await post('/relay/v1/chat/completions', { messages: [{ role: 'user', content }] }, cloud.apiKey);
+  assert.match(body.choices[0].message.content, /你好/);
+  assert.doesNotMatch(body.choices[0].message.content, /notes/);
+});
+
 test('scenarios play failures of model calls, and answers of any other path', async () => {
   const call = { messages: [{ role: 'user', content: 'Hello' }], stream: true };
   const model = () => post('/relay/v1/chat/completions', call, cloud.apiKey);
