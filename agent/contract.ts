@@ -209,6 +209,8 @@ export interface TurnFrame {
   readonly turn_id?: string;
   readonly reasoning_effort?: string;
   readonly max_iterations?: number;
+  /** Of each reply, thoughts included. */
+  readonly max_output_tokens?: number;
   readonly disabled_tools?: readonly string[];
   readonly host_tools?: readonly Loose[];
   readonly context_sections?: readonly { readonly id: string; readonly content: string; readonly version: string }[];

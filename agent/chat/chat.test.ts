@@ -239,6 +239,18 @@ for (const [what, trouble, shown] of [
   });
 }
 
+test('a reply is no longer than the desktop allows, but goes on when it broke off for another reason', async () => {
+  await using model = await startModelServer([{ cutAfter: 'Half ' }, { breakAfter: 'All ' }, 'good.']);
+  await using agent = new AgentProcess({ address: model.address });
+  const cut = await agent.say('Hi', { max_output_tokens: 32_000 });
+  assert.deepEqual([cut.completed, cut.exit_reason, cut.final_message], [false, 'partial', 'Half ']);
+  assert.equal((await agent.say('Again', { max_output_tokens: 32_000 })).final_message, 'All good.');
+  assert.deepEqual(
+    model.requests.map(({ max_tokens }) => max_tokens),
+    [32_000, 32_000, 32_000],
+  );
+});
+
 test('a refusal of the provider ends the turn with its kind and its words, without the key', async () => {
   const refusals = [
     [401, 'Incorrect API key provided: key-1234567890', 'unauthorized'],
@@ -269,7 +281,8 @@ test('neither a missing model nor an empty reply ends in silence', async () => {
 });
 
 test('without a network the agent says that it waits, and can be stopped', async () => {
-  await using agent = new AgentProcess({ address: 'http://nowhere.invalid/v1' });
+  // No connection leads there.
+  await using agent = new AgentProcess({ address: 'http://255.255.255.255/v1' });
   agent.send({ type: 'turn', message: 'Hi' });
   await agent.next('warning');
   assert.equal((await agent.next('stateChange')).detail, 'waiting_network');
@@ -306,6 +319,14 @@ test('a history that the provider finds too long is summarised, and the turn goe
   assert.match(String(summary?.content), /The user asked for capitals\./);
   assert.equal(rest.at(-1)?.content, 'And of Italy?');
   assert.ok(JSON.stringify(rest).length < 1000);
+});
+
+test('a model that has no room for its thoughts gets it', async () => {
+  const message = '`max_tokens` must be greater than `thinking.budget_tokens`';
+  await using model = await startModelServer([{ status: 400, body: { error: { message } } }, 'Well thought.']);
+  await using agent = new AgentProcess({ address: model.address });
+  assert.equal((await agent.say('Hi')).final_message, 'Well thought.');
+  assert.equal(model.requests[1]?.max_tokens, 32_000);
 });
 
 test('a model without tools answers without them, and the person is told', async () => {

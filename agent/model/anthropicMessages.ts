@@ -31,8 +31,7 @@ export function body({ model, efforts }: Endpoint, request: ModelRequest): Loose
   return {
     model,
     stream: true,
-    // Thoughts count as output.
-    max_tokens: request.maxTokens ? request.maxTokens + (budget ?? 0) : longest,
+    max_tokens: request.maxTokens ?? longest,
     ...(instructions && { system: [{ type: 'text', text: instructions, ...cached }] }),
     messages: toWire(messages),
     ...(tools.length > 0 && {

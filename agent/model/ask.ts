@@ -21,7 +21,9 @@ export async function askModel(
 ): Promise<Reply> {
   const format = formats[endpoint.format];
   const silence = new AbortController();
-  const timer = setTimeout(() => silence.abort(new Error('The model service sent nothing for too long')), SILENCE_MS);
+  const message = 'The model service sent nothing for too long';
+  const silent = new ModelError({ kind: 'server_overloaded', message }, 'once');
+  const timer = setTimeout(() => silence.abort(silent), SILENCE_MS);
   try {
     const response = await fetch(format.address(endpoint.baseUrl), {
       method: 'POST',

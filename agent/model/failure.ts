@@ -2,12 +2,16 @@
 
 import { redactSecrets } from '../../src/base/log/redaction.ts';
 import { number, record, text } from '../../src/base/loose.ts';
+import { isMachineOffline } from '../../src/base/machineOffline.ts';
 import { type FailureKind, MAX_FAILURE_MESSAGE, type TurnFailure } from '../contract.ts';
 
 export class ModelError extends Error {
   readonly failure: TurnFailure;
-  /** "offline": the machine itself has no way out; waiting helps, asking again at once doesn't. */
-  readonly mayPass: boolean | 'offline';
+  /**
+   * "offline": the machine itself has no way out; waiting helps, asking again at once doesn't. "once": another try takes
+   * minutes, so that one is enough.
+   */
+  readonly mayPass: boolean | 'offline' | 'once';
 
   constructor(failure: TurnFailure, mayPass: ModelError['mayPass'] = false) {
     const message = redactSecrets(failure.message).slice(0, MAX_FAILURE_MESSAGE);
@@ -99,11 +103,14 @@ export function refusalInStream(error: unknown): ModelError {
   return refusal(told, JSON.stringify({ error }));
 }
 
-const offlineCodes = new Set(['EAI_AGAIN', 'ENETDOWN', 'ENETUNREACH', 'ENOTFOUND', 'EHOSTUNREACH']);
+const offlineCodes = new Set(['EAI_AGAIN', 'ENETDOWN', 'ENETUNREACH']);
+/** With a connection these speak of the address alone. */
+const unknownAddressCodes = new Set(['ENOTFOUND', 'EHOSTUNREACH']);
 
 export function lostConnection(error: unknown): ModelError {
   const cause = record(record(error).cause ?? error);
   const code = text(cause.code);
   const message = [text(record(error).message), text(cause.message) || code].filter(Boolean).join(': ');
-  return new ModelError({ kind: 'network', message }, offlineCodes.has(code) ? 'offline' : true);
+  const isOffline = offlineCodes.has(code) || (unknownAddressCodes.has(code) && isMachineOffline());
+  return new ModelError({ kind: 'network', message }, isOffline ? 'offline' : true);
 }

@@ -52,6 +52,7 @@ export interface ModelRequest {
   readonly tools?: readonly ToolDescription[];
   readonly effort?: string | undefined;
   readonly temperature?: number | undefined;
+  /** Thoughts included. A reply that is longer ends there. */
   readonly maxTokens?: number | undefined;
   /** Ask for one JSON object. */
   readonly json?: boolean;

@@ -2,6 +2,7 @@
 // asks again, and lets a broken reply go on where it stopped, so that no word is shown twice.
 
 import { setTimeout as wait } from 'node:timers/promises';
+import { isMachineOffline } from '../../src/base/machineOffline.ts';
 import { CODES, WAITING_NETWORK_DETAIL } from '../contract.ts';
 import { askModel } from '../model/ask.ts';
 import type { Endpoint } from '../model/endpoint.ts';
@@ -72,7 +73,8 @@ function pauses({ emit, signal }: Carrier, turnId: string): (error: ModelError) 
     const { kind, retry_after_s } = error.failure;
     const seconds = retry_after_s ?? Math.min(LONGEST_WAIT_SECONDS, FIRST_WAIT_SECONDS * 2 ** (attempt - 1));
     if (error.mayPass === 'offline') {
-      offlineSince ||= Date.now();
+      // Only a network that is there and leads nowhere is given up.
+      if (!offlineSince || isMachineOffline()) offlineSince = Date.now();
       const waited = Math.round((Date.now() - offlineSince) / 1000);
       if (waited >= OFFLINE_LIMIT_SECONDS) {
         const warning = { code: CODES.networkWaitExhausted, message: error.message, waited_seconds: waited };
@@ -81,8 +83,9 @@ function pauses({ emit, signal }: Carrier, turnId: string): (error: ModelError) 
       }
       emit({ type: 'stateChange', turn_id: turnId, state: 'thinking', detail: WAITING_NETWORK_DETAIL });
     } else {
-      if (attempt >= MAX_ATTEMPTS || seconds > LONGEST_ASKED_WAIT_SECONDS) throw error;
-      const announced = { attempt, max_attempts: MAX_ATTEMPTS, wait_seconds: seconds, reason_kind: kind };
+      const max_attempts = error.mayPass === 'once' ? 2 : MAX_ATTEMPTS;
+      if (attempt >= max_attempts || seconds > LONGEST_ASKED_WAIT_SECONDS) throw error;
+      const announced = { attempt, max_attempts, wait_seconds: seconds, reason_kind: kind };
       emit({ type: 'retryStatus', turn_id: turnId, ...announced });
     }
     await wait(seconds * 1000, undefined, { signal });

@@ -1,6 +1,7 @@
 // The model's side of a turn: gets one reply after the other, keeps the history within the model's window, and counts
 // what it used.
 
+import { rejectedNoticeKind } from '../../src/base/billing/channelReply.ts';
 import { list, number, record, text } from '../../src/base/loose.ts';
 import { i18nKey } from '../../src/base/texts/translate.ts';
 import { CODES, type CompleteFrame, type Usage } from '../contract.ts';
@@ -15,6 +16,8 @@ import { instructionsFor } from './prompt.ts';
 import type { RunningTurn } from './runningTurn.ts';
 
 const DEFAULT_THRESHOLD = 0.8;
+/** For a model whose usual limit is shorter than its thoughts. */
+const ROOM_FOR_THOUGHTS = 32_000;
 const LEFT_OUT = '[Older messages were left out: they no longer fit.]';
 const TOOLS_UNSUPPORTED_TEXT = i18nKey(
   '当前模型不支持工具调用，本轮已改为无工具作答：定时任务、读写文件、联网等需要工具的操作都不会真正执行。请在顶部切换到支持工具调用的模型。',
@@ -30,6 +33,7 @@ export class Speaker {
   #usedTokens = 0;
   #said = '';
   #tools: readonly Tool[];
+  #maxTokens: number | undefined;
 
   /** Throws when no model is set up. */
   constructor(turn: RunningTurn) {
@@ -40,6 +44,7 @@ export class Speaker {
     this.#endpoint = endpoint;
     this.#threshold = number(record(home.config.compression).threshold) || DEFAULT_THRESHOLD;
     this.#tools = toolsFor(frame, employee.toolsets, list(record(home.config.agent).disabled_toolsets));
+    this.#maxTokens = frame.max_output_tokens;
   }
 
   get tools(): readonly Tool[] {
@@ -76,7 +81,7 @@ export class Speaker {
     }
   }
 
-  /** A provider may know better than we do how long a history may be, and whether its model can use tools. */
+  /** A provider may know better than we do how long a history may be, and what its model can do. */
   async #fittingReply(): Promise<Reply> {
     for (let isRefused = false; ; ) {
       await this.#makeRoom(isRefused);
@@ -87,6 +92,8 @@ export class Speaker {
         const { kind, message } = error.failure;
         if (kind === 'context_limit' && !isRefused) {
           isRefused = true;
+        } else if (!this.#maxTokens && rejectedNoticeKind(message) === 'rejected-thinking') {
+          this.#maxTokens = ROOM_FOR_THOUGHTS;
         } else if (this.#tools.length > 0 && kind !== 'context_limit' && toolRefusal.test(message)) {
           this.#tools = [];
           const warning = { code: CODES.toolsUnsupported, message: TOOLS_UNSUPPORTED_TEXT };
@@ -120,6 +127,7 @@ export class Speaker {
       system: instructionsFor(this.#turn, this.#tools),
       tools: this.#tools.map(({ name, description, parameters }) => ({ name, description, parameters })),
       effort: this.#turn.frame.reasoning_effort,
+      maxTokens: this.#maxTokens,
     };
   }
 

@@ -23,12 +23,18 @@ const sortedAs: Partial<Readonly<Record<FailureKind, string>>> = {
   network: 'network error',
 };
 
+/** The network is there, but nobody answers at the service's address. */
+const isUnanswered = /ECONNREFUSED|ENOTFOUND|EHOSTUNREACH|ETIMEDOUT|Connect Timeout/;
+
 /** Why a turn failed. A model service speaks to engineers, in its own language. */
 export function humanizeFailure({ kind, message }: Pick<TurnFailure, 'kind' | 'message'>): string {
   const detail = `${sortedAs[kind] ?? kind}: ${message}`;
   const channelIsToken = currentBrain()?.provider === VELMARO_PROVIDER;
   const found = classifyReplyError(detail, { channelIsToken });
   if (!found.untranslated) return found.message;
+  if (kind === 'network' && !channelIsToken && isUnanswered.test(message)) {
+    return t('连不上模型服务，请检查网络和「设置 → AI 模型」里的接口地址后重试');
+  }
   return technicalHint({ kind: found.kind, detail }) ?? humanizeStreamError(message);
 }
 

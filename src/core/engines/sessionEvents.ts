@@ -48,6 +48,8 @@ export interface TurnComplete {
 export type RuntimeEvent =
   | FrameRuntimeEvent
   | Receipt
+  /** Comes again and again while the wait lasts. */
+  | { readonly kind: 'waiting-network' }
   | { readonly kind: 'network-restored'; readonly waitedMs: number }
   | { readonly kind: 'approval-required-hint'; readonly toolUseId: string; readonly toolName?: string }
   | { readonly kind: 'context-usage'; readonly usage: ContextUsage }

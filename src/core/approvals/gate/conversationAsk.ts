@@ -60,7 +60,7 @@ function inputOf({ toolName, toolInput }: ConversationPermission): Loose {
   return isNamed ? record(toolInput) : { [isShellTool(toolName) ? 'command' : 'input']: toolInput };
 }
 
-/** What the person sees, and what a grant covers: all arguments, unless the usual line leaves out none that matters. */
+/** What the person sees and a grant covers: the command, path or address where that says it all, else every argument. */
 function subjectOf(toolName: string, input: Loose): string {
   const isTold = isShellTool(toolName) ? hasOnlyCommands(toolName, input) : isToldByOneValue(toolName, input);
   return isTold ? describeToolInput(toolName, input) : stringify(input, { lineWidth: 0 }).trim();

@@ -38,6 +38,12 @@ export interface AgentExit {
   readonly signal: NodeJS.Signals | null;
 }
 
+/** After how long a process is asked to end, and after how long it is killed. */
+export interface EndLimits {
+  readonly termMs: number;
+  readonly killMs: number;
+}
+
 /** The process didn't get ready. */
 export class StartError extends CodedError {
   readonly failure: StartFailure;
@@ -115,10 +121,15 @@ export class AgentChild {
   }
 
   /** Lets the agent finish by itself for a while, then asks the process to end, then kills it. */
-  async close({ termMs, killMs }: { readonly termMs: number; readonly killMs: number }): Promise<void> {
+  async close({ termMs, killMs }: EndLimits): Promise<void> {
     this.write({ type: 'close' });
     this.#process.stdin?.end();
-    if (!(await waitExit(this.#process, termMs))) await this.terminate(killMs - termMs);
+    await this.outlast({ termMs, killMs });
+  }
+
+  /** For a process that is about to end: it gets no more time than this. */
+  async outlast({ termMs, killMs }: EndLimits): Promise<void> {
+    if (this.isAlive && !(await waitExit(this.#process, termMs))) await this.terminate(killMs - termMs);
   }
 
   async terminate(graceMs: number): Promise<void> {

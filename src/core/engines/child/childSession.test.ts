@@ -150,6 +150,31 @@ test('a message is not sent when nobody can say what its turn may do', async () 
   assert.deepEqual(agent.heard, []);
 });
 
+test('an agent starts only when the last one with the same history has ended', async () => {
+  const program = programOf({
+    exe: process.execPath,
+    argsPrefix: [
+      '-e',
+      `const { mkdirSync, rmdirSync } = require('node:fs');
+      const place = process.env.QUORVANE_HOME + '/at-work';
+      mkdirSync(place); // Fails while another one is there.
+      process.on('exit', () => rmdirSync(place));
+      console.log('{"type":"ready"}');
+      require('node:readline').createInterface({ input: process.stdin }).on('line', (line) => {
+        if (line.includes('"close"')) setTimeout(process.exit, 300);
+        else console.log('{"type":"complete"}');
+      });
+      setInterval(() => {}, 1000);`,
+    ],
+  });
+  const first = new QuorvaneAgentSession({ sessionId: 'same' }, program);
+  await first.sendMessage('one');
+  const second = new QuorvaneAgentSession({ sessionId: 'same' }, program);
+  first.close();
+  await second.sendMessage('two');
+  await second.closeAndWait();
+});
+
 test('a session that is closed during its start leaves no process behind', async () => {
   const { session } = observed({}, fakeAgent());
   const turn = assert.rejects(session.sendMessage('one'), { code: 'SESSION_CLOSED' });

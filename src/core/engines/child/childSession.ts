@@ -7,6 +7,7 @@ import { BoundedMap } from '../../../base/boundedMap.ts';
 import { CodedError } from '../../../base/codedError.ts';
 import { messageOf } from '../../../base/errors/messageOf.ts';
 import { type Loose, record, text } from '../../../base/loose.ts';
+import { isMachineOffline } from '../../../base/machineOffline.ts';
 import { t } from '../../../base/texts/translate.ts';
 import { EngineTurns } from '../engineTurn.ts';
 import { humanizeExit, humanizeStreamError } from '../errorTexts.ts';
@@ -38,7 +39,7 @@ import {
 import { watchTools } from '../toolWatch.ts';
 import type { AgentChild, AgentExit } from './agentChild.ts';
 import { answerCompliance } from './compliance.ts';
-import { isMachineOffline, NetworkWait } from './networkWait.ts';
+import { NetworkWait } from './networkWait.ts';
 import { type AgentProgram, SessionAgent } from './sessionAgent.ts';
 import { orNothing } from './start.ts';
 import { Steering } from './steering.ts';
@@ -250,10 +251,9 @@ export class QuorvaneAgentSession extends EngineSession {
     if (frame.type === 'turnStarted') this.#noteTurn(frame);
     const tellEngineTurn = this.#engineTurns.tellerOf(frame);
     const waitedMs = this.#network.hear(frame);
-    if (waitedMs !== undefined) {
-      const tell = tellEngineTurn ?? this.#tell;
-      tell('runtimeEvent', { kind: 'network-restored', waitedMs });
-    }
+    const tell = tellEngineTurn ?? this.#tell;
+    if (waitedMs !== undefined) tell('runtimeEvent', { kind: 'network-restored', waitedMs });
+    else if (this.#network.isUnderWay) tell('runtimeEvent', { kind: 'waiting-network' });
     if (tellEngineTurn) {
       // The user's turn may have to wait for it.
       for (const clock of this.#clocks) clock.hear(frame);

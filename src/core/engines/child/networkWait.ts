@@ -1,6 +1,5 @@
 // Knows when the agent waits for the network: from its notice on until any other frame comes.
 
-import { networkInterfaces } from 'node:os';
 import { CODES, WAITING_NETWORK_DETAIL } from '../../../../agent/contract.ts';
 import type { Frame } from '../protocol/frames.ts';
 
@@ -26,7 +25,3 @@ export class NetworkWait {
     this.#since = undefined;
   }
 }
-
-/** The whole computer has no connection, not only the model service. */
-export const isMachineOffline = (): boolean =>
-  Object.values(networkInterfaces()).every((addresses) => addresses?.every(({ internal }) => internal) ?? true);

@@ -1,5 +1,6 @@
 // The agent that works for one session: started when a turn needs it, started anew after it has gone, and known by what it
-// declared. There is never more than one process of it.
+// declared. Two processes would write the same history: the next one starts only when the last one has ended, also when
+// that belonged to an earlier session with the same id.
 
 import type { Log } from '../../../base/log/log.ts';
 import type { Environment } from '../../../base/processes/environment.ts';
@@ -15,12 +16,17 @@ import {
   type SandboxCapability,
 } from '../protocol/policyStatus.ts';
 import type { EngineProcessOptions } from '../session.ts';
-import { AgentChild, type AgentExit, StartError } from './agentChild.ts';
+import { AgentChild, type AgentExit, type EndLimits, StartError } from './agentChild.ts';
 import { rememberCapabilities, rememberedCapabilities } from './capabilityMemory.ts';
 import { orNothing, prepareStart } from './start.ts';
 import { steerSupportFromReady } from './steering.ts';
 
 const SECTIONS = 'context_sections';
+/** Somebody waits for the next process. */
+const PREDECESSOR_LIMITS = { termMs: 1000, killMs: 3000 };
+
+/** The latest process of each session, by the session's id. */
+const latest = new Map<string, AgentChild>();
 
 /** The agent as its engine knows it, the same for all sessions. */
 export interface AgentProgram {
@@ -115,7 +121,7 @@ export class SessionAgent {
     return child;
   }
 
-  async close(limits: { readonly termMs: number; readonly killMs: number }): Promise<void> {
+  async close(limits: EndLimits): Promise<void> {
     this.#isClosed = true;
     await this.release()?.close(limits);
   }
@@ -135,6 +141,8 @@ export class SessionAgent {
     const options = this.#options;
     const { home: agentHome, environment, health, log } = this.#program;
     this.release()?.kill();
+    await latest.get(sessionId)?.outlast(PREDECESSOR_LIMITS);
+    if (this.#isClosed) throw new Error('The session was closed');
     this.#capabilities = new Set();
     this.#takesSections = takesSections;
     const start = prepareStart({ sessionId, options, environment: environment(), agentHome, takesSections, log });
@@ -149,6 +157,7 @@ export class SessionAgent {
         onExit: (exit) => this.#listener.onExit(exit, child.errorOutput),
       });
       this.#child = child;
+      remember(sessionId, child);
       this.#learn(launch, await child.ready);
     } catch (error) {
       this.release()?.kill();
@@ -170,4 +179,9 @@ export class SessionAgent {
     const reported = { policyStatus: mapAgentPolicyStatus(ready), sandbox: mapSandboxCapability(ready) };
     this.#program.onReady?.({ channel: 'engine', capabilities, ...present(reported) });
   }
+}
+
+function remember(sessionId: string, child: AgentChild): void {
+  for (const [id, { isAlive }] of latest) if (!isAlive) latest.delete(id);
+  latest.set(sessionId, child);
 }

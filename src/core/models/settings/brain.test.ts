@@ -34,6 +34,11 @@ for (const [what, role, expected] of [
     ['deepseek', 'deepseek-chat', 'https://api.deepseek.com/v1', 'sk-deepseek'],
   ],
   [
+    'another provider, written in another letter case',
+    { provider: 'DeepSeek', model: 'deepseek-chat' },
+    ['DeepSeek', 'deepseek-chat', 'https://api.deepseek.com/v1', 'sk-deepseek'],
+  ],
+  [
     'another provider without any key',
     { provider: 'xai', model: 'grok-4' },
     ['xai', 'grok-4', 'https://api.x.ai/v1', undefined],

@@ -32,14 +32,18 @@ export interface ModelSettings {
   /** From a role to its profile or custom channel. */
   readonly roleOverrides: ReadonlyMap<string, string>;
   readonly roles: ReadonlyMap<string, RoleModel>;
-  /** By provider or custom channel id, as the next two. */
-  readonly keys: ReadonlyMap<string, string>;
-  readonly baseUrls: ReadonlyMap<string, string>;
-  readonly models: ReadonlyMap<string, string>;
+  readonly keys: ByProvider;
+  readonly baseUrls: ByProvider;
+  readonly models: ByProvider;
   /** The names of the custom channels, by id; empty when the user gave none. */
   readonly channels: ReadonlyMap<string, string>;
   readonly activeChannel?: string;
   readonly globalModel?: string;
+}
+
+/** What is stored for a provider, whose id counts in any letter case, or for a custom channel. */
+export interface ByProvider {
+  get(id: string): string | undefined;
 }
 
 export const DEFAULT_PROFILE = 'default';
@@ -49,9 +53,9 @@ export function readModelSettings(appConfig: AppConfig): ModelSettings {
     profiles: mapOf(appConfig.brain?.profiles, profile),
     roleOverrides: mapOf(appConfig.brain?.roleOverrides, filled),
     roles: mapOf(appConfig.workerAgentConfigs, roleModel),
-    keys: mapOf(appConfig.workerApiKeys, filled),
-    baseUrls: mapOf(appConfig.workerBaseUrls, filled),
-    models: mapOf(appConfig.workerModels, filled),
+    keys: byProvider(appConfig.workerApiKeys),
+    baseUrls: byProvider(appConfig.workerBaseUrls),
+    models: byProvider(appConfig.workerModels),
     channels: mapOf(appConfig.customLlmChannels, (channel) => text(record(channel).name).trim()),
     activeChannel: filled(appConfig.activeCustomLlm),
     globalModel: filled(appConfig.globalModel),
@@ -76,6 +80,13 @@ export const filled = (value: unknown): string | undefined => text(value).trim()
 function mapOf<T>(stored: unknown, read: (value: unknown) => T | undefined): ReadonlyMap<string, T> {
   const entries = Object.entries(record(stored)).map(([id, value]) => [id, read(value)] as const);
   return new Map(entries.filter((entry): entry is [string, T] => entry[1] !== undefined));
+}
+
+/** The exact id goes first, also with a blank value: it was taken away. */
+function byProvider(stored: unknown): ByProvider {
+  const values = new Map(Object.entries(record(stored)));
+  const inLowerCase = new Map([...values].map(([id, value]) => [id.toLowerCase(), value]));
+  return { get: (id) => filled(values.has(id) ? values.get(id) : inLowerCase.get(id.toLowerCase())) };
 }
 
 const modelFields = (stored: Loose): ModelFields => ({
