@@ -35,6 +35,8 @@ export interface ToolCall {
   readonly status: 'pending' | 'running' | 'success' | 'error' | 'completed';
   readonly isError?: boolean;
   readonly output?: unknown;
+  /** What the call was to change. */
+  readonly fileChanges?: readonly FileChange[];
   /** `output` is only a part. */
   readonly outputTruncated?: true;
 }
@@ -101,7 +103,7 @@ export interface Warning {
 }
 
 export type RuntimeEvent = { readonly conversationId: string } & (
-  | { readonly kind: 'turn-started' | 'turn-finished' | 'timeline-entry' }
+  | { readonly kind: 'turn-started' | 'turn-finished' | 'timeline-entry' | 'waiting-network' | 'network-restored' }
   | { readonly kind: 'reasoning'; readonly text: string }
   | {
       readonly kind: 'retry-status';
@@ -206,6 +208,8 @@ interface Bridge {
   authStatus(): Promise<{ readonly authenticated: boolean; readonly user: User | null }>;
   authLogin(entered: { readonly identifier: string; readonly password: string }): Promise<unknown>;
   authLogout(): Promise<unknown>;
+  /** Also fetches the account's keys anew. */
+  authForceRefreshIdentity(): Promise<unknown>;
 
   modelsGetProviderConfig(): Promise<ProviderConfig>;
   modelsSaveProviderConfig(key: Omit<ProviderSettings, 'model'>): Promise<unknown>;

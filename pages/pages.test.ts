@@ -94,6 +94,22 @@ test('a request that has just appeared is not decided by a click meant for the o
   assert.equal(await appears, true);
 });
 
+test('however much there is to decide on, the buttons and the rest of the page stay in view', async () => {
+  await page.setViewport({ width: 800, height: 420 });
+  await open('locale=en-US');
+  await say(`rm ${'a-file '.repeat(2000)}`);
+  await page.waitForSelector('.approval');
+  assert.ok(await page.evaluate(() => document.documentElement.scrollHeight <= innerHeight));
+  await page.locator('[name=allow]').click();
+  await page.setViewport({ width: 800, height: 600 });
+});
+
+test('a reply that waits for the network says so', async () => {
+  await open('locale=en-US');
+  await say('offline');
+  await shows('goes on once', '.live');
+});
+
 test('while a reply is written, more can be said, and Escape stops it', async () => {
   await open('locale=en-US&speed=20');
   await say('long story');

@@ -8,7 +8,7 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { layOutAgent } from '../agent/layout.ts';
 import { type CloudOptions, startCloud } from '../cloud/server.ts';
-import type { TestAnswer, TestRequest } from '../src/app/testChannel.ts';
+import type { TestAnswer, TestRequest, TestWish } from '../src/app/testChannel.ts';
 import { CloudControl } from './cloudControl.ts';
 import { type Page, pageOver } from './page.ts';
 import { PATIENCE_MS, until } from './until.ts';
@@ -30,6 +30,8 @@ export interface Application {
   readonly folder: string;
   /** The main process of the moment. */
   pid(): number;
+  /** What the main process has in use, in megabytes. */
+  memory(): Promise<number>;
   /** All processes of the application, each with its command line and variables. */
   processes(): readonly RunningProcess[];
   /** Quits, if it still runs, and starts again with the same data. */
@@ -80,10 +82,11 @@ export async function startApplication(options: ApplicationOptions = {}): Promis
     throw error;
   });
   return {
-    page: pageOver((script) => running.ask(script)),
+    page: pageOver((wish) => running.ask(wish)),
     cloud,
     folder,
     pid: () => running.pid,
+    memory: async () => Number(await running.ask('memory')) / 2 ** 20,
     processes,
     restart: async () => {
       await quit();
@@ -144,10 +147,10 @@ class Running {
     return this.#child.pid ?? 0;
   }
 
-  async ask(script?: string): Promise<unknown> {
+  async ask(wish: TestWish): Promise<unknown> {
     await this.ready;
     const answer = Promise.withResolvers<unknown>();
-    const request: TestRequest = { id: ++this.#lastId, ...(script !== undefined && { script }) };
+    const request: TestRequest = { id: ++this.#lastId, wish };
     this.#waiting.set(request.id, answer);
     this.#child.send(request, (error) => error && answer.reject(error));
     return answer.promise;

@@ -1,7 +1,6 @@
 // What people feel of the whole application: how soon it can be used, how soon an answer begins and how fast it is
 // written, and whether a day's work makes it heavier. What the model itself takes is measured at the same relay.
 
-import { execFileSync } from 'node:child_process';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -124,7 +123,7 @@ async function streamInWindow(page: Page, lastWord: string): Promise<Stream> {
   })`);
 }
 
-async function growth({ page, cloud, pid }: Application) {
+async function growth({ page, cloud, memory }: Application) {
   const id = await page.run<string>('quorvane.conversation.create({ members: [] }).then(({ id }) => id)');
   await page.run(`window.finished = () => {};
     quorvane.conversationRuntime.onRuntimeEvent(({ kind }) => kind === 'turn-finished' && finished());`);
@@ -136,11 +135,11 @@ async function growth({ page, cloud, pid }: Application) {
         void quorvane.conversation.sendMessage({ id: '${id}', content: 'How are you?' });
       })`);
     }
-    return Number(execFileSync('ps', ['-o', 'rss=', '-p', `${pid()}`], { encoding: 'utf8' })) / 1024;
+    return memory();
   };
   const baseline = await converse(FEW_TURNS);
   const value = await converse(MANY_TURNS - FEW_TURNS);
-  return { name: `main process after ${MANY_TURNS} turns`, value, baseline, unit: 'MB', atMost: 1.2 };
+  return { name: `memory in use after ${MANY_TURNS} turns`, value, baseline, unit: 'MB', atMost: 1.2 };
 }
 
 export async function benchStart() {
@@ -183,20 +182,17 @@ async function fill(dataFolder: string): Promise<void> {
     badge: new UnreadBadge(() => {}),
     log: silentLog,
   });
-  const line = {
-    speakerId: 'user',
-    speakerName: 'Ann',
-    kind: 'trigger',
-    content: 'How was the last quarter?',
-  } as const;
+  const question = { speakerId: 'user', speakerName: 'Ann', kind: 'trigger', content: 'How was the quarter?' } as const;
+  const answer = { speakerId: 'general_assistant', speakerName: 'Ben', kind: 'node', content: 'It was fine.' } as const;
   for (let position = 0; position < CONVERSATIONS; position++) {
     const { id } = await conversations.create({
       kind: 'single',
       members: ['general_assistant'],
       title: `Quarter ${position}`,
     });
-    await conversations.update(id, { sessionRef: id, lastMessagePreview: line.content });
-    transcripts.appendUtterance(id, line);
+    await conversations.update(id, { sessionRef: id, status: 'cooling', lastMessagePreview: answer.content });
+    transcripts.appendUtterance(id, question);
+    transcripts.appendUtterance(id, answer);
   }
   transcripts.stop();
 }

@@ -1,6 +1,7 @@
 // The page in the application's main window, as a person has it: looks at it, clicks, types and presses keys. It may load
 // anew, and the application start again, at any moment.
 
+import type { TestWish } from '../src/app/testChannel.ts';
 import { until } from './until.ts';
 
 export interface Page {
@@ -23,9 +24,8 @@ const visible = (selector: string) => `(() => {
   return found?.checkVisibility() && !found.disabled ? found : undefined;
 })()`;
 
-/** Asked without a script, `ask` gives a picture, as base64. */
-export function pageOver(ask: (script?: string) => Promise<unknown>): Page {
-  const run = <T>(script: string) => ask(script) as Promise<T>;
+export function pageOver(ask: (wish: TestWish) => Promise<unknown>): Page {
+  const run = <T>(script: string) => ask({ script }) as Promise<T>;
   const shown = async () => `The page shows: ${await run('document.body.innerText').catch(String)}`;
   const untilTrue = async <T>(script: string) => {
     const answer = await until(
@@ -49,6 +49,6 @@ export function pageOver(ask: (script?: string) => Promise<unknown>): Page {
       const event = `new KeyboardEvent('keydown', { key: '${key}', bubbles: true, cancelable: true })`;
       await run(`void document.activeElement.dispatchEvent(${event})`);
     },
-    picture: async () => Buffer.from(String(await ask()), 'base64'),
+    picture: async () => Buffer.from(String(await ask('picture')), 'base64'),
   };
 }

@@ -3,7 +3,6 @@
 // stand in its conversation once and have an answer, no process may be left, and memory must not have grown.
 // `--seed N` makes the same choices again.
 
-import { execFileSync } from 'node:child_process';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -80,42 +79,33 @@ async function kill(isService: boolean): Promise<void> {
   if (victim) process.kill(victim.pid, 'SIGKILL');
 }
 
-/** What may happen, and how often of a hundred times. */
-const actions: readonly (readonly [name: string, share: number, act: () => Promise<unknown>])[] = [
+type Happening = readonly [name: string, share: number, happen: () => Promise<unknown>];
+
+/** What may happen, and how often in comparison. */
+const everyday: readonly Happening[] = [
   ['messages', 70, write],
   ['stops', 16, stopReply],
   ['model failures', 8, () => cloud.fail(pick(MODEL_FAILURES) ?? '', { times: 2 })],
   ['killed agents', 4, () => kill(false)],
   ['killed services', 1, () => kill(true)],
-  // Not in the second half: there one main process has to show that its memory stays as it is.
-  ['account switches', 1, async () => void (performance.now() < halfTime && (await signIn(pick(ACCOUNTS) ?? account)))],
 ];
-
-const startedAt = performance.now();
-const halfTime = startedAt + minutes * 30_000;
+const accountSwitches: Happening = ['sign-ins', 1, () => signIn(pick(ACCOUNTS) ?? account)];
 const counts = new Map<string, number>();
-const sizes: number[] = [];
 
-async function useAtRandom(): Promise<void> {
-  for (const each of ACCOUNTS) await signIn(each);
-  while (performance.now() < startedAt + minutes * 60_000) {
-    let left = chance() * 100;
-    const action = actions.find(([, share]) => {
-      left -= share;
-      return left < 0;
-    });
-    if (!action) continue;
-    const [name, , act] = action;
-    await act();
+/** Gives the memory in use after each happening, in megabytes. */
+async function useFor(milliseconds: number, happenings: readonly Happening[]): Promise<number[]> {
+  const end = performance.now() + milliseconds;
+  const shares = happenings.flatMap((happening) => Array<Happening>(happening[1]).fill(happening));
+  const sizes: number[] = [];
+  while (performance.now() < end) {
+    const [name, , happen] = pick(shares) ?? accountSwitches;
+    await happen();
     counts.set(name, (counts.get(name) ?? 0) + 1);
-    if (performance.now() > halfTime) sizes.push(megabytes());
+    sizes.push(await application.memory());
     await wait(chance() * LONGEST_PAUSE_MS);
   }
+  return sizes;
 }
-
-/** Of the main process. */
-const megabytes = () =>
-  Number(execFileSync('ps', ['-o', 'rss=', '-p', `${application.pid()}`], { encoding: 'utf8' })) / 1024;
 
 /** Every message has its answer, or a word on why there is none. */
 async function waitForAnswers(): Promise<void> {
@@ -147,15 +137,21 @@ function report(isFine: boolean, sentence: string): void {
 }
 
 console.log(`${minutes} minutes with --seed ${seed}, in ${folder}`);
-await useAtRandom();
+for (const each of ACCOUNTS) await signIn(each);
+await useFor(minutes * 30_000, [...everyday, accountSwitches]);
+// A sign-in starts the application anew. Now one main process has to show that its memory stays as it is.
+const sizes = await useFor(minutes * 30_000, everyday);
 console.log([...counts].map(([name, count]) => `${count} ${name}`).join(', '));
 await waitForAnswers();
 await application.stop();
+
 const lost = misplaced();
 report(lost.length === 0, [`${messages} messages, ${lost.length} lost or doubled`, ...lost].join('\n  '));
 report(true, 'Every message was answered, and no process is left');
 const quarter = sizes.length >> 2;
 const [before, afterwards] = [median(sizes.slice(0, quarter)), median(sizes.slice(-quarter))];
-const growth = `${before.toFixed()} MB in the main process after half of the time, ${afterwards.toFixed()} MB at the end`;
-report(afterwards <= before * MAX_GROWTH, growth);
+report(
+  afterwards <= before * MAX_GROWTH,
+  `${before.toFixed()} MB in use half-way, ${afterwards.toFixed()} MB at the end`,
+);
 if (!process.exitCode) rmSync(folder, { recursive: true, force: true });

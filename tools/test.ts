@@ -68,12 +68,16 @@ const testFiles = (chosen.length > 0 ? chosen : ['src', 'agent', 'cloud', 'pages
 // Tests of the whole application look at the built pages.
 if (testFiles.some((path) => path.startsWith('tests'))) await buildPages();
 if (testFiles.length > 0) {
-  const tests = spawn('node', ['--test', '--test-reporter=./tools/reporter.ts', ...testFiles], {
-    cwd: root,
-    stdio: 'inherit',
-    // The application speaks the system's language; tests read English.
-    env: { ...process.env, LC_ALL: 'en_US.UTF-8' },
-  });
+  const tests = spawn(
+    'node',
+    ['--test', '--test-timeout=300000', '--test-force-exit', '--test-reporter=./tools/reporter.ts', ...testFiles],
+    {
+      cwd: root,
+      stdio: 'inherit',
+      // The application speaks the system's language; tests read English.
+      env: { ...process.env, LC_ALL: 'en_US.UTF-8' },
+    },
+  );
   const code = await new Promise((resolve) => tests.on('close', resolve));
   failed ||= code !== 0;
 } else console.log('no tests here');

@@ -153,6 +153,8 @@ export class OpenChat {
     if (event.kind === 'reasoning') this.#reply().takeReasoning(event.text);
     if (event.kind === 'turn-started') this.isBusy.value = true;
     if (event.kind === 'timeline-entry') await succeeds(this.read());
+    if (event.kind === 'waiting-network') this.waiting.value = t('网络断开了，恢复后会继续回复');
+    if (event.kind === 'network-restored') this.waiting.value = '';
     if (event.kind === 'retry-status') {
       const { attempt, maxAttempts, waitSeconds } = event;
       const values = { seconds: Math.ceil(waitSeconds), attempt, maxAttempts };

@@ -2,6 +2,9 @@
 
 import type { ToolCall, Utterance } from '../bridge.ts';
 
+/** It may also wait to be allowed. */
+export const isRunning = ({ status }: ToolCall): boolean => status === 'pending' || status === 'running';
+
 export interface ReplyPart {
   readonly text: string;
   readonly calls: readonly ToolCall[];

@@ -29,7 +29,8 @@ export function subjectOf({ toolName, toolInput = {} }: Pick<ToolCall, 'toolName
 }
 
 /** What a file gets and loses through the call, one line each; empty for other tools. */
-export function changeOf({ toolInput = {} }: ToolCall): string {
+export function changeOf({ toolInput = {}, fileChanges }: ToolCall): string {
+  if (fileChanges) return fileChanges.map(({ diff }) => diff).join('\n');
   const { old_text: before, new_text: after, content } = toolInput;
   return [...marked('-', before), ...marked('+', after ?? content)].join('\n');
 }

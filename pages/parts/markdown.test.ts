@@ -51,3 +51,15 @@ for (const [what, source, shown] of [
 ] as const) {
   test(`${what} is never loaded or run`, () => assert.equal(html(source), shown));
 }
+
+for (const [source, shown] of [
+  ['[the **report**](out/报告.md)', 'the <strong>report</strong> <code>out/报告.md</code>'],
+  ['[`report.md`](report.md)', '<code>report.md</code>'],
+  ['[it](/home/ann/a%20b.txt)', 'it <code>/home/ann/a b.txt</code>'],
+  ['[it](C:/Users/ann/a.txt)', 'it <code>C:/Users/ann/a.txt</code>'],
+  ['![a chart](chart.png)', 'a chart <code>chart.png</code>'],
+  ['[above](#summary)', 'above'],
+  ['[site](https://x.example/a)', '<a href="https://x.example/a">site</a>'],
+] as const) {
+  test(`${source} is a link only when something opens`, () => assert.equal(html(source), `<p>${shown}</p>\n`));
+}

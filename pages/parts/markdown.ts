@@ -2,16 +2,11 @@
 
 import MarkdownIt, { type Token } from 'markdown-it';
 import cjkFriendly from 'markdown-it-cjk-friendly';
+import { webLinks } from './webLinks.ts';
 
 type Tokens = readonly Token[];
 
-const markdown = new MarkdownIt({ html: false, linkify: true }).use(cjkFriendly);
-// A picture would be fetched unasked, from an address that a reply may have been talked into.
-markdown.renderer.rules.image = (tokens, index) => {
-  const picture = tokens[index];
-  const address = markdown.utils.escapeHtml(String(picture?.attrGet('src')));
-  return `<a href="${address}">${markdown.utils.escapeHtml(picture?.content ?? '') || address}</a>`;
-};
+const markdown = new MarkdownIt({ html: false, linkify: true }).use(cjkFriendly).use(webLinks);
 // Wide tables scroll by themselves.
 markdown.renderer.rules.table_open = () => '<div class="wide"><table>';
 markdown.renderer.rules.table_close = () => '</table></div>';

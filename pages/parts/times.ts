@@ -5,7 +5,7 @@ import { getLocale } from '../../src/base/texts/translate.ts';
 type Form = 'time' | 'weekday' | 'day' | 'date' | 'moment';
 
 const forms: Readonly<Record<Form, Intl.DateTimeFormatOptions>> = {
-  time: { hour: '2-digit', minute: '2-digit' },
+  time: { timeStyle: 'short' },
   weekday: { weekday: 'short' },
   day: { month: 'short', day: 'numeric' },
   date: { year: 'numeric', month: 'numeric', day: 'numeric' },

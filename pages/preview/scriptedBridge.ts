@@ -82,6 +82,10 @@ async function answer(id: string, question: string): Promise<void> {
   showCall(call);
   const isAllowed = !/rm /.test(question) || (await ask(id, question));
   showCall({ ...call, status: isAllowed ? 'success' : 'error', output: isAllowed ? ' M report.md\n?? notes.txt' : '' });
+  if (question === 'offline') {
+    event('waiting-network');
+    await new Promise((resolve) => turn.signal.addEventListener('abort', resolve));
+  }
   let written = '';
   for (const piece of (isAllowed ? reply(question) : lastWords.refused).match(/\s*\S{1,4}/g) ?? []) {
     if (turn.signal.aborted) break;
@@ -159,6 +163,7 @@ const bridge = {
   authLogout: async () => {
     isSignedIn = false;
   },
+  authForceRefreshIdentity: async () => ({ ok: true }),
   modelsGetProviderConfig: async () => ({ providers, summary }),
   modelsSaveProviderConfig: async () => ({ ok: true }),
   modelsSetDefault: async () => ({ ok: true }),

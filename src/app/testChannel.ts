@@ -1,12 +1,19 @@
 // Lets the application's own tests look at the main window and act in it. Only the process that started the application
 // can speak here, and only when it asked for this and for no display.
 
+import { setFlagsFromString } from 'node:v8';
+import { runInNewContext } from 'node:vm';
 import type { Window } from '../host/index.ts';
+
+/**
+ * A script runs in the page. The picture of the window comes as base64; the memory is what the main process has in use,
+ * in bytes.
+ */
+export type TestWish = { readonly script: string } | 'picture' | 'memory';
 
 export interface TestRequest {
   readonly id: number;
-  /** Runs in the page; without one the answer is a picture of the window, as base64. */
-  readonly script?: string;
+  readonly wish: TestWish;
 }
 
 export interface TestAnswer {
@@ -17,8 +24,8 @@ export interface TestAnswer {
 
 export function openTestChannel(mainWindow: () => Window | undefined): void {
   if (process.env.QUORVANE_TEST_CHANNEL !== '1' || !process.argv.includes('--headless')) return;
-  process.on('message', async ({ id, script }: TestRequest) => {
-    const answer = await act(mainWindow(), script).then(
+  process.on('message', async ({ id, wish }: TestRequest) => {
+    const answer = await grant(wish, mainWindow()).then(
       (value): TestAnswer => ({ id, value }),
       (error): TestAnswer => ({ id, error: String(error) }),
     );
@@ -27,7 +34,16 @@ export function openTestChannel(mainWindow: () => Window | undefined): void {
   process.send?.({ ready: true });
 }
 
-async function act(window: Window | undefined, script: string | undefined): Promise<unknown> {
+async function grant(wish: TestWish, window: Window | undefined): Promise<unknown> {
+  if (wish === 'memory') return memoryInUse();
   if (!window) throw new Error('The main window is not open');
-  return script === undefined ? (await window.picture()).toString('base64') : window.run(script);
+  return wish === 'picture' ? (await window.picture()).toString('base64') : window.run(wish.script);
+}
+
+/** Without the garbage, which says nothing about a leak. */
+function memoryInUse(): number {
+  setFlagsFromString('--expose-gc');
+  runInNewContext('gc')();
+  const { heapUsed, external } = process.memoryUsage();
+  return heapUsed + external;
 }

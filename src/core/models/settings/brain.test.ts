@@ -36,7 +36,7 @@ for (const [what, role, expected] of [
   [
     'another provider, written in another letter case',
     { provider: 'DeepSeek', model: 'deepseek-chat' },
-    ['DeepSeek', 'deepseek-chat', 'https://api.deepseek.com/v1', 'sk-deepseek'],
+    ['deepseek', 'deepseek-chat', 'https://api.deepseek.com/v1', 'sk-deepseek'],
   ],
   [
     'another provider without any key',

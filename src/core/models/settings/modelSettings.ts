@@ -5,6 +5,7 @@ import { type Loose, list, record, text } from '../../../base/loose.ts';
 import type { AppConfig, BrainProfile } from '../../accounts/appConfig.ts';
 
 export interface ModelFields {
+  /** In lower case. */
   readonly provider?: string;
   readonly model?: string;
   readonly baseUrl?: string;
@@ -32,18 +33,14 @@ export interface ModelSettings {
   /** From a role to its profile or custom channel. */
   readonly roleOverrides: ReadonlyMap<string, string>;
   readonly roles: ReadonlyMap<string, RoleModel>;
-  readonly keys: ByProvider;
-  readonly baseUrls: ByProvider;
-  readonly models: ByProvider;
+  /** By provider or custom channel id, as the next two. */
+  readonly keys: ReadonlyMap<string, string>;
+  readonly baseUrls: ReadonlyMap<string, string>;
+  readonly models: ReadonlyMap<string, string>;
   /** The names of the custom channels, by id; empty when the user gave none. */
   readonly channels: ReadonlyMap<string, string>;
   readonly activeChannel?: string;
   readonly globalModel?: string;
-}
-
-/** What is stored for a provider, whose id counts in any letter case, or for a custom channel. */
-export interface ByProvider {
-  get(id: string): string | undefined;
 }
 
 export const DEFAULT_PROFILE = 'default';
@@ -53,9 +50,9 @@ export function readModelSettings(appConfig: AppConfig): ModelSettings {
     profiles: mapOf(appConfig.brain?.profiles, profile),
     roleOverrides: mapOf(appConfig.brain?.roleOverrides, filled),
     roles: mapOf(appConfig.workerAgentConfigs, roleModel),
-    keys: byProvider(appConfig.workerApiKeys),
-    baseUrls: byProvider(appConfig.workerBaseUrls),
-    models: byProvider(appConfig.workerModels),
+    keys: mapOf(alsoInLowerCase(appConfig.workerApiKeys), filled),
+    baseUrls: mapOf(alsoInLowerCase(appConfig.workerBaseUrls), filled),
+    models: mapOf(alsoInLowerCase(appConfig.workerModels), filled),
     channels: mapOf(appConfig.customLlmChannels, (channel) => text(record(channel).name).trim()),
     activeChannel: filled(appConfig.activeCustomLlm),
     globalModel: filled(appConfig.globalModel),
@@ -82,15 +79,14 @@ function mapOf<T>(stored: unknown, read: (value: unknown) => T | undefined): Rea
   return new Map(entries.filter((entry): entry is [string, T] => entry[1] !== undefined));
 }
 
-/** The exact id goes first, also with a blank value: it was taken away. */
-function byProvider(stored: unknown): ByProvider {
-  const values = new Map(Object.entries(record(stored)));
-  const inLowerCase = new Map([...values].map(([id, value]) => [id.toLowerCase(), value]));
-  return { get: (id) => filled(values.has(id) ? values.get(id) : inLowerCase.get(id.toLowerCase())) };
-}
+/** The usual spelling of an id finds what is stored under another one, unless it has an entry itself. */
+const alsoInLowerCase = (stored: unknown): Loose => ({
+  ...Object.fromEntries(Object.entries(record(stored)).map(([id, value]) => [id.toLowerCase(), value])),
+  ...record(stored),
+});
 
 const modelFields = (stored: Loose): ModelFields => ({
-  provider: filled(stored.provider),
+  provider: filled(stored.provider)?.toLowerCase(),
   model: filled(stored.model),
   baseUrl: filled(stored.baseUrl) ?? filled(stored.base_url),
   apiKey: filled(stored.apiKey) ?? filled(stored.api_key),
@@ -112,7 +108,7 @@ function roleModel(value: unknown): RoleModel {
   const stored = record(value);
   return {
     ...modelFields(stored),
-    apiKeyRef: filled(stored.apiKeyRef),
+    apiKeyRef: filled(stored.apiKeyRef)?.toLowerCase(),
     maxConcurrency: finite(stored.maxConcurrency),
   };
 }

@@ -1,6 +1,7 @@
 // What somebody said in a conversation: one entry of its transcript. Entries never change once they are stored.
 
 import { randomBytes } from 'node:crypto';
+import type { FileChange } from '../../../core/engines/protocol/permissionRequest.ts';
 
 export type UtteranceKind =
   /** A user message that starts a turn or a run. */
@@ -27,6 +28,8 @@ export interface ToolCallRecord {
   readonly explore?: boolean;
   readonly parentToolUseId?: string;
   readonly dataAccess?: unknown;
+  /** What it was to change, as its permission request told. */
+  readonly fileChanges?: readonly FileChange[];
   /** `output` is a preview; the whole text lies in `outputFile`. */
   readonly outputTruncated?: true;
   readonly outputFile?: string;

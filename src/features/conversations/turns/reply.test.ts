@@ -81,6 +81,30 @@ test('a call that changed is a new record, the others stay', async () => {
   assert.deepEqual(heard.progress, [[12, 'run: all']]);
 });
 
+test('a call that writes a file keeps what it was to change', async () => {
+  const toolInput = { path: 'a.txt', content: 'new' };
+  const fileChanges = [{ path: '/w/a.txt', diff: '-old\n+new' }];
+  const session = scripted((agent) => {
+    for (const toolUseId of ['a', 'b']) {
+      agent.emit('toolUse', {
+        toolUseId,
+        toolName: 'write_file',
+        toolInput: { ...toolInput, path: `${toolUseId}.txt` },
+      });
+    }
+    const request = { requestId: 'r', toolName: 'write_file', toolInput, description: '', riskLevel: 'low' };
+    agent.emit('permissionRequest', { ...request, fileChanges });
+    agent.emit('toolResult', { toolUseId: 'a', output: 'Wrote it.', isError: false });
+    agent.end('Done');
+  });
+  const { reply, heard } = collect(session);
+  await reply;
+  assert.deepEqual(
+    heard.calls.at(-1)?.map((call) => call.fileChanges),
+    [fileChanges, undefined],
+  );
+});
+
 test('an attempt that the engine starts over leaves nothing in the reply', async () => {
   const session = scripted((agent) => {
     agent.say('First. ');

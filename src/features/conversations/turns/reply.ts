@@ -20,7 +20,7 @@ import { isDiscardedAttemptRetry } from '../../../core/models/calls/turnText.ts'
 import { MAX_REJECTED_RETRIES, type OutputCaps } from '../settings/outputCap.ts';
 import type { ToolCallRecord } from '../transcripts/utterance.ts';
 import type { ReplyOutcome } from './recorder.ts';
-import { withToolResult, withToolUse } from './toolRecords.ts';
+import { withFileChanges, withToolResult, withToolUse } from './toolRecords.ts';
 
 export interface QueuePlace {
   readonly queued: true;
@@ -77,7 +77,7 @@ class Collection {
   #isOver = false;
 
   constructor(needs: ReplyNeeds, session: EngineSession, content: string, listeners: ReplyListeners) {
-    const { onPermissionRequest, onSubagent, onWarning } = listeners;
+    const { onSubagent, onWarning } = listeners;
     this.#needs = needs;
     this.#session = session;
     this.#content = content;
@@ -91,7 +91,7 @@ class Collection {
       this.#hear('error', ({ code, message, cause }) => this.#fail(new CodedError(code, message, { cause }))),
       this.#hear('toolUse', (use) => this.#startTool(use)),
       this.#hear('toolResult', (result) => this.#endTool(result)),
-      this.#hear('permissionRequest', (request) => onPermissionRequest(withSeverity(request))),
+      this.#hear('permissionRequest', (request) => this.#takeRequest(request)),
       this.#hear('subagentStart', (payload) => onSubagent('start', payload)),
       this.#hear('subagentProgress', (payload) => onSubagent('progress', payload)),
       this.#hear('subagentComplete', (payload) => onSubagent('complete', payload)),
@@ -142,6 +142,12 @@ class Collection {
   #endTool(result: ToolResult): void {
     this.#calls = withToolResult(this.#calls, result);
     this.#listeners.onToolUpdate(this.#calls);
+  }
+
+  #takeRequest(request: PermissionRequestPayload): void {
+    this.#calls = withFileChanges(this.#calls, request);
+    this.#listeners.onToolUpdate(this.#calls);
+    this.#listeners.onPermissionRequest(withSeverity(request));
   }
 
   #takeState({ queued, queuePosition, etaSeconds, detail = '' }: StateChange): void {

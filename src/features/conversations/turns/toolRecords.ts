@@ -1,7 +1,9 @@
 // The tool calls of a running turn as they come in. A call that changed is a new record; any other stays the same object.
 
+import { isDeepStrictEqual } from 'node:util';
 import { isExploreToolCall } from '../../../core/engines/protocol/exploring.ts';
 import { isRecord, present } from '../../../core/engines/protocol/fields.ts';
+import type { PermissionRequestPayload } from '../../../core/engines/protocol/permissionRequest.ts';
 import type { ToolResult, ToolUse } from '../../../core/engines/protocol/toolCalls.ts';
 import type { ToolCallRecord } from '../transcripts/utterance.ts';
 
@@ -19,6 +21,18 @@ export function withToolUse(calls: readonly ToolCallRecord[], use: ToolUse): rea
     parentToolUseId,
   });
   return known < 0 ? [...calls, call] : calls.with(known, { ...calls[known], ...call });
+}
+
+/** A request doesn't name its call; it has the same tool and input. */
+export function withFileChanges(
+  calls: readonly ToolCallRecord[],
+  { toolName, toolInput, fileChanges }: PermissionRequestPayload,
+): readonly ToolCallRecord[] {
+  const asked = calls.findLastIndex(
+    (call) => call.status === 'pending' && call.toolName === toolName && isDeepStrictEqual(call.toolInput, toolInput),
+  );
+  const call = calls[asked];
+  return fileChanges && call ? calls.with(asked, { ...call, fileChanges }) : calls;
 }
 
 /** A result whose call was never seen counts as well. */

@@ -1,0 +1,31 @@
+// Links in Markdown lead to the web. Files can't be opened from here: their paths stand behind their names, as code. A
+// picture would be fetched unasked, from an address that a reply may have been talked into: it becomes a link, too.
+
+import type { MarkdownIt, Token } from 'markdown-it';
+
+const leadsToWeb = (address: string) => /^(?:https?:|mailto:|\/\/)/i.test(address);
+
+export function webLinks({ normalizeLinkText, renderer, utils: { escapeHtml } }: MarkdownIt): void {
+  /** Nothing when the name says as much, or the address is a place in the same text. */
+  const pathBehind = (name: string, address: string) => {
+    const path = normalizeLinkText(address);
+    return path === name || path.startsWith('#') ? '' : ` <code>${escapeHtml(path)}</code>`;
+  };
+
+  renderer.rules.image = (tokens, index) => {
+    const address = attributeOf(tokens[index], 'src');
+    const name = tokens[index]?.content ?? '';
+    if (!leadsToWeb(address)) return escapeHtml(name) + pathBehind(name, address);
+    return `<a href="${escapeHtml(address)}">${escapeHtml(name || address)}</a>`;
+  };
+  renderer.rules.link_open = (tokens, index, options) =>
+    leadsToWeb(attributeOf(tokens[index], 'href')) ? renderer.renderToken([...tokens], index, options) : '';
+  renderer.rules.link_close = (tokens, index) => {
+    const start = tokens.slice(0, index).findLastIndex(({ type }) => type === 'link_open');
+    const address = attributeOf(tokens[start], 'href');
+    const name = tokens.slice(start, index).map(({ content }) => content);
+    return leadsToWeb(address) ? '</a>' : pathBehind(name.join(''), address);
+  };
+}
+
+const attributeOf = (token: Token | undefined, attribute: string) => String(token?.attrGet(attribute));
