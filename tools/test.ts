@@ -38,6 +38,9 @@ async function types(...command: [string, ...string[]]): Promise<Outcome> {
   return { ok: ok || (chosen.length > 0 && errors.length === 0), output: errors.join('\n') };
 }
 
+/** A file that hangs before its first test is beyond the runner's own limits. */
+const LONGEST_RUN_MS = 40 * 60_000;
+
 const lines = (found: readonly string[]): Outcome => {
   const ours = found.filter(isChosen);
   return { ok: ours.length === 0, output: ours.join('\n') };
@@ -74,6 +77,7 @@ if (testFiles.length > 0) {
     {
       cwd: root,
       stdio: 'inherit',
+      timeout: LONGEST_RUN_MS,
       // The application speaks the system's language; tests read English.
       env: { ...process.env, LC_ALL: 'en_US.UTF-8' },
     },
