@@ -13,6 +13,7 @@ import { AccountScope } from '../src/core/accounts/accountScope.ts';
 import { TranscriptStore } from '../src/features/conversations/transcripts/transcriptStore.ts';
 import { startApplication } from '../tests/application.ts';
 import { Person } from '../tests/person.ts';
+import { until } from '../tests/until.ts';
 import { buildPages } from './pages.ts';
 
 const ACCOUNTS = ['ann@example.com', 'ben@example.com', 'eve@example.com'];
@@ -73,6 +74,13 @@ async function stopReply(): Promise<void> {
   await page.run(`quorvane.control.cancel(${JSON.stringify({ kind: 'conversation', conversationId })})`);
 }
 
+/** Answers one request of an employee, if there is any. */
+async function decide(): Promise<void> {
+  const decision = pick(['allow_once', 'deny_continue', 'allow_session']);
+  await page.run(`quorvane.approvals.listPending().then(([request]) =>
+    request && quorvane.approvals.respond({ id: request.id, decision: '${decision}' }))`);
+}
+
 async function kill(isService: boolean): Promise<void> {
   const agents = application.processes().filter(({ description }) => description.includes('agent/start.mjs'));
   const victim = pick(agents.filter(({ description }) => description.includes('--__serve') === isService));
@@ -84,6 +92,7 @@ type Happening = readonly [name: string, share: number, happen: () => Promise<un
 /** What may happen, and how often in comparison. */
 const everyday: readonly Happening[] = [
   ['messages', 70, write],
+  ['decisions', 20, decide],
   ['stops', 16, stopReply],
   ['model failures', 8, () => cloud.fail(pick(MODEL_FAILURES) ?? '', { times: 2 })],
   ['killed agents', 4, () => kill(false)],
@@ -107,11 +116,17 @@ async function useFor(milliseconds: number, happenings: readonly Happening[]): P
   return sizes;
 }
 
-/** Every message has its answer, or a word on why there is none. */
+/** Until every message has its answer, or a word on why there is none. */
 async function waitForAnswers(): Promise<void> {
   for (const each of ACCOUNTS) {
     await signIn(each);
-    for (const id of chats().keys()) await person.utterancesOf(id);
+    for (const id of chats().keys()) {
+      await until(async () => {
+        await decide();
+        return page.run(`quorvane.conversation.open('${id}').then(({ busy, utterances }) =>
+          !busy && utterances.at(-1)?.speakerId !== 'user')`);
+      });
+    }
   }
 }
 

@@ -72,7 +72,7 @@ async function printReply(page: Page, allow: boolean): Promise<void> {
     isOver = news.isOver;
     if (!news.asked) continue;
     console.log(`\n\nThe employee asks before it does this:\n${news.asked.trim()}`);
-    console.log(allow ? 'Allowed.\n' : 'Denied. With --allow it may.\n');
+    console.log(allow ? 'Allowed.' : 'Denied. With --allow it may.');
     await page.click(`.approval [name=${allow ? 'allow' : 'deny'}]`);
     await page.until(`!document.querySelector('.approval')`);
   }
