@@ -23,7 +23,9 @@ const sentences: Readonly<Record<string, RegExp>> = {
   'broken-stream': /check your network/,
 };
 
-test('however a model fails, people read why in one sentence, and every word so far is kept', async (context) => {
+test('however a model fails, people read why in one sentence, and every word so far is kept', {
+  concurrency: true,
+}, async (context) => {
   const cases = Object.entries(sentences).map(([failure, sentence]) =>
     context.test(failure, async () => {
       const question = `What about ${failure}?`;

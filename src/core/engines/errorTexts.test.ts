@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { classifyError } from '../../base/errors/classify.ts';
 import { classifyEngineStartFailure } from '../../base/errors/engineStart.ts';
-import { humanizeExit, humanizeSpawnError, humanizeStreamError } from './errorTexts.ts';
+import { humanizeExit, humanizeFailure, humanizeSpawnError, humanizeStreamError } from './errorTexts.ts';
 
 for (const raw of ['HTTP 401: invalid api key', 'HTTP 402 insufficient balance', 'model not found: m-1']) {
   test(`"${raw}" becomes a sentence that still tells its kind`, () => {
@@ -10,6 +10,17 @@ for (const raw of ['HTTP 401: invalid api key', 'HTTP 402 insufficient balance',
       assert.match(shown, /请/);
       assert.equal(classifyError(shown).kind, classifyError(raw).kind);
     }
+  });
+}
+
+for (const [kind, message, shown] of [
+  ['network', 'terminated: other side closed', /网络连接失败/],
+  ['context_limit', 'prompt is too long', /内容太大/],
+  ['server_overloaded', 'Rate limit reached', /稍等片刻/],
+  ['budget_exceeded', '这一轮的时间已用完', /^这一轮的时间已用完$/],
+] as const) {
+  test(`"${message}" of a failed turn is told by its kind`, () => {
+    assert.match(humanizeFailure({ kind, message }), shown);
   });
 }
 
