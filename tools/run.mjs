@@ -36,8 +36,13 @@ function fail(sentence) {
 
 function run(command, args, sentence) {
   const shell = process.platform === 'win32';
-  const { status } = spawnSync(command, args, { cwd: root, stdio: ['ignore', 'inherit', 'inherit'], shell });
-  if (status !== 0) fail(sentence);
+  const { status, stdout, stderr } = spawnSync(command, args, {
+    cwd: root,
+    encoding: 'utf8',
+    maxBuffer: 2 ** 26,
+    shell,
+  });
+  if (status !== 0) fail(`${stdout ?? ''}${stderr ?? ''}\n${sentence}`);
 }
 
 function installPackages() {
