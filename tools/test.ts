@@ -39,7 +39,7 @@ async function types(...command: [string, ...string[]]): Promise<Outcome> {
 }
 
 /** A file that hangs before its first test is beyond the runner's own limits. */
-const LONGEST_RUN_MS = 40 * 60_000;
+const LONGEST_RUN_MS = 20 * 60_000;
 
 const lines = (found: readonly string[]): Outcome => {
   const ours = found.filter(isChosen);
@@ -73,7 +73,7 @@ if (testFiles.some((path) => path.startsWith('tests'))) await buildPages();
 if (testFiles.length > 0) {
   const tests = spawn(
     'node',
-    ['--test', '--test-timeout=300000', '--test-force-exit', '--test-reporter=./tools/reporter.ts', ...testFiles],
+    ['--test', '--test-timeout=300000', '--test-reporter=./tools/reporter.ts', ...testFiles],
     {
       cwd: root,
       stdio: 'inherit',
@@ -83,6 +83,7 @@ if (testFiles.length > 0) {
     },
   );
   const code = await new Promise((resolve) => tests.on('close', resolve));
+  if (code === null) console.log('\n✗ The tests were ended: a file hangs.');
   failed ||= code !== 0;
 } else console.log('no tests here');
 process.exitCode = failed ? 1 : 0;
