@@ -1,5 +1,6 @@
 // Takes one message out of a conversation, and out of the agent's memory of it.
 
+import { setTimeout as wait } from 'node:timers/promises';
 import { audit } from '../../../base/log/auditTrail.ts';
 import type { Log } from '../../../base/log/log.ts';
 import { record, text } from '../../../base/loose.ts';
@@ -12,6 +13,8 @@ import type { ConversationStore } from '../conversationStore.ts';
 import type { TranscriptStore } from '../transcripts/transcriptStore.ts';
 import { startsUserTurn, type Utterance } from '../transcripts/utterance.ts';
 import { countAgentTurns, isAgentReply, isLocalTurn, modelFacingContent } from '../turns/replay.ts';
+
+const LONGEST_WAIT_MS = 3000;
 
 export interface DeleteMessageNeeds extends ControlEndpoint {
   readonly conversations: Pick<ConversationStore, 'get'>;
@@ -41,9 +44,12 @@ export async function deleteMessage(needs: DeleteMessageNeeds, payload: unknown)
     sessionId: conversationId,
   });
   if (kind !== 'single') return { ok: true };
-  if (remembered) void forgetInRuntime(needs, sessionRef, remembered, { conversationId, messageId });
-  // What the agent got during a turn, or along with a later message, can't be taken out alone.
-  else if (isUsers) void needs.resetAgentSession?.(sessionRef);
+  const forgotten = remembered
+    ? forgetInRuntime(needs, sessionRef, remembered, { conversationId, messageId })
+    : // What the agent got during a turn, or along with a later message, can't be taken out alone.
+      isUsers && needs.resetAgentSession?.(sessionRef);
+  // The next message must not bring back what was taken out. A service that doesn't answer keeps nobody waiting.
+  await Promise.race([forgotten, wait(LONGEST_WAIT_MS, undefined, { ref: false })]);
   return { ok: true };
 }
 
