@@ -2,8 +2,10 @@
 // and tests only what is named, so that several people can work in one tree.
 
 import { spawn } from 'node:child_process';
-import { globSync } from 'node:fs';
-import { dirname } from 'node:path';
+import { globSync, mkdtempSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
 import { brokenFloors, readSources } from './floors.ts';
 import { buildPages } from './pages.ts';
 import { missingTranslations } from './texts.ts';
@@ -71,6 +73,8 @@ const testFiles = (chosen.length > 0 ? chosen : ['src', 'agent', 'cloud', 'pages
 // Tests of the whole application look at the built pages.
 if (testFiles.some((path) => path.startsWith('tests'))) await buildPages();
 if (testFiles.length > 0) {
+  // Whatever the tests leave behind goes when they end.
+  const temporary = mkdtempSync(join(tmpdir(), 'quorvane-tests-'));
   const tests = spawn(
     'node',
     ['--test', '--test-timeout=300000', '--test-reporter=./tools/reporter.ts', ...testFiles],
@@ -79,10 +83,13 @@ if (testFiles.length > 0) {
       stdio: 'inherit',
       timeout: LONGEST_RUN_MS,
       // The application speaks the system's language; tests read English.
-      env: { ...process.env, LC_ALL: 'en_US.UTF-8' },
+      env: { ...process.env, LC_ALL: 'en_US.UTF-8', TMPDIR: temporary, TEMP: temporary, TMP: temporary },
     },
   );
   const code = await new Promise((resolve) => tests.on('close', resolve));
+  await rm(temporary, { recursive: true, force: true, maxRetries: 5 }).catch(() =>
+    console.log(`Something still writes to ${temporary}.`),
+  );
   if (code === null) console.log('\n✗ The tests were ended: a file hangs.');
   failed ||= code !== 0;
 } else console.log('no tests here');
