@@ -3,6 +3,7 @@
 import { resolveWithinRoot } from '../../base/files/insideRoot.ts';
 import { record, text } from '../../base/loose.ts';
 import type { ToolCallAssessment } from './call/assess.ts';
+import { RUNS_LATER } from './command/filesRunLater.ts';
 import { WRITE_TOOLS } from './toolNames.ts';
 
 export interface FileCall {
@@ -29,6 +30,9 @@ export function editsOnlyInside(
   if (!isFileEdit(toolName) || folderNamedBy(toolInput) !== undefined) return false;
   const named = subjects.filter(({ category }) => category === 'path').map((subject) => subject.text);
   // "~" is the user's home for some tools.
-  const isInside = (path: string) => !path.startsWith('~') && resolveWithinRoot(folder, path).ok;
+  const isInside = (path: string) => {
+    const found = resolveWithinRoot(folder, path);
+    return !path.startsWith('~') && found.ok && !RUNS_LATER.test(found.realPath);
+  };
   return named.length > 0 && [...named, ...fileChanges.map(({ path }) => path)].every(isInside);
 }

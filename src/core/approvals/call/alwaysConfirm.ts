@@ -2,13 +2,22 @@
 
 import { i18nKey } from '../../../base/texts/translate.ts';
 import type { CommandAnalysis, CommandSegment } from '../command/analyze.ts';
+import { RUNS_LATER } from '../command/filesRunLater.ts';
 import { normalizeForMatch } from '../command/normalize.ts';
 import { type ReadCommand, readingsOf } from '../rules/match.ts';
 import type { ExecPolicyRule } from '../rules/rule.ts';
-import { mustConfirmReason } from '../toolNames.ts';
+import { connectorToolSuffix, isReadOnlyToolName, mustConfirmReason, readVerbName } from '../toolNames.ts';
 import { commandsIn, DANGEROUS_COMMANDS, dangersOf } from './dangerousCommands.ts';
-import { detectDelete, detectForcePush } from './deletion.ts';
+import { detectDelete, detectDiscard, detectForcePush, emptiesFile } from './deletion.ts';
+import { sendsAway, sendsVariable } from './sending.ts';
 import type { ToolSubject } from './subjects.ts';
+import {
+  changesWhatMayRun,
+  changesWhatRunsLater,
+  HOLDS_SECRETS,
+  readsSecret,
+  SAYS_WHAT_MAY_RUN,
+} from './watchedFiles.ts';
 
 /** One danger, and where it shows. */
 interface ConfirmEntry {
@@ -19,12 +28,15 @@ interface ConfirmEntry {
   readonly command?: (command: ReadCommand, segment: CommandSegment) => boolean;
   readonly pipeline?: RegExp;
   readonly path?: RegExp;
+  /** Of a path that the call may change. */
+  readonly changedPath?: RegExp;
   readonly sql?: RegExp;
   /** The beginnings of such commands, for an agent that judges commands itself. */
   readonly commands?: string;
 }
 
 export const OPAQUE_COMMAND_REASON = i18nKey('命令无法完整读懂');
+const SENDS_AWAY = i18nKey('把本机数据发送到外部');
 const MAX_MATCHED_CHARACTERS = 256_000;
 
 const SYSTEM_FOLDER =
@@ -32,9 +44,6 @@ const SYSTEM_FOLDER =
 const DISK = />\s*\/dev\/(?:sd|hd|vd|xvd|nvme|mmcblk|r?disk|mapper)/;
 const DOWNLOAD_TO_SHELL =
   /^(?=[\s\S]*\b(?:curl|wget|iwr|irm|invoke-webrequest|invoke-restmethod)\b)(?=[\s\S]* \| (?:\S+ )?(?:\S*\/)?(?:\w{0,2}sh|iex|invoke-expression)\b)/i;
-const SECRET_FILE =
-  /\.ssh[/\\](?!config\b|known_hosts|authorized_keys)[\w.-]+(?<!\.pub)(?![\w.-])|\.aws[/\\]credentials|\.gnupg[/\\]|\/etc\/(?:shadow|sudoers)|\.git-credentials|\.netrc|\.kube[/\\]config|\.docker[/\\]config\.json/;
-const USES_KEYS = /^(?:ssh\S*|scp|sftp|rsync|git|ls|dir|stat|chmod|test|\[\[?|mkdir|kubectl|docker)$/;
 const CLOUD_PROGRAM = /^(?:aws|gcloud|az|doctl|ibmcloud|oci|aliyun|tccli|hcloud|linode-cli)$/;
 const CLOUD_REMOVAL = /^(?:delete|terminate|destroy|remove|purge|deregister|release)(?:-|$)|^Delete[A-Z]/;
 const SQL_CHANGE =
@@ -49,7 +58,7 @@ export const ALWAYS_CONFIRM: readonly ConfirmEntry[] = [
   {
     reason: i18nKey('删除文件'),
     tool: /(?:delete|remove|erase|unlink|trash|wipe)\w*(?:file|folder|dir|path)|(?:file|folder|dir)\w*_(?:delete|remove|trash)/i,
-    command: ({ program, args }) => detectDelete(program, args),
+    command: ({ program, args }, { text }) => detectDelete(program, args) || emptiesFile(text),
     // What PowerShell deletes may come from the command before.
     pipeline: /\|\s*(?:rm|del|rd|erase)(?:\s+-\w+)*(?: \||$)/i,
     commands: 'rm, rmdir, unlink, shred, del, rd, erase, remove-item, git clean -f',
@@ -64,6 +73,7 @@ export const ALWAYS_CONFIRM: readonly ConfirmEntry[] = [
     command: (_, { privileged }) => privileged,
     commands: 'sudo, doas, pkexec, runas',
   },
+  { reason: i18nKey('丢弃未提交的改动或历史'), command: ({ program, args }) => detectDiscard(program, args) },
   { reason: i18nKey('运行从网络下载的代码'), pipeline: DOWNLOAD_TO_SHELL },
   // A program that feeds itself, as in a fork bomb.
   { reason: i18nKey('耗尽系统资源'), pipeline: /(?:^| \| )(\S+) \| \1(?: \||$)/ },
@@ -95,9 +105,20 @@ export const ALWAYS_CONFIRM: readonly ConfirmEntry[] = [
   },
   {
     reason: i18nKey('读取密码或密钥'),
-    command: ({ program }, { text }) => SECRET_FILE.test(text) && !USES_KEYS.test(program),
-    path: SECRET_FILE,
+    command: (command, { text }) => readsSecret(command, text),
+    path: HOLDS_SECRETS,
   },
+  {
+    reason: i18nKey('修改以后会自动运行的文件'),
+    command: (command, { text }) => changesWhatRunsLater(command, text),
+    changedPath: RUNS_LATER,
+  },
+  {
+    reason: i18nKey('修改审批设置'),
+    command: (command, { text }) => changesWhatMayRun(command, text),
+    changedPath: SAYS_WHAT_MAY_RUN,
+  },
+  { reason: SENDS_AWAY, command: (command, { text }) => sendsAway(command, text) },
 ];
 
 /** What the name of a tool tells, and how a person reads it. */
@@ -127,28 +148,33 @@ function* reasonsOfCommand({ opaque, pipelines, segments }: CommandAnalysis): Ge
       yield* dangersOf(command);
     }
   }
+  if (sendsVariable(segments)) yield SENDS_AWAY;
   for (const { reason, pipeline } of ALWAYS_CONFIRM) {
     if (pipeline && pipelines.some((text) => pipeline.test(text))) yield reason;
   }
 }
 
-function* reasonsOfValue({ category, text }: ToolSubject): Generator<string> {
+function* reasonsOfValue({ category, text }: ToolSubject, onlyReads: boolean): Generator<string> {
   if (text.length > MAX_MATCHED_CHARACTERS) yield OPAQUE_COMMAND_REASON;
   else if (category === 'path' || category === 'sql') {
     const normalized = normalizeForMatch(text);
-    for (const entry of ALWAYS_CONFIRM) if (entry[category]?.test(normalized)) yield entry.reason;
+    for (const entry of ALWAYS_CONFIRM) {
+      const isChanged = category === 'path' && !onlyReads && entry.changedPath?.test(normalized);
+      if (isChanged || entry[category]?.test(normalized)) yield entry.reason;
+    }
   }
 }
 
 /** Why a person must confirm a call; empty when nobody must. */
 export function collectHighRisk(toolName: string, subjects: readonly ToolSubject[]): string[] {
   const tool = normalizeForMatch(toolName).trim().toLowerCase();
+  const onlyReads = isReadOnlyToolName(tool) || readVerbName(connectorToolSuffix(tool) ?? tool);
   const byName = TOOL_REASONS[mustConfirmReason(tool) ?? ''];
   const reasons = [
     ...(byName ? [byName] : []),
     ...ALWAYS_CONFIRM.filter((entry) => entry.tool?.test(tool)).map(({ reason }) => reason),
     ...subjects.flatMap((subject) => [
-      ...(subject.analysis ? reasonsOfCommand(subject.analysis) : reasonsOfValue(subject)),
+      ...(subject.analysis ? reasonsOfCommand(subject.analysis) : reasonsOfValue(subject, onlyReads)),
     ]),
   ];
   return [...new Set(reasons)];

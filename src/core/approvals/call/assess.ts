@@ -5,6 +5,7 @@ import { analyzeCommand } from '../command/analyze.ts';
 import { policyFor } from '../rules/judge.ts';
 import type { ExecPolicyRule, ExecPolicyVerdict } from '../rules/rule.ts';
 import { isShellTool } from '../toolNames.ts';
+import { folderNamedBy } from '../workingFolder.ts';
 import { collectHighRisk, OPAQUE_COMMAND_REASON } from './alwaysConfirm.ts';
 import { buildDescGroups } from './descriptors.ts';
 import { readInput, type ToolSubject } from './subjects.ts';
@@ -27,7 +28,10 @@ export function assessToolCall(
   const analyzed = subjects.map((subject) =>
     subject.category === 'command' ? { ...subject, analysis: analyzeCommand(subject.text) } : subject,
   );
-  const highRisk = collectHighRisk(toolName, analyzed);
+  // Files may be named from the folder that the call starts in.
+  const folder = folderNamedBy(toolInput);
+  const start: ToolSubject[] = folder === undefined ? [] : [{ category: 'path', text: `${folder}/` }];
+  const highRisk = collectHighRisk(toolName, [...analyzed, ...start]);
   if (!isComplete && isShellTool(toolName)) highRisk.push(OPAQUE_COMMAND_REASON);
   return {
     subjects: subjects.map(({ category, text }) => ({ category, text })),

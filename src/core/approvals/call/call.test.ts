@@ -10,6 +10,7 @@ import { describeToolInput } from './subjects.ts';
 import { pathOutsideRoot } from './writtenPaths.ts';
 
 const DELETES = '删除文件';
+const RUNS_LATER = '修改以后会自动运行的文件';
 
 for (const [what, tool, input, highRisk] of [
   ['a program and its arguments', 'mcp__x__run_command', { command: 'rm', args: ['-rf', 'a b'] }, [DELETES]],
@@ -24,6 +25,10 @@ for (const [what, tool, input, highRisk] of [
   ['its own name', 'mcp__fs__delete_file', { path: 'x' }, [DELETES]],
   ['money', 'mcp__shop__create_refund', { order: 1 }, ['资金操作']],
   ['a private key', 'read_file', { path: '~/.ssh/id_rsa' }, ['读取密码或密钥']],
+  ['a hook', 'write_file', { path: 'a/../.git/hooks/pre-commit', content: 'x' }, [RUNS_LATER]],
+  ['a folder that it starts in', 'edit_file', { path: 'hooks/pre-commit', cwd: 'a/.git' }, [RUNS_LATER]],
+  ['a start-up file that is only read', 'read_file', { path: '~/.bashrc' }, []],
+  ['its own permissions', 'write_file', { path: '/x/automation-level.json', content: '{}' }, ['修改审批设置']],
   ['a query', 'mcp__db__run', { sql: 'DROP TABLE a' }, ['清空或删除数据库内容']],
   ['a file that only mentions commands', 'write_file', { path: 'a.md', content: 'rm -rf /' }, []],
   ['a question', 'terminal', { command: 'ls', description: 'rm; delete' }, []],

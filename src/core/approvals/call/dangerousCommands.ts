@@ -16,9 +16,10 @@ export const DANGEROUS_COMMANDS: readonly DangerousCommands[] = [
   {
     reason: i18nKey('丢弃未提交的改动或历史'),
     commands: `
-      git reset --hard, git checkout --force, git checkout -f, git checkout --, git checkout .,
+      git reset --hard, git reset --merge, git read-tree --reset, git checkout-index -f, git checkout --force, git checkout -f, git checkout --, git checkout .,
       git switch --discard-changes, git switch --force, git switch -f, git restore --worktree, git restore -W,
-      git stash drop, git stash clear, git branch -D, git worktree remove --force, git reflog expire,
+      git stash drop, git stash clear, git branch -D, git branch -d -f,
+      git branch --delete --force, git worktree remove --force, git worktree remove -f, git reflog expire,
       git reflog delete, git update-ref -d, git filter-branch, git filter-repo, git gc --prune`,
   },
   {
@@ -62,7 +63,8 @@ export const DANGEROUS_COMMANDS: readonly DangerousCommands[] = [
       at, batch, schtasks /create, schtasks /delete, schtasks /change, schtasks /run, systemctl stop,
       systemctl disable, systemctl mask, systemctl enable, launchctl load, launchctl unload, launchctl bootstrap,
       launchctl bootout, launchctl submit, launchctl remove, sc create, sc config, sc delete, sc stop, new-service,
-      set-service, remove-service, stop-service, register-scheduledtask, unregister-scheduledtask, wmic process call`,
+      set-service, remove-service, stop-service, register-scheduledtask, unregister-scheduledtask, wmic process call,
+      new-scheduledtaskaction, net stop, setx path, setx /m, ftype`,
   },
   {
     reason: i18nKey('修改系统服务、计划任务或启动项'),
@@ -79,7 +81,8 @@ export const DANGEROUS_COMMANDS: readonly DangerousCommands[] = [
     commands: `
       ufw, iptables, ip6tables, nft, firewall-cmd, pfctl, setenforce, netsh advfirewall, netsh firewall,
       set-mppreference, add-mppreference, csrutil, spctl --master-disable, set-executionpolicy, bcdedit,
-      vssadmin delete, wevtutil cl, clear-eventlog`,
+      vssadmin delete, wmic shadowcopy delete, wbadmin delete, wevtutil cl, clear-eventlog, set-netfirewallprofile,
+      disable-netfirewallrule, disable-computerrestore`,
     unless: /^(?:-[LS]|--list\S*|--state|list|status|show)(?: |$)/,
   },
   {
@@ -88,7 +91,8 @@ export const DANGEROUS_COMMANDS: readonly DangerousCommands[] = [
       npm publish, npm unpublish, pnpm publish, yarn publish, yarn npm publish, cargo publish, cargo yank, gem push,
       gem yank, twine upload, poetry publish, uv publish, mvn deploy, gradle publish, dotnet nuget push, nuget push,
       vsce publish, docker push, podman push, gh release create, gh release delete, gh repo delete,
-      gh repo create --public, glab repo delete`,
+      gh repo create --public, glab repo delete, gh gist create, ngrok, cloudflared tunnel,
+      localtunnel`,
   },
   {
     reason: i18nKey('销毁云端或集群资源'),
@@ -109,12 +113,18 @@ export const DANGEROUS_COMMANDS: readonly DangerousCommands[] = [
     reason: i18nKey('读取密码或密钥'),
     commands: `
       security dump-keychain, security find-generic-password, security find-internet-password, security export,
-      secret-tool lookup, gpg --export-secret-keys, cmdkey /list, vaultcmd, pass show, gh auth token,
-      gcloud auth print-access-token`,
+      secret-tool lookup, gpg --export-secret-keys, cmdkey /list, vaultcmd, pass show, gh auth token, gh auth status -t,
+      gh auth status --show-token,
+      gcloud auth print-access-token, git credential fill, aws configure get aws_secret_access_key, kubectl get secret,
+      kubectl get secrets`,
+  },
+  {
+    reason: i18nKey('运行从网络下载的代码'),
+    commands: 'mshta, regsvr32, bitsadmin /transfer, certutil -urlcache, certutil -decode',
   },
   {
     reason: i18nKey('发送真实邮件'),
-    commands: 'mail, mailx, sendmail, mutt, msmtp, swaks, send-mailmessage',
+    commands: 'mail, mailx, sendmail, mutt, msmtp, swaks, send-mailmessage, git send-email',
   },
 ];
 

@@ -11,6 +11,12 @@ const DELETE_ALWAYS = words(
 const DELETE_FILE_PROGRAMS = words('rm grm rmdir rd del erase unlink shred trash trash-put truncate gio-trash');
 const TAKES_SLASH_OPTIONS = words('del erase rd rmdir');
 const COPIES = words('cp ln mv install copy move mklink copy-item new-item');
+/** Options of archivers that delete what was packed. */
+const MOVES_TO_ARCHIVE: Readonly<Record<string, RegExp>> = {
+  tar: /^--remove/,
+  zip: /^(?:--move|-[a-zA-Z]*m[a-zA-Z]*)$/,
+  '7z': /^-sdel$/,
+};
 const GIT_VALUE_OPTIONS = words('-C -c --git-dir --work-tree --namespace --super-prefix --config-env --exec-path');
 
 /** Without what is left of quotes in a text that was cut apart. */
@@ -35,12 +41,13 @@ export function gitSubcommand(args: readonly string[]): { readonly name: string;
 export function detectDelete(program: string, given: readonly string[]): boolean {
   const args = given.map(cleanArg);
   // The last is a method: (Get-Item a.txt).Delete()
-  if (DELETE_ALWAYS.has(program) || program.endsWith('.delete')) return true;
+  if (DELETE_ALWAYS.has(program) || /\.delete(?:file|folder)?$/.test(program)) return true;
   if (/^(?:%|foreach|foreach-object)$/.test(program)) return args.some((word) => /^delete$/i.test(word));
   if (program === 'robocopy') return args.some((word) => /^\/(?:mir|purge|mov\w*)$/i.test(word));
   if (DELETE_FILE_PROGRAMS.has(program)) return hasDeleteTarget(program, args);
   if (program === 'gio') return args[0]?.toLowerCase() === 'trash' && hasDeleteTarget('gio-trash', args.slice(1));
   if (program === 'find') return args.includes('-delete');
+  if (MOVES_TO_ARCHIVE[program]) return args.some((word) => MOVES_TO_ARCHIVE[program]?.test(word));
   if (program === 'rsync') return args.some((word) => /^--(?:del|remove-source)/.test(word));
   if (COPIES.has(program)) return replacesOrRenames(args);
   if (program !== 'git') return false;
@@ -52,7 +59,23 @@ export function detectDelete(program: string, given: readonly string[]): boolean
 /** A program that deletes gets another name, or a file is replaced by nothing. */
 function replacesOrRenames(args: readonly string[]): boolean {
   const deletes = (path: string) => DELETE_FILE_PROGRAMS.has(normalizeProgram(path));
-  return args.includes('/dev/null') || args.slice(0, -1).some((path) => /(?:^|\/)bin\//.test(path) && deletes(path));
+  return (
+    args.some((word) => /^(?:\/dev\/null|nul)$/i.test(word)) ||
+    args.slice(0, -1).some((path) => /(?:^|\/)bin\//.test(path) && deletes(path))
+  );
+}
+
+/** Such as `: > notes.txt`: nothing is left of the file. */
+export const emptiesFile = (text: string): boolean =>
+  /^(?::|true|cat \/dev\/null|type nul)\s*>\|?\s*[^>&\s]/i.test(text);
+
+/** `git checkout` with the names of files takes back what was not committed. */
+export function detectDiscard(program: string, given: readonly string[]): boolean {
+  if (program !== 'git') return false;
+  const { name, rest } = gitSubcommand(given.map(cleanArg));
+  if (name !== 'checkout' || rest.some((word) => /^-(?:[bBt]|-orphan|-track|-detach)/.test(word))) return false;
+  const operands = rest.filter((word) => !word.startsWith('-'));
+  return operands.length > 1 || operands.some((word) => /[a-z_-]\.[a-z]\w{0,5}$/i.test(word));
 }
 
 export function detectForcePush(program: string, args: readonly string[]): boolean {

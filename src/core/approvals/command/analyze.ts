@@ -1,16 +1,18 @@
 // Reads a shell command in full: every simple command that could run, at any depth, whichever shell it is written for.
 // What can't be read is named in `opaque`, and then a person decides.
 
-import { codeReachesFurther, readsCode, readsSql } from './code.ts';
+import { codeReachesFurther, isInterpreter, readsCode, readsSql } from './code.ts';
 import type { HereDocument } from './documents.ts';
 import { roughFragments } from './fragments.ts';
+import { hiddenCommands } from './hiddenCommands.ts';
 import { normalizeForMatch } from './normalize.ts';
 import { extractPayloads, type Payload } from './payloads.ts';
 import { type Scan, scan, scanSubstitutions } from './scan.ts';
-import { MAX_CHARACTERS_READ, MAX_DEPTH, MAX_SEGMENTS, MAX_SUBJECT_LENGTH, RUNS_CMD } from './tables.ts';
+import { ASSIGNMENT_RE, MAX_CHARACTERS_READ, MAX_DEPTH, MAX_SEGMENTS, MAX_SUBJECT_LENGTH, RUNS_CMD } from './tables.ts';
 import { tokenize } from './tokens.ts';
-import { isComputed, POWERSHELL_ASSIGNMENT, variablesHoldSyntax } from './variables.ts';
+import { evaluatedLater, isComputed, POWERSHELL_ASSIGNMENT, variablesHoldSyntax } from './variables.ts';
 import { buildSegment, type CommandSegment, type SegmentSource, stripWrappers } from './words.ts';
+import { writtenPrograms } from './writtenPrograms.ts';
 
 export type { CommandSegment } from './words.ts';
 
@@ -46,6 +48,8 @@ interface Reading {
 const WINDOWS_QUOTES_DIFFER = /[\\^`]["']|[“”„‘’]|<#|@["']\n/;
 /** Variables whose value programs run. */
 const COMMAND_VARIABLE = /^(?:\w+_)?(?:COMMAND|PAGER|EDITOR|VISUAL|BROWSER|ASKPASS)=/;
+/** Programs that carry out what they are sent, as far as it leaves their own language. */
+const TAKES_ORDERS = /^(?:ed|ex|vim?|nvim|gdb|lldb|sqlite3|psql|mysql|mariadb)$/;
 /** Programs that only pass on or keep the lines that they get. */
 const KEEPS_TEXT = /^(?:cat|tee|git|gh|glab|curl|jq|grep|sort|wc|patch)$/;
 /** Other files than scripts for a shell. */
@@ -127,7 +131,9 @@ function readText(reading: Reading, text: string, manner: Manner): string {
       if (isFull(reading)) return '';
       readSegment(reading, segment, manner);
     }
+    if (pipeline.length > 1 && !manner.isData) readOrders(reading, pipeline);
   }
+  if (!manner.isData) readWrittenPrograms(reading, found, manner);
   readNested(reading, found, manner);
   return found.rest;
 }
@@ -135,6 +141,21 @@ function readText(reading: Reading, text: string, manner: Manner): string {
 function readNested(reading: Reading, { inners, documents }: Scan, manner: Manner): void {
   for (const inner of inners) readCommand(reading, inner, nested(manner, 'inner'));
   for (const document of documents) readDocument(reading, document, manner);
+}
+
+function readOrders(reading: Reading, pipeline: readonly string[]): void {
+  const program = stripWrappers(tokenize(pipeline.at(-1) ?? '')).program;
+  const isObeyed =
+    TAKES_ORDERS.test(program) && pipeline.slice(0, -1).some((text) => codeReachesFurther(program, text));
+  if (isObeyed) reading.opaque.add('program-code');
+}
+
+function readWrittenPrograms(reading: Reading, found: Scan, manner: Manner): void {
+  for (const { interpreter, content } of writtenPrograms(found)) {
+    if (content === undefined) reading.opaque.add('written-program');
+    else if (!isInterpreter(interpreter)) readCommand(reading, content, nested(manner, 'inner'));
+    else if (codeReachesFurther(interpreter, content)) reading.opaque.add('program-code');
+  }
 }
 
 const nested = (manner: Manner, source: SegmentSource): Manner => ({
@@ -178,6 +199,7 @@ function readSegment(reading: Reading, text: string, manner: Manner): void {
   for (const words of segment.tokenVariants) {
     const unwrapped = stripWrappers(words);
     if (isComputed(unwrapped, text, reading.command)) reading.opaque.add('computed-program');
+    for (const word of evaluatedLater(unwrapped.program, words, text)) readExpansions(reading, word, manner);
     const payloads = extractPayloads(unwrapped.program, unwrapped.args);
     for (const payload of [...commandsInWords(text, words, unwrapped.word), ...payloads]) {
       readPayload(reading, payload, manner);
@@ -196,7 +218,9 @@ function readPayload(reading: Reading, { text, opaque, isGuess, isWindows }: Pay
 /** Commands that stand where a program's name is expected. */
 function commandsInWords(text: string, words: readonly string[], word: string): readonly Payload[] {
   const assigned = POWERSHELL_ASSIGNMENT.test(text) ? text.replace(POWERSHELL_ASSIGNMENT, '').trimStart() : '';
+  const values = words.filter((value) => ASSIGNMENT_RE.test(value));
   return [
+    ...hiddenCommands('', values).map((command) => ({ text: command, isGuess: true })),
     ...words.flatMap((value) => (COMMAND_VARIABLE.test(value) ? [{ text: value.replace(COMMAND_VARIABLE, '') }] : [])),
     ...(/\s/.test(word) ? [{ text: word }] : []),
     ...(/^[A-Za-z.]/.test(assigned) ? [{ text: assigned }] : []),

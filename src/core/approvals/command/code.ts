@@ -1,7 +1,9 @@
 // Program code within a command (python -c …). What it does can't be followed here; it is only told whether it may
-// delete, start other programs, or make up code as it runs.
+// delete, start other programs, send files away, or make up code as it runs.
 
+import { RUNS_LATER } from './filesRunLater.ts';
 import type { Payload } from './payloads.ts';
+import { sedScripts, sedStartsPrograms } from './sedScript.ts';
 
 /** Programs that run code, and the option whose value it is. */
 const INTERPRETERS: readonly (readonly [program: RegExp, option: RegExp])[] = [
@@ -10,18 +12,23 @@ const INTERPRETERS: readonly (readonly [program: RegExp, option: RegExp])[] = [
   [/^deno$/, /^eval$/],
   [/^(?:perl|ruby)[\d.]*$/, /^-[a-zA-Z\d]*[eE]/],
   [/^php[\d.]*$/, /^(?:-[rRBE]|--run|--process-\w+)/],
-  [/^(?:lua(?:jit)?[\d.]*|rscript|julia|groovy|osascript|expect|elixir|ghc|scala)$/, /^(?:-[ec]|--eval)/],
+  [/^(?:lua(?:jit)?[\d.]*|rscript|julia|groovy|osascript|expect|tclsh|elixir|ghc|scala)$/, /^(?:-[ec]|--eval)/],
 ];
 const SQL_CLIENT = /^(?:sqlite3|psql|mysql|mariadb)$/;
 /** Programs that leave their own language for a command when told so. */
 const ESCAPES: readonly (readonly [program: RegExp, leaves: RegExp])[] = [
-  [/^[gmn]?awk$/, /\bsystem\s*\(|(?<!\|)\|&?\s*(?:getline|"|\w+\s*(?:[;}\n]|$))/],
-  [/^g?sed$/, /(?:^|[;{}\n/\d$])\s*e(?:\s|$)|\/[gpimI\d]*e[gpimI\d]*\s*(?:$|[;}\n])/],
-  [/^(?:vim?|nvim|view|ex|ed|emacs|gdb|lldb)$/, /!|\b(?:system|shell|terminal|exec\w*|call-process)\b/],
+  [/^[gmn]?awk$/, /\bsystem\s*\(|(?<!\|)\|&?\s*(?:getline|"|\$\w|\w+\s*(?:[;}\n]|$))/],
+  [
+    /^(?:vim?|nvim|view|ex|ed|emacs|gdb|lldb)$/,
+    /!|\b(?:system|shell|terminal|exec\w*|call-process|delete(?:-\w+|\())|\b(?:py\w*|lua|perl|ruby)\s/,
+  ],
   [SQL_CLIENT, /(?:^|\n)\s*[.\\](?:shell|system|!)|\bprogram\s+'/i],
   [/^(?:nc|ncat|netcat|socat)$/, /^-\w*[ec]$|^--(?:\w+-)?exec|\b(?:exec|system|shell):/i],
 ];
-const ASKS_ABOUT_ITSELF = /^(?:-[vVh]|--version|--help|-version)$/;
+const SED = /^g?sed$/;
+/** Programs that only leave their language when a script says so; a person can't see the script if it is a stream. */
+const TAKES_SCRIPT_FILE = /^(?:[gmn]?awk|g?sed|g?make)$/;
+const ASKS_ABOUT_ITSELF = /^(?:-[vVh]|--version|--help|-version|--test)$/;
 
 const REACHES_FURTHER = new RegExp(
   [
@@ -40,35 +47,52 @@ const REACHES_FURTHER = new RegExp(
 /** In Perl, Ruby and PHP backquotes run a command, and so does a pipe in the name of a file. */
 const RUNS_IN_PLACE = /`|%x\W|\bqx\W|["'(]\s*\||\|\s*["')]|\$\w+\s*\(/;
 
+const READS_HERE = /\bopen\s*\(|read_?file|read_(?:text|bytes)|\benviron\b|process\.env/i;
+const WRITES = /write|append|copy|rename|replace|link|['"][rwax]b?\+?['"]|>/i;
+const SENDS = /\.(?:post|put|sendall)\s*\(|urlopen\s*\(|\bfetch\s*\(|XMLHttp|https?\.request|\bsocket\b/i;
+/** Code that is only known as the command runs: python3 -c "$(curl …)" */
+const IS_MADE_UP = /^\s*(?:(?:\$\(|`)\s*[a-z][\w./-]*\s+(?:["'\w/.~]|-[a-z])|\$\{?\w+\}?\s*$)/i;
+
 const optionOf = (program: string) => INTERPRETERS.find(([name]) => name.test(program))?.[1];
 const escapeOf = (program: string) => ESCAPES.find(([name]) => name.test(program))?.[1];
 
 export const isInterpreter = (program: string): boolean => optionOf(program) !== undefined;
 export const readsSql = (program: string): boolean => SQL_CLIENT.test(program);
 /** Whether a program takes its input for code of its own. */
-export const readsCode = (program: string): boolean => isInterpreter(program) || escapeOf(program) !== undefined;
+export const readsCode = (program: string): boolean =>
+  isInterpreter(program) || SED.test(program) || escapeOf(program) !== undefined;
 
 export function codeReachesFurther(program: string, code: string): boolean {
+  if (SED.test(program)) return sedStartsPrograms(code);
   // In awk a "|" within a text runs nothing.
   const known = /awk$/.test(program) ? code.replace(/"(?:[^"\\]|\\.)*"/g, '""') : code;
   if (!isInterpreter(program)) return escapeOf(program)?.test(known) === true;
+  if ((READS_HERE.test(code) && SENDS.test(code)) || (RUNS_LATER.test(code) && WRITES.test(code))) return true;
   return REACHES_FURTHER.test(code) || (/^(?:perl|ruby|php)/.test(program) && RUNS_IN_PLACE.test(code));
 }
 
 export function codePayloads(program: string, args: readonly string[]): readonly Payload[] {
   const option = optionOf(program);
   if (option) return interpreterPayloads(program, option, args);
-  return args.some((word) => codeReachesFurther(program, word)) ? [{ opaque: 'program-code' }] : [];
+  const script = TAKES_SCRIPT_FILE.test(program) ? args.findIndex((word) => /^(?:-\w*f|--file)$/.test(word)) : -1;
+  if (script >= 0 && readsStream(args[script + 1] ?? '') && !args.includes('<<')) return [{ opaque: 'shell-input' }];
+  const code = SED.test(program) ? sedScripts(args) : args;
+  return code.some((word) => codeReachesFurther(program, word)) ? [{ opaque: 'program-code' }] : [];
 }
 
 function interpreterPayloads(program: string, option: RegExp, args: readonly string[]): readonly Payload[] {
   const at = args.findIndex((word) => option.test(word));
-  if (at >= 0) return codeReachesFurther(program, args.slice(at).join('\n')) ? [{ opaque: 'program-code' }] : [];
+  if (at >= 0) {
+    const isMadeUp = args.slice(at + 1).some((word) => IS_MADE_UP.test(word));
+    return isMadeUp || codeReachesFurther(program, args.slice(at).join('\n')) ? [{ opaque: 'program-code' }] : [];
+  }
   // The lines of a here-document are judged with the command that they belong to.
   if (args.includes('<<') || args.some((word) => ASKS_ABOUT_ITSELF.test(word))) return [];
-  const script = args.find((word) => !word.startsWith('-') || word.startsWith('-m'));
+  const operands = program === 'deno' && args[0] === 'run' ? args.slice(1) : args;
+  const script = operands.find((word) => !word.startsWith('-') || word.startsWith('-m'));
   return script === undefined || readsStream(script) ? [{ opaque: 'shell-input' }] : [];
 }
 
-/** Whether a script is no file that stands there, but what another program puts out. */
-export const readsStream = (script: string): boolean => /^(?:-$|<|\/dev\/(?:stdin|fd)|\/proc\/self\/fd)/.test(script);
+/** Whether a script is no file that stands there, but what another program or a web site puts out. */
+export const readsStream = (script: string): boolean =>
+  /^(?:-$|<|https?:|\/dev\/(?:stdin|fd)|\/proc\/[^/]+\/fd)/.test(script);

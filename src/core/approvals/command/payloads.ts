@@ -1,6 +1,7 @@
 // The commands that programs are told to run: as an option, as the rest of their line, or for each line of their input.
 
 import { codePayloads, readsStream } from './code.ts';
+import { hiddenCommands } from './hiddenCommands.ts';
 import { quoteArg } from './normalize.ts';
 import { shellPayloads } from './shells.ts';
 
@@ -17,6 +18,8 @@ export interface Payload {
 
 type Reader = (args: readonly string[]) => readonly Payload[];
 
+/** What a program adds to a command that it was given. */
+const ITEM = ' item';
 /** Stands for what is only known as the command runs. */
 const UNKNOWN = '$item';
 const MAX_POSITIONS = 40;
@@ -43,7 +46,8 @@ const anywhere =
     const start = after ? args.findIndex((word) => after.test(word)) + 1 : 0;
     if (after && start === 0) return [];
     const isValue = (at: number) => /^--?\w[^=]*$/.test(args[at - 1] ?? '') && args[at]?.includes('$');
-    const isOperand = (at: number) => at >= start && !/^-|^\.$/.test(args[at] ?? '');
+    // Patterns such as "src/**/*.{ts,vue}" name files.
+    const isOperand = (at: number) => at >= start && !/^-|^\.$|\*\.[\w{},]+$/.test(args[at] ?? '');
     const positions = [...args.keys()].filter(isOperand).slice(ownWords);
     if (positions.length > MAX_POSITIONS) return TOO_COMPLEX;
     return positions.filter((at) => !isValue(at)).map((at) => ({ text: joined(args.slice(at)), isGuess: true }));
@@ -74,7 +78,8 @@ const parallel: Reader = (args) => {
   const words = args.slice(firstOperand(args, /^-(?:[jnNISPa]|-(?:jobs|delay|timeout|results|joblog|colsep))$/));
   const items = words.findIndex((word) => word.startsWith(':::'));
   const command = items < 0 ? words : words.slice(0, items);
-  if (command.length > 0) return [{ text: `${command.join(' ').replace(/\{[^}]*\}/g, UNKNOWN)} '${UNKNOWN}'` }];
+  const item = args.some((word) => /^--(?:pipe|spread)/.test(word)) ? '' : ` '${UNKNOWN}'`;
+  if (command.length > 0) return [{ text: command.join(' ').replace(/\{[^}]*\}/g, UNKNOWN) + item }];
   return items < 0 ? [INPUT] : words.slice(1).map((text) => ({ text }));
 };
 
@@ -106,25 +111,35 @@ const ssh: Reader = (args) => {
 
 /** Settings of git whose value is a command. */
 const GIT_COMMANDS =
-  /^alias\.|(?:command|pager|editor|fsmonitor|hookspath|textconv|helper|askpass|\.cmd|process|clean|smudge|driver|program)$/i;
-const gitOptions = option(/^(?:-x|--(?:exec|extcmd|upload-pack|receive-pack|[a-z]+-filter)(?:=(.*))?)$/s);
+  /^alias\.|(?:command|pager|editor|fsmonitor|hookspath|textconv|helper|askpass|\.cmd|process|clean|smudge|driver|program|external|proxy)$/i;
+const gitOptions = option(/^(?:-x|--(?:exec|extcmd|up\w*-?\w*|rec\w*-p\w*|open-f[\w-]*|[a-z]+-filter)(?:=(.*))?)$/s);
+/** An address that names a program in place of a server. */
+const GIT_TRANSPORT = /^ext::(.*)/s;
 
 const git: Reader = (args) => {
   const settings = args.flatMap((word, at) => {
-    if (args[at - 1] !== '-c' && !args.includes('config')) return [];
+    const transport = GIT_TRANSPORT.exec(word)?.[1];
+    if (transport !== undefined) return [{ text: transport.replace(/%(.)/g, (_, sign) => (sign === 's' ? '' : ' ')) }];
+    if (!/^(?:-c|--config)$/.test(args[at - 1] ?? '') && !args.includes('config')) return [];
     const [, key = '', value = args[at + 1] ?? ''] = /^([\w.-]+)(?:=(.*))?$/s.exec(word) ?? [];
     if (!GIT_COMMANDS.test(key)) return [];
-    return [{ text: /^alias\.[^=]*$/i.test(key) && !value.startsWith('!') ? `git ${value}` : value.replace(/^!/, '') }];
+    const isAlias = /^alias\./i.test(key);
+    if (isAlias && !value.startsWith('!')) return [{ text: `git ${value}` }];
+    return [{ text: `${value.replace(/^!/, '')}${isAlias ? '' : ITEM}` }];
   });
   const runsRest = args.includes('bisect') || args.includes('submodule');
-  return [...settings, ...gitOptions(args), ...(runsRest ? anywhere(/^(?:run|foreach)$/)(args) : [])];
+  const pager = args.includes('grep') ? option(/^-O(.+)$/s)(args) : [];
+  const started = [...gitOptions(args), ...pager].map(({ text }) => ({ text: text + ITEM }));
+  return [...settings, ...started, ...(runsRest ? anywhere(/^(?:run|foreach)$/)(args) : [])];
 };
 
 /** From then on names mean something else. */
 const renames: Reader = (args) => (args.length > 0 ? [{ opaque: 'computed-program' }] : []);
 const source: Reader = ([file]) => (file === undefined || readsStream(file) ? [INPUT] : []);
 const windowsCommand: Reader = (args) => {
-  const text = args.filter((word) => !/^-\w+$/.test(word)).join(' ');
+  const words = args.filter((word) => !/^-\w+$/.test(word));
+  // PowerShell's lists: '/c','del','x'
+  const text = words.map((word) => (/\s/.test(word) ? word : word.replaceAll(',', ' '))).join(' ');
   return [text === '' ? INPUT : { text, isWindows: true }];
 };
 const envSplit: Reader = (args) => {
@@ -135,14 +150,26 @@ const envSplit: Reader = (args) => {
 
 const packages = anywhere(/^(?:exec|run|x|dlx|shell)$/);
 const scripts = anywhere(/^(?:exec|x|dlx)$/);
-const containers = anywhere(/^(?:exec|run|create|debug|rsh)$/, 1);
+const inContainer = anywhere(/^(?:exec|run|create|debug|rsh)$/, 1);
+const containers: Reader = (args) => [
+  ...inContainer(args),
+  ...args.flatMap((word, at) => {
+    const program = /^--entrypoint=(.+)/s.exec(word)?.[1];
+    return program === undefined ? [] : [{ text: joined([program, ...args.slice(at + 1)]), isGuess: true }];
+  }),
+];
+/** Neither the mark of a here-string nor its text. */
+const isNoInput = (word: string, at: number, args: readonly string[]) => word !== '<<<' && args[at - 1] !== '<<<';
 
 const readers = (names: string, reader: Reader) => names.split(/\s+/).map((name) => [name, reader] as const);
 
 const READERS: ReadonlyMap<string, Reader> = new Map([
-  ...readers('eval', (args) => [{ text: args.join(' ') }]),
+  ...readers('eval', (args) => [{ text: args.filter(isNoInput).join(' ').replace(/^-- /, '') }]),
   ...readers('env', envSplit),
-  ...readers('trap', ([command = '-']) => (command.startsWith('-') ? [] : [{ text: command }])),
+  ...readers('trap', (args) => {
+    const [command = '-'] = args[0] === '--' ? args.slice(1) : args;
+    return command.startsWith('-') ? [] : [{ text: command }];
+  }),
   ...readers('alias set-alias new-alias sal nal doskey', renames),
   ...readers('hash', (args) => (args.includes('-p') ? renames(args) : [])),
   ...readers('source .', source),
@@ -174,8 +201,9 @@ const commandOptions = option(/^--(?:[a-z]+-)*(?:command|cmd|exec|run)(?:=(.*))?
 
 export function extractPayloads(program: string, args: readonly string[]): readonly Payload[] {
   const known = READERS.get(program)?.(args) ?? [...shellPayloads(program, args), ...codePayloads(program, args)];
-  if (known.length > 0 || !args.some((word) => word.startsWith('--'))) return known;
-  return commandOptions(args).map((payload) => ({ ...payload, isGuess: true }));
+  const guesses: Payload[] = hiddenCommands(program, args).map((text) => ({ text }));
+  if (known.length === 0 && args.some((word) => word.startsWith('--'))) guesses.push(...commandOptions(args));
+  return guesses.length === 0 ? known : [...known, ...guesses.map((payload) => ({ ...payload, isGuess: true }))];
 }
 
 /** Whether a program is told to run a command beyond the words that a rule can name. */

@@ -5,7 +5,7 @@ export const MAX_SUBJECT_LENGTH = 32_768;
 export const MAX_DEPTH = 6;
 export const MAX_SEGMENTS = 500;
 /** Over all readings of one command, so that no command can keep the application busy. */
-export const MAX_CHARACTERS_READ = 16 * MAX_SUBJECT_LENGTH;
+export const MAX_CHARACTERS_READ = 4 * MAX_SUBJECT_LENGTH;
 export const MAX_UNWRAPPING_PASSES = 16;
 
 const words = (text: string): ReadonlySet<string> => new Set(text.split(/\s+/));

@@ -88,7 +88,8 @@ export function degrouped(words: readonly string[]): string[][] {
   if (!words.some((word) => /[(){}]/.test(word))) return [];
   const lists: string[][] = [[]];
   for (const word of words) {
-    for (const [at, piece] of word.split(/[(){}]/).entries()) {
+    if (lists.length > MAX_PIECES) break;
+    for (const [at, piece] of word.split(/[(){}]/, MAX_PIECES).entries()) {
       if (at > 0) lists.push([]);
       if (piece !== '') lists.at(-1)?.push(piece);
     }
@@ -102,7 +103,7 @@ const readings = new WeakMap<CommandSegment, readonly ReadCommand[]>();
 const listsOf = (words: readonly string[]): readonly (readonly string[])[] => {
   if (!words.some((word) => /[(){}]/.test(word))) return [words];
   const budget = { left: MAX_EXPANSIONS };
-  return [words, words.flatMap((word) => expandBraces(word, budget)), ...degrouped(words).slice(0, MAX_PIECES)];
+  return [words, words.flatMap((word) => expandBraces(word, budget)), ...degrouped(words)];
 };
 
 /** Every command that a segment may stand for, behind wrappers, quotes, braces and parentheses. */

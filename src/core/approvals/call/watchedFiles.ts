@@ -1,0 +1,70 @@
+// Files that matter beyond their text: they hold secrets, what stands in them runs later without anybody's asking, or
+// they say what may run.
+
+import { either, RUNS_LATER } from '../command/filesRunLater.ts';
+import type { ReadCommand } from '../rules/match.ts';
+import { gitSubcommand } from './deletion.ts';
+
+export const HOLDS_SECRETS = either(
+  /\.ssh(?:[/\\]*(?=[\s"';]|$)|[/\\]+(?!config\b|known_hosts|authorized_keys)[\w.*?[\]-]+(?<!\.pub)(?![\w.-]))/,
+  /\bid_(?:rsa|dsa|ecdsa|ed25519)(?![\w.-])|\.gnupg[/\\]|\/etc\/(?:shadow|sudoers)|\.keychain|\.keyring/,
+  /\.aws[/\\]+cred|\.git-credentials|\.netrc|\.pypirc|\.kube[/\\]+config|\.docker[/\\]+config\.json/,
+  /application_default_credentials|[/\\]gh[/\\]+hosts\.yml/,
+  // Of browsers.
+  /[/\\]login data\b|[/\\](?:default|network)[/\\]+cookies\b|cookies\.sqlite|[/\\]logins\.json/,
+);
+const USES_KEYS = /^(?:ssh\S*|scp|sftp|rsync|git|ls|dir|stat|chmod|test|\[\[?|mkdir|kubectl|docker)$/;
+
+export const SAYS_WHAT_MAY_RUN =
+  /(?:exec-policy(?:-trust)?|unattended-policy|automation-level|interaction-mode)\.json/i;
+
+/** Settings of git that name programs which it runs by itself. */
+const GIT_SETTING =
+  /^(?:core\.(?:hookspath|fsmonitor|sshcommand|gitproxy|askpass)|include(?:if\..*)?\.path|filter\..*|(?:diff|merge)\..*\.(?:command|textconv|driver)|init\.templatedir|gpg\..*program)$/i;
+
+/** These only read, or what they run is judged by itself. */
+const ONLY_READS =
+  /^(?:cat|bat|less|more|head|tail|tac|nl|wc|ls|ll|dir|tree|stat|file|du|test|\[\[?|e?grep|fgrep|rg|ag|ack|diff|cmp|comm|md5sum|sha\d+sum|shasum|source|\.|echo|printf|git|which|type|man|find|readlink|realpath|basename|dirname|cut|uniq|jq|open|code|export|chmod|docker|podman|ssh|eval|xargs|env|shellcheck|(?:ba|z|da|k|fi)?sh|cmd|powershell|pwsh|get-\w+|gc|gci|select-string|test-path|findstr|write-\w+)$/;
+const EDITS_STREAM = /^(?:g?sed|[gmn]?awk)$/;
+const HOME = /^(?:~|\$\{?HOME\}?|\/(?:home|Users)\/[^/]+|\/root)\/?$/;
+/** Which of the hidden files it is only shows as the command runs. */
+const UNKNOWN_HIDDEN_FILE = />\s*(?:\S*\/)?\.[\w-]*[?*[{$`]/;
+const COPIES = /^(?:cp|mv|install|scp|rsync|copy|xcopy|move)$/;
+
+export const readsSecret = ({ program, args }: ReadCommand, text: string): boolean =>
+  HOLDS_SECRETS.test(text) &&
+  (!USES_KEYS.test(program) || args.some((word) => /^(?:--no-index|hash-object|add)$/.test(word)));
+
+/** The words of a command that may name a file which it changes. */
+function changedBy({ program, args }: ReadCommand): readonly string[] {
+  if (ONLY_READS.test(program)) return [];
+  if (EDITS_STREAM.test(program)) {
+    return args.some((word) => /^(?:-\w*i|--in-place)/.test(word)) ? args : args.filter((word) => /\s/.test(word));
+  }
+  if (COPIES.test(program) && !args.some((word) => /^(?:-\w*t|--target)/.test(word))) {
+    const operands = args.filter((word) => !word.startsWith('-'));
+    const target = operands.at(-1) ?? '';
+    return HOME.test(target) ? operands : [`${target}/`, target];
+  }
+  // Whoever works in such a folder needn't name it again.
+  const isFolder = (at: number) => /^(?:cd|pushd|ln)$/.test(program) || args[at - 1] === '-C';
+  return args.map((word, at) => (isFolder(at) ? `${word}/` : word.replace(/^-C/, '')));
+}
+
+const redirected = (text: string): readonly string[] =>
+  text.includes('>') ? (text.replace(/["'\\]/g, '').match(/>[|>]*\s*[^\s<>&;|]+/g) ?? []) : [];
+
+const changes = (pattern: RegExp) => (command: ReadCommand, text: string) =>
+  [...redirected(text), ...changedBy(command)].some((word) => pattern.test(word));
+
+const changesGitSetting = ({ program, args }: ReadCommand): boolean => {
+  if (program !== 'git') return false;
+  const { name, rest } = gitSubcommand(args);
+  const at = name === 'config' ? rest.findIndex((word) => GIT_SETTING.test(word)) : -1;
+  return at >= 0 && rest[at + 1] !== undefined && !/^(?:true|false)$/.test(rest[at + 1] ?? '');
+};
+
+const changesProgram = changes(RUNS_LATER);
+export const changesWhatRunsLater = (command: ReadCommand, text: string): boolean =>
+  changesGitSetting(command) || changesProgram(command, text) || UNKNOWN_HIDDEN_FILE.test(text);
+export const changesWhatMayRun = changes(SAYS_WHAT_MAY_RUN);

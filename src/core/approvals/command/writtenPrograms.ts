@@ -1,0 +1,78 @@
+// Programs that a command line writes itself and then runs: what stands in them is part of what it does.
+
+import { isInterpreter } from './code.ts';
+import { normalizeProgram } from './normalize.ts';
+import type { Scan } from './scan.ts';
+import { isShell } from './shells.ts';
+import { tokenize } from './tokens.ts';
+import { stripWrappers, type Unwrapped } from './words.ts';
+
+export interface WrittenProgram {
+  /** What runs it; for a shell script nothing or a shell. */
+  readonly interpreter: string;
+  /** Nothing when it comes from elsewhere, such as a download. */
+  readonly content?: string;
+}
+
+const MAY_WRITE = />|\b(?:tee|of=)|(?:^|[\s/])(?:curl|wget|aria2c|iwr|irm|invoke-\w+)(?:\.exe)?\s/i;
+const DOWNLOADS = /^(?:curl|wget|aria2c|iwr|irm|invoke-webrequest|invoke-restmethod)$/;
+const KEEPS_REMOTE_NAME = /^(?:-\w*O\w*|--remote-name\S*)$/;
+const REDIRECTED_TO = />\|?\s*("[^"]*"|'[^']*'|[^\s;&|<>()"']+)/g;
+const INTERPRETER_LINE = /^\s*#!\s*\S*\/([^\s/]+)(?:[ \t]+(?:-S[ \t]+)?([\w.]+))?/;
+/** Texts that printf or echo turn into others. */
+const CODED_TEXT = /\\(?:x|u|0|[1-7])/i;
+
+const nameOf = (path: string) => normalizeProgram(path.replace(/["']/g, ''));
+
+function filesWritten(text: string, { program, args }: Unwrapped): readonly string[] {
+  const redirected = [...text.matchAll(REDIRECTED_TO)].map(([, target = '']) => target);
+  if (program === 'tee') return [...redirected, ...args];
+  if (program === 'dd') return args.map((word) => word.replace(/^of=/, ''));
+  if (!DOWNLOADS.test(program)) return redirected;
+  const keepsName = program !== 'curl' || args.some((word) => KEEPS_REMOTE_NAME.test(word));
+  return [...redirected, ...args.filter((word) => keepsName || !word.includes('://'))];
+}
+
+function filesRun({ program, args, word }: Unwrapped): readonly string[] {
+  const takesScript = isShell(program) || isInterpreter(program) || /^(?:source|\.|call|start)$/.test(program);
+  const script = takesScript ? args.find((arg) => !/^[-+]/.test(arg)) : undefined;
+  return script === undefined ? [word] : [word, script];
+}
+
+export function writtenPrograms({ pipelines, documents }: Scan): readonly WrittenProgram[] {
+  if (pipelines.length < 2 || !pipelines.some((segments) => segments.some((text) => MAY_WRITE.test(text)))) return [];
+  const written = new Map<string, string | undefined>();
+  return pipelines.flatMap((segments) => {
+    const commands = segments.map((text) => ({ text, read: stripWrappers(tokenize(text)) }));
+    const run = commands.flatMap(({ read }) =>
+      filesRun(read)
+        .map(nameOf)
+        .filter((name) => written.has(name))
+        .map((name) => programOf(written.get(name), read.program)),
+    );
+    for (const { text, read } of commands) {
+      for (const name of filesWritten(text, read).map(nameOf)) {
+        const document = documents.find(({ receiver, restOfLine }) => {
+          return text.startsWith(receiver.trim()) && `${receiver}${restOfLine}`.toLowerCase().includes(name);
+        });
+        written.set(name, document?.body ?? printedBy(commands.map((command) => command.read)));
+      }
+    }
+    return run;
+  });
+}
+
+function programOf(content: string | undefined, runner: string): WrittenProgram {
+  if (isInterpreter(runner)) return { interpreter: runner, content };
+  const [, program = '', behindEnv = ''] = INTERPRETER_LINE.exec(content ?? '') ?? [];
+  const interpreter = normalizeProgram(program === 'env' ? behindEnv : program);
+  return { interpreter, content: content?.replace(INTERPRETER_LINE, '') };
+}
+
+/** The text of an echo that at most goes through `tee`. */
+function printedBy([first, ...others]: readonly Unwrapped[]): string | undefined {
+  if (!first || !/^(?:echo|printf)$/.test(first.program)) return undefined;
+  const text = first.args.join(' ');
+  if (CODED_TEXT.test(text) || !others.every(({ program }) => /^(?:tee|dd)$/.test(program))) return undefined;
+  return text.replaceAll('\\n', '\n');
+}
