@@ -8,6 +8,7 @@ import { PracticeModel } from './practice/model.ts';
 import { accountService } from './services/account.ts';
 import { billingService } from './services/billing.ts';
 import { controlService } from './services/control.ts';
+import { enterpriseProfileService } from './services/enterpriseProfile.ts';
 import { profileService } from './services/profile.ts';
 import { relayService } from './services/relay.ts';
 import { signUpService } from './services/signUp.ts';
@@ -55,6 +56,7 @@ export async function startCloud({
     accountService(accounts, sessions),
     signUpService(accounts, sessions, codes),
     profileService(accounts, sessions, codes),
+    enterpriseProfileService(folder, sessions),
     billingService(sessions),
     relayService(sessions, practice, upstream),
     ...(control ? [controlService(stage, practice, codes)] : []),

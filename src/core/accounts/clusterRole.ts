@@ -36,14 +36,33 @@ export const clusterRoleOverrideFile = (scope: AccountScope) =>
     return { role: isClusterRole(role) ? role : 'auto' };
   });
 
-/** Members of somebody else's team work for it; only a main account may decide otherwise. */
-export function clusterRoleOf(user: unknown, override: ClusterRoleOverride): ClusterRoleDecision {
-  if (!user) return { source: 'none' };
-  const isMember = isSubAccount(user);
-  return applyClusterRoleOverride(
-    record(user).clusterRole,
-    isMember ? 'employee' : 'orchestrator',
-    override,
-    !isMember,
-  );
+export interface DecidedClusterRole {
+  readonly decision: ClusterRoleDecision;
+  /** Whether the user may choose another one on this machine. */
+  readonly mayOverride: boolean;
+}
+
+export class ClusterRoles {
+  readonly #override: ReturnType<typeof clusterRoleOverrideFile>;
+  #decided: DecidedClusterRole = { decision: { source: 'none' }, mayOverride: false };
+
+  constructor(scope: AccountScope) {
+    this.#override = clusterRoleOverrideFile(scope);
+  }
+
+  /** As it was decided last. */
+  get decided(): DecidedClusterRole {
+    return this.#decided;
+  }
+
+  /** Members of somebody else's team work for it; only a main account may decide otherwise. */
+  resolveEffectiveClusterRole(user: unknown): ClusterRole | undefined {
+    const isMember = isSubAccount(user);
+    const derived = isMember ? 'employee' : 'orchestrator';
+    const decision = user
+      ? applyClusterRoleOverride(record(user).clusterRole, derived, this.#override.read().role, !isMember)
+      : { source: 'none' as const };
+    this.#decided = { decision, mayOverride: Boolean(user) && !isMember };
+    return decision.role;
+  }
 }

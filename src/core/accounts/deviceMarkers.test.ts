@@ -1,7 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { AccountScope } from './accountScope.ts';
-import { clusterRoleOf, clusterRoleOverrideFile } from './clusterRole.ts';
 import { noteAccountOnDevice, readOrCreateInstallId } from './deviceMarkers.ts';
 import { contentOf, emptyDevice, writeFiles } from './testing/homes.ts';
 
@@ -33,18 +32,3 @@ test('the first account of a team leaves a mark that stays', () => {
   assert.ok(mark);
   assert.equal(contentOf(device, 'team-account.json'), mark);
 });
-
-for (const [user, override, role, source] of [
-  [{ clusterRole: 'employee' }, 'orchestrator', 'employee', 'server'],
-  [{ clusterRole: 'captain' }, 'employee', 'employee', 'override'],
-  [{ masterPhone: '  ' }, 'auto', 'orchestrator', 'derived'],
-  [{ masterId: 5 }, 'orchestrator', 'employee', 'derived'],
-  [undefined, 'orchestrator', undefined, 'none'],
-] as const) {
-  test(`the cluster role of ${JSON.stringify(user)} who chose ${override} is ${role}`, () => {
-    const file = clusterRoleOverrideFile(new AccountScope(emptyDevice()));
-    file.write({ role: override });
-    const decision = clusterRoleOf(user, file.read().role);
-    assert.deepEqual([decision.role, decision.source], [role, source]);
-  });
-}

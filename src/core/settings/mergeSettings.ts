@@ -9,6 +9,7 @@ import { type Loose, record } from '../../base/loose.ts';
 import { DEFAULT_PERSIST_KEYS } from '../accounts/accountReset.ts';
 import { BRAIN_MANAGED_SUBKEYS, parseOverrides } from '../models/settings/overridesFile.ts';
 import { enforceConfigRequirements } from './configGovernance.ts';
+import { addPlatformAddress } from './platformAddress.ts';
 import { decryptSensitiveFieldsInRaw } from './sealedSettings.ts';
 import type { OpenSettings } from './userSettings.ts';
 
@@ -49,6 +50,7 @@ function mergeFile(settings: OpenSettings, path: string): void {
   const unreadBefore = sealedFields.legacyKeychainFields().length;
   decryptSensitiveFieldsInRaw(raw, sealedFields);
   if (sealedFields.legacyKeychainFields().length > unreadBefore) backUpKeychainFile(settings, path);
+  addPlatformAddress(raw);
 
   const unlisted = unlistedKeysOf(raw);
   governance.setUnlistedUserKeys(unlisted);

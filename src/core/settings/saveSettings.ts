@@ -11,6 +11,7 @@ import type { AppConfig } from '../accounts/appConfig.ts';
 import { BRAIN_MANAGED_SUBKEYS, type SaveReport, saveOverridesFile } from '../models/settings/overridesFile.ts';
 import { enforceConfigRequirements } from './configGovernance.ts';
 import { USER_CONFIG_OVERRIDES_FILE } from './mergeSettings.ts';
+import { dropPlatformAddress } from './platformAddress.ts';
 import { encryptSensitiveFieldsInPayload } from './sealedSettings.ts';
 import type { OpenSettings } from './userSettings.ts';
 
@@ -57,6 +58,7 @@ function writeFile(settings: OpenSettings): readonly string[] {
   const payload = persistedSettings(appConfig);
   const changed = governance.diffConfigFingerprint(payload);
   models?.stripOAuthManagedCredentials?.(payload);
+  dropPlatformAddress(payload);
   encryptSensitiveFieldsInPayload(payload, sealedFields);
   const warn = (warning: string) => log.warn('config', warning);
   reportKeptKeys(settings, saveOverridesFile(path, payload, DEFAULT_PERSIST_KEYS, warn));

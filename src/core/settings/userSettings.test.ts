@@ -6,6 +6,7 @@ import { silentLog } from '../../base/log/log.ts';
 import { AccountResets } from '../accounts/accountReset.ts';
 import { AccountScope } from '../accounts/accountScope.ts';
 import type { AppConfig } from '../accounts/appConfig.ts';
+import { resolveRelayBaseUrl, settleCloudAddresses } from '../accounts/cloudAddresses.ts';
 import { SealedFields } from '../accounts/sealedFields.ts';
 import { contentOf, emptyDevice, writeFiles } from '../accounts/testing/homes.ts';
 import { ungoverned } from './configGovernance.ts';
@@ -17,7 +18,7 @@ const FILE = 'app-config-overrides.json';
 const fileOf = (device: string, key: string) => join(device, 'accounts', key, FILE);
 
 const shipped = (): AppConfig => ({
-  brain: { profiles: { default: { provider: 'quorvane', model: 'quorvane-free' } } },
+  brain: { profiles: { default: { provider: 'quorvane', model: 'quorvane-free', baseUrl: resolveRelayBaseUrl() } } },
   locale: 'zh-CN',
 });
 
@@ -54,13 +55,39 @@ test('settings are back at the next start, their keys sealed on disk', () => {
   first.writeUserConfigOverrides();
   assert.doesNotMatch(readFileSync(fileOf(device, ann), 'utf8'), /sk-/);
   const { appConfig } = start(device);
+  const { default: profile } = shipped().brain?.profiles ?? {};
   assert.deepEqual(appConfig, {
-    brain: { profiles: { default: { provider: 'quorvane', model: 'm', apiKey: 'sk-profile' } } },
+    brain: { profiles: { default: { ...profile, model: 'm', apiKey: 'sk-profile' } } },
     locale: 'zh-CN',
     theme: 'dark',
     globalApiKey: 'sk-global',
     workerApiKeys: { deepseek: 'sk-deep', odd: '' },
   });
+});
+
+test('our models are asked where this version has them, other ones where the user said', (t) => {
+  const device = emptyDevice();
+  const moveTo = (relay: string) => settleCloudAddresses({ isPackaged: true, env: { QUORVANE_RELAY_BASE_URL: relay } });
+  t.after(() => settleCloudAddresses({ isPackaged: false, env: process.env }));
+  const addresses = ({ brain, workerBaseUrls }: AppConfig) => [
+    ...Object.values(brain?.profiles ?? {}).map(({ baseUrl }) => baseUrl),
+    workerBaseUrls?.quorvane,
+  ];
+  moveTo('https://old.example/v1');
+  const { appConfig, writeUserConfigOverrides } = start(device);
+  const [ours, own] = ['https://old.example/v1/', 'https://own.example'];
+  appConfig.brain = {
+    profiles: {
+      default: { provider: 'quorvane', baseUrl: ours },
+      spare: { provider: 'quorvane', baseUrl: own },
+      other: { provider: 'deepseek', baseUrl: ours },
+    },
+  };
+  appConfig.workerBaseUrls = { quorvane: ours };
+  writeUserConfigOverrides();
+  assert.deepEqual(addresses(appConfig), [ours, own, ours, ours]);
+  moveTo('https://new.example/v1');
+  assert.deepEqual(addresses(start(device).appConfig), ['https://new.example/v1', own, ours, undefined]);
 });
 
 test('a setting that nobody lists takes effect and survives every save', () => {

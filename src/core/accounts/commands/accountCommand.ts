@@ -22,6 +22,9 @@ type Run<Field extends string> = (client: ServiceAuth, payload: Checked<Record<F
 
 export type DefineCommand = ReturnType<typeof accountCommands>;
 
+/** The answer of commands whose refusals are part of the form that people fill in. */
+export const refused = (code: string, msg: string) => ({ ok: false, code, msg });
+
 export function accountCommands(registrar: Registrar, context: Pick<AccountContext, 'serviceAuth'>) {
   return <Field extends string = never>(
     name: CommandName,

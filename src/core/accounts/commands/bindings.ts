@@ -6,14 +6,12 @@ import { userFacingError } from '../../../base/errors/userFacing.ts';
 import { type Loose, record, text } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
 import type { AccountContext } from '../accountContext.ts';
-import type { DefineCommand } from './accountCommand.ts';
+import { type DefineCommand, refused } from './accountCommand.ts';
 import { emailDomain, isCode, isMainlandMobile, lastDigits, requireCode } from './credentialForms.ts';
 import { type Entrance, noteSignIn, warnOfFailure } from './signIn.ts';
 
 /** Ways to bind a phone number that need a code. */
 const modesWithCode: readonly string[] = ['register', 'switch'];
-
-const refused = (code: string, msg: string) => ({ ok: false, code, msg });
 
 export function registerBindingCommands(context: AccountContext, command: DefineCommand): void {
   const { authState, log } = context;

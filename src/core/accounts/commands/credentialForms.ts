@@ -11,6 +11,7 @@ const address = /^[^\s@]+@[^\s@]+\.[^\s@]+$/;
 const mainlandMobile = /^(?:\+?86)?1[3-9]\d{9}$/;
 
 export const isCode = (typed: string): boolean => sixDigits.test(typed.trim());
+export const isEmail = (typed: string): boolean => address.test(typed);
 export const isMainlandMobile = (typed: string): boolean => mainlandMobile.test(typed.trim());
 
 /** The code as it is sent; fails when it is none. */
@@ -22,7 +23,7 @@ export function requireCode(typed: string): string {
 /** The address as it is sent; fails when it is none. */
 export function requireEmail(typed: string): string {
   const email = normalizeEmail(typed);
-  if (!address.test(email)) throw new CodedError('EMAIL_FORMAT_INVALID', t('邮箱格式不正确'));
+  if (!isEmail(email)) throw new CodedError('EMAIL_FORMAT_INVALID', t('邮箱格式不正确'));
   return email;
 }
 

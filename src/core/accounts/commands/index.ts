@@ -7,6 +7,7 @@ import { applyUserApiKeysFromService, ensureDefaultQuorvaneKey } from '../keysAf
 import { accountCommands } from './accountCommand.ts';
 import { registerBillingCommands } from './billing.ts';
 import { registerBindingCommands } from './bindings.ts';
+import { registerEnterpriseProfileCommands } from './enterpriseProfile.ts';
 import { registerSessionCommands } from './session.ts';
 import { registerSignInCommands } from './signIn.ts';
 
@@ -20,6 +21,7 @@ export function registerAuthHandlers(registrar: Registrar, context: AccountConte
   registerSignInCommands(context, command);
   registerBindingCommands(context, command);
   registerBillingCommands(registrar, command);
+  registerEnterpriseProfileCommands(registrar, context);
   return context.authState.authenticated ? bringKeys(context) : Promise.resolve();
 }
 

@@ -5,7 +5,7 @@ import { mkdirSync } from 'node:fs';
 import { type Loose, record, text } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
 import { AutomaticRenewal } from './automaticRenewal.ts';
-import { diagnose } from './diagnostics.ts';
+import { diagnose, notify } from './diagnostics.ts';
 import { type Renewal, type RenewalConfig, renewal } from './renewal.ts';
 import { type RequestConfig, type ServiceRequests, serviceRequests } from './request.ts';
 import { isSameAccount, type SavedSession, type SessionConfig, savedSession } from './savedSession.ts';
@@ -33,6 +33,7 @@ export function serviceClient(config: AuthConfig): ServiceClient {
   const { beginSession, ...saved } = savedSession(config, {
     written: () => automaticRenewal.arm(),
     ended: () => automaticRenewal.stop(),
+    expired: () => notify('onSessionEvicted', config.onSessionEvicted, t('登录已过期，请重新登录')),
   });
   const renewing = renewal(config, requests, saved);
   const automaticRenewal = new AutomaticRenewal(

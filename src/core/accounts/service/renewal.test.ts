@@ -56,6 +56,16 @@ test('a refused renewal signs out with the words of the service', async () => {
   assert.deepEqual(evictions, ['账号已在别处停用']);
 });
 
+test('a session past its greatest age ends, whoever notices it, and tells so once', async () => {
+  const { client, evictions } = await signedIn();
+  const session = client.readSession();
+  const user = { ...session?.user, sessionMaxAgeDays: 7 };
+  client.writeSession({ accessToken: 'a', refreshToken: '', user, loginAt: Date.now() - 8 * 86_400_000 });
+  assert.equal(await client.fetchMe(), null);
+  assert.equal(client.readSession(), null);
+  assert.deepEqual(evictions, ['登录已过期，请重新登录']);
+});
+
 test('a refused token without a way to renew it signs out', async () => {
   const { client, evictions } = await signedIn();
   const session = client.readSession();

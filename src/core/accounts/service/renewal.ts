@@ -20,7 +20,7 @@ export interface RenewalConfig {
   readonly onMePayload?: (payload: Loose) => unknown;
   /** Receives the user as saved after a refresh. */
   readonly onIdentityRefreshed?: (user: Loose | null) => unknown;
-  /** The service ended the session; the message is for people. */
+  /** The session ended by itself: the service refused it, or it is past its greatest age. The message is for people. */
   readonly onSessionEvicted?: (message: string) => unknown;
 }
 

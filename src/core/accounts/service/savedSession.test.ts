@@ -25,7 +25,7 @@ function computer() {
         sealedFields: new SealedFields({ folder: root, secrets: noKeychain, log: silentLog }),
         onProviderConfigs: (configs) => received.push(configs),
       },
-      { written: () => {}, ended: () => {} },
+      { written: () => {}, ended: () => {}, expired: () => {} },
     );
   const path = join(root, SESSION_FILENAME);
   const moveTo = (name: string) => {

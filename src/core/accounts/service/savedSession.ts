@@ -43,7 +43,7 @@ export interface SignInSession extends SavedSession {
 
 export function savedSession(
   { sessionDirResolver, sealedFields, onProviderConfigs }: SessionConfig,
-  changes: { written(): void; ended(): void },
+  changes: { written(): void; ended(): void; expired(): void },
 ): SignInSession {
   const file = new SessionFile(sealedFields);
   /** Where sessions ended in this process, with the token that each file held. It may not have let itself be deleted. */
@@ -78,6 +78,7 @@ export function savedSession(
     if (maxDays <= 0 || Date.now() - session.loginAt <= maxDays * DAY_MS) return session;
     diagnose(`会话已超过最长登录期限 ${maxDays} 天，需要重新登录`);
     clearSession();
+    changes.expired();
     return null;
   }
 

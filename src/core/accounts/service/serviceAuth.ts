@@ -6,6 +6,7 @@ import { accountKeyOperations } from './accountKey.ts';
 import { balanceOperations } from './balance.ts';
 import { type AuthConfig, serviceClient } from './client.ts';
 import { codeOperations } from './codes.ts';
+import { enterpriseProfileOperations } from './enterpriseProfile.ts';
 import { inviteCodeLookup } from './inviteCode.ts';
 import { loginMethodOperations } from './loginMethods.ts';
 import { modelListOperations } from './modelLists.ts';
@@ -50,5 +51,6 @@ export function createServiceAuth(config: AuthConfig) {
     ...balanceOperations(client),
     ...topupOperations(client),
     ...modelListOperations(client),
+    ...enterpriseProfileOperations(client),
   };
 }
