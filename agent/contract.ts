@@ -7,6 +7,7 @@ export const PROTOCOL_VERSION = '1';
 
 /** What this agent supports. The same list stands in "ready", in the health answer and in stream headers. */
 export const CAPABILITIES = [
+  'approval_decisions_v2',
   'approval_policy',
   'context_sections',
   'history_restore',
@@ -230,6 +231,7 @@ export type DesktopFrame =
       readonly request_id: string;
       readonly behavior: 'allow' | 'deny';
       readonly remember_for_session?: true;
+      /** "deny_abort": the turn ends there. */
       readonly decision?: string;
       readonly prefix?: readonly string[];
       readonly reason?: string;

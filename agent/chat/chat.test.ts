@@ -94,6 +94,19 @@ test('a refused call changes nothing, and the model learns why', async () => {
   assert.equal(existsSync(join(agent.folder, 'a.txt')), false);
 });
 
+test('a refusal that stops the turn asks the model nothing more, and is remembered', async () => {
+  const write = { call: 'write_file', input: { path: 'a.txt', content: 'hi' } };
+  await using model = await startModelServer([write, 'As you say.']);
+  await using agent = new AgentProcess({ address: model.address });
+  agent.send({ type: 'turn', message: 'Write it' });
+  const { request_id } = await agent.next('permissionRequest');
+  agent.send({ type: 'control_response', request_id, behavior: 'deny', decision: 'deny_abort', reason: 'Not there' });
+  assert.equal((await agent.next('complete')).exit_reason, 'interrupted');
+  assert.equal(model.requests.length, 1);
+  await agent.say('Think first');
+  assert.match(JSON.stringify(lastMessages(model.requests[1])), /denied.*Not there/);
+});
+
 test('who may do what: a reader writes nothing, and in every mode the desktop has a word with the rest', async () => {
   const elsewhere = emptyFolder();
   writeFileSync(join(elsewhere, 'notes.txt'), 'private');
@@ -272,10 +285,14 @@ test('a refusal of the provider ends the turn with its kind and its words, witho
 
 test('neither a missing model nor an empty reply ends in silence', async () => {
   const look = { call: 'list_directory', input: {} };
-  await using model = await startModelServer([look, '', 'An empty folder.', '', '']);
+  await using model = await startModelServer([look, '', 'An empty folder.', '', '', 'Hello.']);
   await using agent = new AgentProcess({ address: model.address });
   assert.equal((await agent.say('What is here?')).final_message, 'An empty folder.');
   assert.equal(((await agent.say('Hi')).failure as Loose).kind, 'incomplete');
+  await agent.say('Hi again');
+  // Providers refuse a history with an empty reply.
+  const replies = lastMessages(model.requests.at(-1)).filter((message) => !('tool_calls' in message));
+  assert.ok(replies.every(({ content }) => content !== ''));
   await using lost = new AgentProcess();
   assert.equal(((await lost.say('Hi')).failure as Loose).kind, 'model_not_found');
 });
@@ -293,7 +310,7 @@ test('without a network the agent says that it waits, and can be stopped', async
 test('a malformed or unknown call is answered, not carried out', async () => {
   const broken = { call: 'write_file', input: '{"path":"a.txt","content":"half of' };
   const incomplete = { call: 'write_file', input: { path: 'a.txt' } };
-  await using model = await startModelServer([broken, incomplete, { call: 'fly', input: {} }, 'Sorry.']);
+  await using model = await startModelServer([broken, incomplete, { call: 'fly.away', input: {} }, 'Sorry.']);
   await using agent = new AgentProcess({ address: model.address, allowsAll: true });
   await agent.say('Write it');
   const results = agent.frames.filter(({ type }) => type === 'toolResult');
@@ -304,8 +321,40 @@ test('a malformed or unknown call is answered, not carried out', async () => {
   const [first, second, third] = results.map(({ output }) => String(output));
   assert.match(first ?? '', /not valid JSON.*Nothing was done/);
   assert.match(second ?? '', /needs "content" as a string/);
-  assert.match(third ?? '', /no tool "fly".*write_file/);
+  assert.match(third ?? '', /no tool "fly_away".*write_file/);
   assert.equal(existsSync(join(agent.folder, 'a.txt')), false);
+});
+
+test('no provider has a reason to refuse the history, whatever stands in it', async () => {
+  const calls = [
+    { call: 'read_file', input: '{"path":"half of' },
+    { call: 'fly.away', input: { to: 'Rome' } },
+  ];
+  await using model = await startModelServer([...calls, 'Sorry.']);
+  await using agent = new AgentProcess({ address: model.address });
+  await agent.say('Half a character: \ud83d');
+  const messages = lastMessages(model.requests[2]) as Loose[];
+  assert.equal(messages[1]?.content, 'Half a character: \ufffd');
+  const sent = messages.flatMap(({ tool_calls }) => (tool_calls ?? []) as { id: string; function: Loose }[]);
+  assert.deepEqual(
+    sent.map((call) => call.function),
+    [
+      { name: 'read_file', arguments: '{}' },
+      { name: 'fly_away', arguments: '{"to":"Rome"}' },
+    ],
+  );
+  for (const { id } of sent) assert.match(id, /^[a-z\d]{9}$/);
+});
+
+test('keys that the model may not see are not lost when it writes the file anew', async () => {
+  const write = { call: 'write_file', input: { path: '.env', content: 'PORT=2\nKEY=***\n' } };
+  const edit = { call: 'edit_file', input: { path: '.env', old_text: 'PORT=1', new_text: 'PORT=2' } };
+  await using model = await startModelServer([write, edit, 'Done.']);
+  await using agent = new AgentProcess({ address: model.address, allowsAll: true });
+  writeFileSync(join(agent.folder, '.env'), 'PORT=1\nKEY=key-1234567890\n');
+  await agent.say('Use port 2');
+  assert.match(JSON.stringify(model.requests[1]), /would be lost/);
+  assert.equal(readFileSync(join(agent.folder, '.env'), 'utf8'), 'PORT=2\nKEY=key-1234567890\n');
 });
 
 test('a history that the provider finds too long is summarised, and the turn goes on', async () => {

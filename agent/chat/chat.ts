@@ -95,9 +95,12 @@ class ChatSession {
       if (this.#stops.size > 0) this.#steers.push(steer);
       else emit({ type: 'warning', code: CODES.steerNoActiveTurn, message: 'No turn is running', text: steer });
     },
-    control_response: ({ request_id, behavior, remember_for_session, reason }) => {
-      const answer = { allowed: behavior === 'allow', remember: remember_for_session === true };
-      this.#questions.get(request_id)?.({ ...answer, ...(reason && { reason }) });
+    control_response: ({ request_id, behavior, remember_for_session, reason, decision }) => {
+      const settle = this.#questions.get(request_id);
+      if (!settle) return;
+      settle({ allowed: behavior === 'allow', remember: remember_for_session === true, ...(reason && { reason }) });
+      // The refusal counts, and stands in the history: it came first.
+      if (decision === 'deny_abort') this.#cancel();
     },
     close: () => void this.end(),
   };

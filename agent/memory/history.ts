@@ -42,13 +42,15 @@ export function repaired(messages: readonly Message[]): Message[] {
   const results = new Map(
     messages.flatMap((message) => (message.role === 'tool' ? [[message.callId, message] as const] : [])),
   );
-  return messages.flatMap((message, index): Message[] => {
-    if (message.role === 'tool') return [];
-    if (message.role === 'assistant') return [spoken(message), ...resultsOf(message, results)];
-    const before = messages[index - 1];
-    const isUnanswered = before?.role === 'user' && !message.steer;
-    return isUnanswered ? [{ role: 'assistant', content: UNANSWERED_NOTE }, message] : [message];
-  });
+  const whole: Message[] = [];
+  for (const message of messages) {
+    if (message.role === 'assistant') whole.push(spoken(message), ...resultsOf(message, results));
+    if (message.role !== 'user') continue;
+    const isAnswered = (whole.at(-1)?.role ?? 'assistant') === 'assistant';
+    if (!isAnswered && !message.steer) whole.push({ role: 'assistant', content: UNANSWERED_NOTE });
+    whole.push(message);
+  }
+  return whole;
 }
 
 const spoken = (message: AssistantMessage): AssistantMessage =>

@@ -80,6 +80,7 @@ test('a history that was cut off anywhere can be sent again', () => {
       ['assistant', ''],
       ['tool', 'done'],
       ['tool', INTERRUPTED_TOOL_RESULT_TEXT],
+      ['assistant', '[This turn was interrupted before a reply.]'],
       ['user', 'Well?'],
       ['assistant', '[This turn was interrupted before a reply.]'],
       ['user', 'Hello?'],

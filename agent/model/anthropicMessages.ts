@@ -3,13 +3,13 @@
 import { type Loose, number, record, text } from '../../src/base/loose.ts';
 import type { Endpoint } from './endpoint.ts';
 import {
+  inputOf,
   type Listener,
   type Message,
   type ModelRequest,
-  newCallId,
+  newCall,
   type Reply,
   type ReplyReader,
-  type ToolCall,
 } from './message.ts';
 
 /** An address without a version gets the first one. */
@@ -69,17 +69,9 @@ function blocksOf(message: Message): Loose[] {
   const blocks = [
     ...(Array.isArray(thoughts) ? thoughts : []),
     ...spoken,
-    ...calls.map(({ id, name, input }) => ({ type: 'tool_use', id, name, input: objectOf(input) })),
+    ...calls.map((call) => ({ type: 'tool_use', id: call.id, name: call.name, input: inputOf(call) })),
   ];
   return blocks.length > 0 ? blocks : [{ type: 'text', text: '…' }];
-}
-
-function objectOf(input: string): Loose {
-  try {
-    return record(JSON.parse(input));
-  } catch {
-    return {};
-  }
 }
 
 interface Block {
@@ -144,11 +136,7 @@ export function reader(listener: Listener): ReplyReader {
 
 const endings: Record<string, Reply['ending']> = { max_tokens: 'length', refusal: 'filtered' };
 
-const callOf = ({ start, written }: Block): ToolCall => ({
-  id: newCallId(),
-  name: text(start.name),
-  input: written || JSON.stringify(record(start.input)),
-});
+const callOf = ({ start, written }: Block) => newCall(text(start.name), written || JSON.stringify(record(start.input)));
 
 const thoughtOf = ({ type, start, written, signature }: Block): Loose =>
   type === 'thinking' ? { type, thinking: written, signature } : start;

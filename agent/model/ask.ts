@@ -28,7 +28,7 @@ export async function askModel(
     const response = await fetch(format.address(endpoint.baseUrl), {
       method: 'POST',
       headers: { 'content-type': 'application/json', ...format.headers(endpoint), ...endpoint.headers },
-      body: JSON.stringify(format.body(endpoint, request)),
+      body: JSON.stringify(format.body(endpoint, request), whole),
       signal: AbortSignal.any([signal, silence.signal]),
     });
     if (!response.ok) throw refusal(response.status, await response.text(), response.headers.get('retry-after'));
@@ -48,6 +48,9 @@ export async function askModel(
     clearTimeout(timer);
   }
 }
+
+/** Half a character, left where a text was cut, makes some providers refuse the whole request. */
+const whole = (_: string, value: unknown) => (typeof value === 'string' ? value.toWellFormed() : value);
 
 async function* eventsOf(response: Response): AsyncGenerator<Loose> {
   if (response.headers.get('content-type')?.includes('application/json')) {

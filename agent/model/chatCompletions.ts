@@ -3,7 +3,16 @@
 import { type Loose, list, number, record, text } from '../../src/base/loose.ts';
 import type { ThinkingFormat } from '../contract.ts';
 import type { Endpoint } from './endpoint.ts';
-import { type Listener, type Message, type ModelRequest, newCallId, type Reply, type ReplyReader } from './message.ts';
+import {
+  inputOf,
+  type Listener,
+  type Message,
+  type ModelRequest,
+  newCall,
+  type Reply,
+  type ReplyReader,
+  type ToolCall,
+} from './message.ts';
 
 export const address = (baseUrl: string): string =>
   baseUrl.endsWith('/chat/completions') ? baseUrl : `${baseUrl}/chat/completions`;
@@ -57,16 +66,25 @@ function toWire(message: Message): Loose {
     content,
     // Models that think between tool calls refuse a history without these thoughts.
     ...(typeof thoughts === 'string' && { reasoning_content: thoughts }),
-    tool_calls: calls.map(({ id, name, input }) => ({ id, type: 'function', function: { name, arguments: input } })),
+    tool_calls: calls.map((call) => ({
+      id: call.id,
+      type: 'function',
+      function: { name: call.name, arguments: argumentsOf(call) },
+      // Gemini refuses its own calls without it.
+      ...(call.thoughts && { extra_content: call.thoughts }),
+    })),
   };
 }
+
+/** Some servers refuse a history with broken JSON. */
+const argumentsOf = (call: ToolCall) => (Object.keys(inputOf(call)).length > 0 ? call.input : '{}');
 
 export function reader(listener: Listener): ReplyReader {
   let content = '';
   let thoughts = '';
   let finish = '';
   let usage: Loose = {};
-  const calls: { givenId: string; id: string; name: string; input: string }[] = [];
+  const calls: { givenId: string; name: string; input: string; thoughts?: Loose }[] = [];
 
   function takeCall(part: Loose): void {
     const { name, arguments: input } = record(part.function);
@@ -76,9 +94,10 @@ export function reader(listener: Listener): ReplyReader {
     // Others give every call the first position.
     const begun = calls[position];
     if (part.id && name && begun?.name && begun.givenId !== part.id) position = calls.length;
-    const call = calls[position] ?? { givenId: text(part.id), id: newCallId(), name: '', input: '' };
+    const call = calls[position] ?? { givenId: text(part.id), name: '', input: '' };
     calls[position] = call;
     call.name ||= text(name);
+    if (part.extra_content) call.thoughts = record(part.extra_content);
     call.input += typeof input === 'object' ? JSON.stringify(input) : text(input);
   }
 
@@ -104,7 +123,9 @@ export function reader(listener: Listener): ReplyReader {
       if (!finish) return undefined;
       return {
         content,
-        calls: calls.filter(Boolean).map(({ id, name, input }) => ({ id, name, input })),
+        calls: calls
+          .filter(Boolean)
+          .map(({ name, input, thoughts }) => ({ ...newCall(name, input), ...(thoughts && { thoughts }) })),
         ...(thoughts && { thoughts }),
         ending: endings[finish] ?? 'whole',
         usage: usageOf(usage),

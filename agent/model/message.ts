@@ -1,6 +1,6 @@
 // A conversation as the agent keeps it, whichever provider answers: messages, tool calls and what a reply carries.
 
-import type { Loose } from '../../src/base/loose.ts';
+import { type Loose, record } from '../../src/base/loose.ts';
 import type { Usage } from '../contract.ts';
 
 export interface ToolCall {
@@ -8,10 +8,31 @@ export interface ToolCall {
   readonly name: string;
   /** JSON as the model wrote it, possibly broken. */
   readonly input: string;
+  /** What the provider wants back with the call while the turn runs. Never stored. */
+  readonly thoughts?: Loose;
 }
 
-/** Our own: some providers give the same ids again in every reply. */
-export const newCallId = (): string => `call_${crypto.randomUUID()}`;
+const ID_LENGTH = 9;
+const MAX_NAME = 64;
+
+/**
+ * Every provider takes such a call back, whichever made it. The id is our own: some give the same ones again in every
+ * reply, others refuse all but nine letters and digits.
+ */
+export const newCall = (name: string, input: string): ToolCall => ({
+  id: Array.from(crypto.getRandomValues(new Uint8Array(ID_LENGTH)), (byte) => (byte % 36).toString(36)).join(''),
+  name: name.replace(/[^\w-]/g, '_').slice(0, MAX_NAME) || 'unknown',
+  input,
+});
+
+/** Empty when the model's JSON is broken. */
+export function inputOf({ input }: ToolCall): Loose {
+  try {
+    return record(JSON.parse(input));
+  } catch {
+    return {};
+  }
+}
 
 export interface UserMessage {
   readonly role: 'user';

@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { Loose } from '../../src/base/loose.ts';
-import { reader } from './chatCompletions.ts';
+import { body, reader } from './chatCompletions.ts';
+import type { Endpoint } from './endpoint.ts';
 
 const part = (index: number | undefined, id: string | undefined, name: string | undefined, input: string): Loose => ({
   index,
@@ -32,3 +33,14 @@ for (const [what, parts] of [
     ]);
   });
 }
+
+test('what a provider gives along with a call goes back with it', () => {
+  const extra_content = { google: { thought_signature: 'abc' } };
+  const reading = reader({ onText() {} });
+  reading.take({ choices: [{ delta: { tool_calls: [{ ...part(0, 'a', 'one', '{}'), extra_content }] } }] });
+  reading.take({ choices: [{ delta: {}, finish_reason: 'tool_calls' }] });
+  const { content = '', calls = [] } = reading.reply() ?? {};
+  const endpoint: Partial<Endpoint> = { model: 'm', efforts: [] };
+  const sent = body(endpoint as Endpoint, { system: '', messages: [{ role: 'assistant', content, calls }] });
+  assert.match(JSON.stringify(sent), /"extra_content":\{"google":\{"thought_signature":"abc"\}\}/);
+});

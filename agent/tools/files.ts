@@ -2,11 +2,14 @@
 
 import { type Stats, statSync } from 'node:fs';
 import { chmod, readFile, realpath } from 'node:fs/promises';
+import { relative } from 'node:path';
 import { decodeTextBytes } from '../../src/base/documents/textDecoding.ts';
 import { writeFileAtomic } from '../../src/base/files/atomicWrite.ts';
+import { replaceText } from '../../src/base/files/sharedFile.ts';
 import { type Loose, number, text } from '../../src/base/loose.ts';
+import { MASK } from '../home/secretMask.ts';
 import { diffOf } from './change.ts';
-import { fields, pathIn, type Tool } from './tool.ts';
+import { fields, pathIn, type Tool, type ToolContext } from './tool.ts';
 
 const MAX_LINES = 2000;
 const MAX_CHARS = 36_000;
@@ -14,6 +17,8 @@ const MAX_BYTES = 20 * 1024 * 1024;
 const BYTE_ORDER_MARK = '\ufeff';
 /** A text under such a name would be a file that nobody can open. */
 const DOCUMENT = /\.(?:docx|xlsx|pptx|odt|ods|odp|pdf)$/i;
+/** In the agent's home. The desktop changes them, too. */
+const SHARED_SETTINGS = ['config.yaml', '.env'];
 const NOT_TEXT =
   'This is not a text file. Documents of Word, Excel or PowerPoint, PDFs and pictures are read and made by a program: look with a command for what is installed, such as Python with its libraries, pdftotext or LibreOffice.';
 
@@ -60,13 +65,19 @@ export const writeTool: Tool = {
   async preview(input, context) {
     const path = pathIn(input, context);
     const before = statsOf(path) ? decodeTextBytes(await readBytes(path)).text : '';
-    return [{ path, diff: diffOf(before, text(input.content)) }];
+    const content = text(input.content);
+    if (content.includes(MASK) && context.mask(before) !== before) {
+      throw new Error(
+        `${path} holds keys, which you see as "${MASK}". Written back like that they would be lost. Nothing was done. Change single lines with edit_file.`,
+      );
+    }
+    return [{ path, diff: diffOf(before, content) }];
   },
   async run(input, context) {
     const path = pathIn(input, context);
+    const before = statsOf(path) ? await readBytes(path) : Buffer.alloc(0);
     // Without its mark Excel misreads a table that had one.
-    const mark = statsOf(path) ? markOf(await readBytes(path)) : '';
-    await replaceFile(path, mark + text(input.content));
+    await replaceFile(path, markOf(before) + text(input.content), before, context);
     return `Wrote ${path}.`;
   },
 };
@@ -95,7 +106,7 @@ export const editTool: Tool = {
     if (encoding !== 'utf-8') {
       throw new Error(`${path} is encoded in ${encoding}: read it and write it anew with write_file, as UTF-8.`);
     }
-    await replaceFile(path, markOf(bytes) + edited(before, input));
+    await replaceFile(path, markOf(bytes) + edited(before, input), bytes, context);
     return `Changed ${path}.`;
   },
 };
@@ -126,7 +137,11 @@ function decoded(bytes: Buffer): ReturnType<typeof decodeTextBytes> {
 }
 
 /** Links and permissions stay as they are. */
-async function replaceFile(path: string, content: string): Promise<void> {
+async function replaceFile(path: string, content: string, before: Buffer, { home }: ToolContext): Promise<void> {
+  if (SHARED_SETTINGS.includes(relative(home, path))) {
+    if (replaceText(path, content, before.toString())) return;
+    throw new Error(`${path} was changed by the application meanwhile. Nothing was written. Read it again first.`);
+  }
   const existing = statsOf(path);
   if (!existing) return writeFileAtomic(path, content, { mode: 0o666 });
   const target = await realpath(path);

@@ -2,6 +2,7 @@
 
 import { glob, readdir, readFile, stat } from 'node:fs/promises';
 import { join } from 'node:path';
+import { Readable } from 'node:stream';
 import { setFlagsFromString } from 'node:v8';
 import { decodeTextBytes } from '../../src/base/documents/textDecoding.ts';
 import { text } from '../../src/base/loose.ts';
@@ -10,6 +11,7 @@ import { fields, isWithin, pathIn, type Tool } from './tool.ts';
 const MAX_ENTRIES = 1000;
 const MAX_MATCHES = 200;
 const MAX_LINE_CHARS = 300;
+const FILES_AT_ONCE = 16;
 const MAX_FILE_BYTES = 2 * 1024 * 1024;
 /** Nobody looks for their own work in there. */
 const skippedFolders = new Set(['.git', '.hg', '.svn', '.venv', '__pycache__', 'node_modules']);
@@ -50,9 +52,10 @@ export const searchTool: Tool = {
   async run(input, context) {
     const pattern = text(input.pattern) ? patternOf(text(input.pattern)) : undefined;
     const found: string[] = [];
-    for await (const path of filesIn(pathIn(input, context), text(input.files) || '*')) {
-      context.signal.throwIfAborted();
-      found.push(...(pattern ? await linesIn(path, pattern) : [path]));
+    const files = Readable.from(filesIn(pathIn(input, context), text(input.files) || '*'));
+    const look = async (path: string) => (pattern ? linesIn(path, pattern) : [path]);
+    for await (const matches of files.map(look, { concurrency: FILES_AT_ONCE, signal: context.signal })) {
+      found.push(...matches);
       if (found.length > MAX_MATCHES)
         return `${found.slice(0, MAX_MATCHES).join('\n')}\n[More matches: search closer.]`;
     }

@@ -30,8 +30,11 @@ export const terminalTool: Tool = {
     context.signal.throwIfAborted();
     const seconds = Math.min(MAX_SECONDS, number(input.timeout) > 0 ? number(input.timeout) : DEFAULT_SECONDS);
     const timeUp = AbortSignal.timeout(seconds * 1000);
+    const cwd = pathIn(input, context, 'cwd');
+    // The system would say that the shell is missing.
+    if (!existsSync(cwd)) throw new Error(`The folder ${cwd} doesn't exist.`);
     const child = spawn(text(input.command), {
-      cwd: pathIn(input, context, 'cwd'),
+      cwd,
       env: context.environment,
       shell,
       stdio: ['ignore', 'pipe', 'pipe'],
@@ -42,7 +45,9 @@ export const terminalTool: Tool = {
       const decode = createChunkDecoder(true);
       child[stream].on('data', (chunk: Buffer) => {
         const piece = decode(chunk);
-        output = (output + piece).slice(-MAX_KEPT_CHARS);
+        output += piece;
+        // Not with every piece: a flood of them would take minutes.
+        if (output.length > 2 * MAX_KEPT_CHARS) output = output.slice(-MAX_KEPT_CHARS);
         context.onOutput(stream, piece);
       });
     }

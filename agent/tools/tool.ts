@@ -10,9 +10,13 @@ import type { ToolDescription } from '../model/message.ts';
 export interface ToolContext {
   /** The session's working folder: relative paths start there. */
   readonly folder: string;
+  /** The agent's home folder. */
+  readonly home: string;
   /** What commands see. */
   readonly environment: NodeJS.ProcessEnv;
   readonly signal: AbortSignal;
+  /** What the model gets to see of a text. */
+  readonly mask: (text: string) => string;
   /** Output of a running command. */
   onOutput(stream: 'stdout' | 'stderr', text: string): void;
 }

@@ -13,9 +13,11 @@ import type { Tool, ToolContext } from './tool.ts';
 
 const contextOf = (folder: string, onOutput = (_stream: string, _text: string) => {}): ToolContext => ({
   folder,
+  home: folder,
   // Shells complain about languages that the machine doesn't have.
   environment: { ...process.env, LC_ALL: 'C' },
   signal: new AbortController().signal,
+  mask: (text) => text,
   onOutput,
 });
 
@@ -49,6 +51,19 @@ for (const [what, old, message] of [
     assert.equal(readFileSync(join(folder, 'file'), 'utf8'), content);
   });
 }
+
+test('no edit of the settings is lost that is made while another one is under way', async () => {
+  const folder = emptyFolder();
+  writeFileSync(join(folder, '.env'), 'KEY=1\n');
+  const lines = ['A=1\n', 'B=1\n', 'C=1\n'];
+  const edits = lines.map((line) => use(editTool, folder, { path: '.env', old_text: 'KEY', new_text: `${line}KEY` }));
+  const results = await Promise.allSettled(edits);
+  const content = readFileSync(join(folder, '.env'), 'utf8');
+  assert.deepEqual(
+    lines.map((line) => content.includes(line)),
+    results.map(({ status }) => status === 'fulfilled'),
+  );
+});
 
 test('writing keeps links and permissions, and makes missing folders', async () => {
   const folder = emptyFolder();
@@ -129,6 +144,7 @@ test('a command gives its output, its failure or its time limit', async () => {
   const folder = emptyFolder();
   assert.equal(await use(terminalTool, folder, { command: 'echo out; echo err >&2' }), 'out\nerr\n');
   await assert.rejects(use(terminalTool, folder, { command: 'echo no; exit 3' }), /no\n+\[exit code 3\]/);
+  await assert.rejects(use(terminalTool, folder, { command: 'ls', cwd: 'lost' }), /folder .*lost doesn't exist/);
   await assert.rejects(use(terminalTool, folder, { command: 'sleep 60', timeout: 0.1 }), /Stopped after 0.1 seconds/);
   // A process that stays behind holds the output open.
   assert.equal(await use(terminalTool, folder, { command: 'sleep 2 & echo on' }), 'on\n');

@@ -73,7 +73,10 @@ export class Speaker {
     try {
       const reply = await this.#fittingReply();
       const { content, calls, thoughts } = reply;
-      session.add({ role: 'assistant', content, ...(calls.length > 0 && { calls }), ...(thoughts && { thoughts }) });
+      // Providers refuse a history with an empty reply.
+      if (calls.length > 0 || content.trim()) {
+        session.add({ role: 'assistant', content, ...(calls.length > 0 && { calls }), ...(thoughts && { thoughts }) });
+      }
       return reply;
     } catch (error) {
       if (this.#said) session.add({ role: 'assistant', content: this.#said, isCutOff: true });

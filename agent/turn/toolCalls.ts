@@ -52,8 +52,10 @@ async function run(tool: Tool, input: Loose, callId: string, turn: RunningTurn):
   const live = new LiveOutput(id, callId, home.mask, desk.emit);
   const context: ToolContext = {
     folder: employee.folder,
+    home: employee.home,
     environment: home.commandEnvironment,
     signal: desk.signal,
+    mask: home.mask,
     onOutput: (stream, text) => live.add(stream, text),
   };
   try {

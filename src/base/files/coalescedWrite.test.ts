@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { spawnSync } from 'node:child_process';
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
@@ -29,6 +29,15 @@ test('changes that follow each other closely are written once, with the newest s
   assert.equal(read(path), 'second');
   assert.equal(written, 1);
   assert.ok(!hasPendingWrite(path));
+});
+
+test('the first write clears away what killed processes left of theirs', async () => {
+  const path = newFile();
+  const { pid: ended } = spawnSync(process.execPath, ['--version']);
+  const names = [`state.json.tmp-${ended}`, `state.json.tmp-${ended}-3`, `state.json.tmp-${process.ppid}`, 'x.tmp-1'];
+  for (const name of names) writeFileSync(join(path, '..', name), '');
+  await writeFileCoalesced(path, () => 'new');
+  assert.deepEqual(readdirSync(join(path, '..')).sort(), ['state.json', ...names.slice(2)]);
 });
 
 test('a change during a write is written after it', async () => {

@@ -2,6 +2,7 @@
 // waits when the application quits is written then, whatever was under way.
 
 import { onAppWillQuit } from '../quitCleanups.ts';
+import { removeAbandonedWrites } from './abandonedWrites.ts';
 import { type WriteOptions, writeFileAtomic, writeFileAtomicSync } from './atomicWrite.ts';
 
 export interface CoalescedWriteOptions extends WriteOptions {
@@ -29,6 +30,8 @@ const COALESCE_MS = 100;
 const FLUSH_PASSES = 10;
 
 const entries = new Map<string, Entry>();
+/** Paths that this process has written. */
+const known = new Set<string>();
 let flushesAtQuit = false;
 
 /**
@@ -142,6 +145,8 @@ async function writeInBackground(path: string, entry: Entry): Promise<void> {
 const isRunning = (entry: Entry) => entry.writing !== undefined;
 
 function newEntry(path: string): Entry {
+  if (!known.has(path)) removeAbandonedWrites(path);
+  known.add(path);
   const entry: Entry = {
     produce: () => '',
     options: {},

@@ -9,7 +9,7 @@ import { t } from '../../base/texts/translate.ts';
 import { IPC_CHANNELS } from '../../bridge/channels/index.ts';
 import type { AppConfig } from '../accounts/appConfig.ts';
 import { modelChangeQueue, type RuntimeChangeOptions } from '../models/settings/modelChange.ts';
-import { DEFAULT_PROFILE, readModelSettings } from '../models/settings/modelSettings.ts';
+import { DEFAULT_PROFILE, defaultModelRef, readModelSettings } from '../models/settings/modelSettings.ts';
 import { buildBrainConfigPatch } from '../models/settings/patch.ts';
 import type { EngineRegistry } from './registry.ts';
 
@@ -66,7 +66,7 @@ export class ModelChanges {
 
   /** For changes that only engines have to hear of. Several at once count as one. */
   readonly broadcastBrainConfigChanged = (reason: string, force = false): void => {
-    this.#needs.yelvoApiBridge.invalidateProvidersCache();
+    this.#refreshProviders(reason);
     const { timer, reasons = [], force: wasForced = false } = this.#notice ?? {};
     clearTimeout(timer);
     this.#notice = {
@@ -84,9 +84,8 @@ export class ModelChanges {
 
   async #apply(reason: string, options: RuntimeChangeOptions): Promise<ModelRuntimeChange> {
     const { syncInboundConfig = true, restartImGateway = true, throwOnImFailure = true, force } = options;
-    const { writeInboundConfigYaml, yelvoApiBridge } = this.#needs;
-    yelvoApiBridge.invalidateProvidersCache();
-    if (syncInboundConfig) await writeInboundConfigYaml();
+    this.#refreshProviders(reason);
+    if (syncInboundConfig) await this.#needs.writeInboundConfigYaml();
     await options.afterInboundWrite?.();
     const [imGateway] = await Promise.all([
       restartImGateway ? this.#startGateway(reason) : ('not_requested' as const),
@@ -98,6 +97,13 @@ export class ModelChanges {
       t('模型配置已保存，但 IM 运行时未能完成热更新，请重启 Quorvane 后再使用 IM'),
       { detail: { imGateway } },
     );
+  }
+
+  #refreshProviders(reason: string): void {
+    const { appConfig, log, yelvoApiBridge } = this.#needs;
+    yelvoApiBridge.invalidateProvidersCache();
+    const { provider } = defaultModelRef(appConfig);
+    log.info(SOURCE, 'yelvoApiBridge default provider 已重读（来源 appConfig.brain）', { provider, reason });
   }
 
   /** What waits to be told goes with it. When nothing has changed, whoever runs is left in peace. */

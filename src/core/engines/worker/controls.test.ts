@@ -166,7 +166,9 @@ test('nothing is sent for an invalid session or to a service that is not ready',
       ['会话 id 不合法', '会话 id 不合法'],
     );
   }
-  for (const to of [endpoint('crashed'), { yelvoApiProc: null }, {}]) {
+  const stopped = () => assert.fail('The service was stopped');
+  const broken = { getStatus: stopped, getBaseUrl: stopped, getBearerToken: stopped };
+  for (const to of [endpoint('crashed'), { yelvoApiProc: null }, {}, { yelvoApiProc: broken }]) {
     const result = await steerSession(to, 's', 'x');
     assert.equal(!result.ok && result.reason, 'unavailable');
   }

@@ -5,7 +5,7 @@ import { MAX_STEER_CHARS, SERVICE_PATHS } from '../../../../agent/contract.ts';
 import { type Loose, list, number, record, text } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
 import { YelvoApiClient } from '../../runtime/client.ts';
-import { cut, finiteNumber, present } from '../protocol/fields.ts';
+import { cut, finiteNumber, numeric, present } from '../protocol/fields.ts';
 import type { ElicitationAction, SubagentAction } from '../session.ts';
 import { type ControlFailure, classifyAgentError, unavailable } from './controlFailure.ts';
 
@@ -41,24 +41,34 @@ const isSessionId = (id: unknown): boolean =>
 const invalidSessionId = (): ControlFailure => ({ ok: false, reason: 'error', message: t('会话 id 不合法') });
 
 async function call<Reply>(
-  { yelvoApiProc: service }: ControlEndpoint,
+  endpoint: ControlEndpoint,
   sessionId: string,
   { path, body, timeoutMs, read }: Request<Reply>,
 ): Promise<ControlResult<Reply>> {
   if (!isSessionId(sessionId)) return invalidSessionId();
+  const client = clientOf(endpoint);
+  if (!client) return unavailable();
   try {
-    if (service?.getStatus() !== 'ready') return unavailable();
-    const client = new YelvoApiClient({
-      baseUrl: service.getBaseUrl(),
-      getBearerToken: () => service.getBearerToken(),
-      retry: { delaysMs: READ_RETRY_DELAYS_MS },
-    });
     const address = `${SERVICE_PATHS.conversation}/${encodeURIComponent(sessionId)}${path}`;
     const reply = body ? await client.postRaw(address, body, timeoutMs) : await client.getRaw(address, timeoutMs);
     if (typeof reply === 'object' && reply !== null) return { ok: true, data: read(record(reply)) };
     return { ok: false, reason: 'error', message: t('运行时返回了无法识别的结果') };
   } catch (error) {
     return classifyAgentError(error);
+  }
+}
+
+/** Nothing while the service can't be asked. */
+function clientOf({ yelvoApiProc: service }: ControlEndpoint): YelvoApiClient | undefined {
+  try {
+    if (service?.getStatus() !== 'ready') return undefined;
+    return new YelvoApiClient({
+      baseUrl: service.getBaseUrl(),
+      getBearerToken: () => service.getBearerToken(),
+      retry: { delaysMs: READ_RETRY_DELAYS_MS },
+    });
+  } catch {
+    return undefined;
   }
 }
 
@@ -101,7 +111,7 @@ export const rollbackSession = (endpoint: ControlEndpoint, sessionId: string, tu
     read: (reply) =>
       present({
         ...receipt(reply),
-        removedMessages: number(reply.removed_messages),
+        removedMessages: numeric(reply.removed_messages) ?? 0,
         restoredPrompt: typeof reply.restored_prompt === 'string' ? reply.restored_prompt : undefined,
       }),
   });

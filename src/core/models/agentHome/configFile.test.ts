@@ -78,7 +78,8 @@ test('a damaged file refuses edits, is copied once for each damage, and no key r
   logAgentFilesTo({ ...silentLog, error: (...line) => void logged.push(line) });
   const edit = () => upsertConfigSection(home, 'agent', { max_turns: 1 });
   const copies = () => readdirSync(home).filter((name) => name.startsWith('config.yaml.corrupt-'));
-  for (let count = 0; count < 2; count++) assert.throws(edit, { code: 'corrupt' });
+  // People aren't shown sentences with whole paths in them.
+  for (let count = 0; count < 2; count++) assert.throws(edit, { code: 'corrupt', message: /^[^/\\]+$/ });
   assert.equal(copies().length, 1);
   writeFileSync(agentConfigPath(home), 'a: 1\na: 2\n');
   assert.throws(edit, { code: 'corrupt' });

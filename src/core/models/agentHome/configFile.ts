@@ -1,19 +1,16 @@
 // The one road by which anybody changes the agent's `config.yaml` and `.env`. The agent and the user edit these files
 // too: what they write in the meantime is never lost, and a damaged file is kept as it is until it is repaired.
 
-import { copyFileSync, existsSync, lstatSync, mkdirSync, readFileSync, readlinkSync, realpathSync } from 'node:fs';
-import { dirname, join, resolve } from 'node:path';
+import { copyFileSync, existsSync, mkdirSync } from 'node:fs';
+import { basename, dirname, join } from 'node:path';
 import { CodedError } from '../../../base/codedError.ts';
 import { sha256Hex } from '../../../base/digest.ts';
-import { writeFileAtomicSync } from '../../../base/files/atomicWrite.ts';
-import { retryOnLock } from '../../../base/files/lockRetry.ts';
+import { readText, replaceText } from '../../../base/files/sharedFile.ts';
 import { type Log, silentLog } from '../../../base/log/log.ts';
 import { t } from '../../../base/texts/translate.ts';
 import { isSettings, parseSettings, patchAgentConfigText, type Settings, yamlProblem } from './configText.ts';
-import { takeTurn } from './fileTurn.ts';
 
 const MAX_ATTEMPTS = 3;
-const OWNER_ONLY = 0o600;
 const LOG_SOURCE = 'agent-config';
 
 export class AgentConfigError extends CodedError {
@@ -141,39 +138,8 @@ export const isConfigError = (error: unknown, code: AgentConfigError['code']): b
 /** The current time for a file name. */
 export const fileStamp = (): string => new Date().toISOString().replaceAll(/[:.]/g, '-');
 
-/** Empty when there is no file; whatever else can't be read must not be written over. */
-export function readText(path: string): string {
-  try {
-    return retryOnLock(() => readFileSync(path, 'utf8'));
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return '';
-    throw error;
-  }
-}
-
 function writeIfUnchanged(path: string, next: string, base: string): void {
-  const target = resolveWriteTarget(path);
-  using turn = new DisposableStack();
-  // Everything slow is done by the time of the last look.
-  const beforeCommit = () => {
-    turn.use(takeTurn(target));
-    if (readText(path) !== base) throw new AgentConfigError('conflict', t('配置文件刚被其他程序修改，请重试'));
-  };
-  writeFileAtomicSync(target, next, { mode: OWNER_ONLY, tmpPath: `${target}.${process.pid}.tmp`, beforeCommit });
-}
-
-/** A link stays a link: what it points to is written. */
-function resolveWriteTarget(path: string): string {
-  try {
-    if (!lstatSync(path).isSymbolicLink()) return path;
-  } catch {
-    return path; // there is no file yet
-  }
-  try {
-    return realpathSync(path);
-  } catch {
-    return resolve(dirname(path), readlinkSync(path)); // its target doesn't exist yet
-  }
+  if (!replaceText(path, next, base)) throw new AgentConfigError('conflict', t('配置文件刚被其他程序修改，请重试'));
 }
 
 function assertSourceParses(path: string, text: string): void {
@@ -187,7 +153,8 @@ function assertSourceParses(path: string, text: string): void {
   });
   const message = t(
     '智能体配置文件 config.yaml 无法解析，本次修改没有保存（原文件未改动，副本已留档：{path}）。重启应用会尝试自动修复。',
-    { path: archivePath ?? path },
+    // A whole path would make the sentence one that people aren't shown.
+    { path: basename(archivePath ?? path) },
   );
   throw new AgentConfigError('corrupt', message, archivePath);
 }

@@ -3,14 +3,9 @@
 
 import { join } from 'node:path';
 import { writeFileAtomicSync } from '../../../base/files/atomicWrite.ts';
+import { readText } from '../../../base/files/sharedFile.ts';
 import { list, record } from '../../../base/loose.ts';
-import {
-  readQuorvaneConfigDocument,
-  readText,
-  sectionOf,
-  updateAgentConfig,
-  updateAgentConfigText,
-} from './configFile.ts';
+import { readQuorvaneConfigDocument, sectionOf, updateAgentConfig, updateAgentConfigText } from './configFile.ts';
 import { patchAgentConfigText, type Settings } from './configText.ts';
 
 /** Ends before the 30 minutes after which the application gives a turn up. */

@@ -1,8 +1,9 @@
 // The agent's `.env`: one variable a line, where it finds its keys. Lines that nobody changes stay as they are.
 
 import { join } from 'node:path';
+import { readText } from '../../../base/files/sharedFile.ts';
 import { providerToEnvName } from '../catalog/providers.ts';
-import { readText, type TextEdit, updateAgentConfigText, updateAgentHomeFileText } from './configFile.ts';
+import { type TextEdit, updateAgentConfigText, updateAgentHomeFileText } from './configFile.ts';
 import { detectEol } from './configText.ts';
 
 export interface EnvPatch {

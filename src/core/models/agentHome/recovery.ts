@@ -3,6 +3,7 @@
 
 import { readdirSync, statSync } from 'node:fs';
 import { join } from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
 import { bonusExhausted } from '../../../base/billing/spendGuard.ts';
 import type { Log } from '../../../base/log/log.ts';
 import { record } from '../../../base/loose.ts';
@@ -11,7 +12,7 @@ import { DEFAULT_RELAY_MODEL } from '../../accounts/cloudAddresses.ts';
 import { defaultApiMode } from '../catalog/providers.ts';
 import { customChannelHeaders } from '../catalog/registry.ts';
 import { applyBonusRule, modelsOnEndpoint } from '../settings/brain.ts';
-import { isRuntimeModelConfigured } from '../settings/credentials.ts';
+import { isRuntimeModelConfigured, needsKey } from '../settings/credentials.ts';
 import { DEFAULT_PROFILE, readModelSettings } from '../settings/modelSettings.ts';
 import { agentConfigPath, readQuorvaneConfigDocument, repairAgentConfigText } from './configFile.ts';
 import { patchAgentConfigText } from './configText.ts';
@@ -21,7 +22,6 @@ import { type AgentModel, readQuorvaneModelConfig, upsertQuorvaneConfigModelDict
 const HEAL_RETRY_MS = 30_000;
 const LOG_SOURCE = 'config-recover';
 
-const keylessProviders: readonly string[] = ['ollama', 'lan'];
 /** When each home was last tried. */
 const attempts = new Map<string, number>();
 
@@ -34,7 +34,7 @@ export function resolveModelAnchorFromAppConfig(appConfig: AppConfig, home: stri
   const chosen = { provider, model: profile.model };
   const { model } = applyBonusRule(chosen, profile, bonusExhausted, DEFAULT_RELAY_MODEL);
   const baseUrl = profile.baseUrl ?? settings.baseUrls.get(provider);
-  const withoutKey = keylessProviders.includes(provider) ? 'local-no-key' : undefined;
+  const withoutKey = needsKey(provider) ? undefined : 'local-no-key';
   const apiKey = profile.apiKey ?? settings.keys.get(provider) ?? readAgentEnvApiKey(home, provider) ?? withoutKey;
   if (!baseUrl || !apiKey) return undefined;
   return {
@@ -47,6 +47,20 @@ export function resolveModelAnchorFromAppConfig(appConfig: AppConfig, home: stri
     extraHeaders: customChannelHeaders(provider),
     otherModels: modelsOnEndpoint(appConfig, baseUrl).filter((other) => other !== model),
   };
+}
+
+/** The agent's settings name another model than the user chose, or another place for it. */
+export function isAgentModelOutdated(appConfig: AppConfig, home: string): boolean {
+  const anchor = resolveModelAnchorFromAppConfig(appConfig, home);
+  if (!anchor) return false;
+  const { defaultName, provider, baseUrl, apiKey, apiMode } = anchor;
+  return !isDeepStrictEqual(readQuorvaneModelConfig(home), {
+    default: defaultName,
+    provider,
+    baseUrl,
+    apiKey,
+    apiMode,
+  });
 }
 
 /** True when the agent got its model back. Each home is tried at most every 30 seconds. */

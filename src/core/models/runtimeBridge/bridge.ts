@@ -36,7 +36,7 @@ export class YelvoApiBridge {
 
   constructor(needs: BridgeNeeds) {
     const connection = new RuntimeConnection(needs);
-    this.#needs = { ...needs, connection, providers: new RuntimeProviders(connection, needs.log) };
+    this.#needs = { ...needs, connection, providers: new RuntimeProviders(connection) };
     this.#deletes = new PendingDeletes(connection, needs.log);
   }
 
@@ -101,10 +101,6 @@ export class YelvoApiBridge {
   /** After every change of the model settings. */
   invalidateProvidersCache(): void {
     this.#needs.providers.invalidate();
-  }
-
-  setConfiguredDefaultProvider(provider: string | undefined): void {
-    this.#needs.providers.expect(provider);
   }
 
   /** Never fails: what can't be deleted now is deleted later. */

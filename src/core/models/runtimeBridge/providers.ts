@@ -1,6 +1,5 @@
 // Which provider answers when a call names none, and which models can be used now, as the runtime service has them.
 
-import type { Log } from '../../../base/log/log.ts';
 import { type Loose, list, record, text } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
 import { endpointKey } from '../catalog/addresses.ts';
@@ -15,13 +14,10 @@ export interface ActiveProvider {
 
 export class RuntimeProviders {
   readonly #connection: RuntimeConnection;
-  readonly #log: Log;
   #active: Promise<ActiveProvider> | undefined;
-  #configured: string | undefined;
 
-  constructor(connection: RuntimeConnection, log: Log) {
+  constructor(connection: RuntimeConnection) {
     this.#connection = connection;
-    this.#log = log;
   }
 
   /** Asked once, until the providers change. A failed answer isn't kept. */
@@ -46,20 +42,12 @@ export class RuntimeProviders {
     this.#active = undefined;
   }
 
-  /** The provider that the application's settings name. The service's own one decides; a difference is logged. */
-  expect(provider: string | undefined): void {
-    this.#configured = provider;
-  }
-
   async #ask(): Promise<ActiveProvider> {
     const reply = record(await this.#connection.client().getRaw('/v1/models/providers'));
     const active = record(reply.active);
     const id = text(active.provider).trim();
     const saved = endpointKey(text(record(record(reply.configured)[id]).base_url));
     const used = endpointKey(text(active.base_url));
-    if (this.#configured && this.#configured !== id) {
-      this.#log.warn('yelvo-api', '运行时服务的默认通道与设置不一致', { service: id, settings: this.#configured });
-    }
     return { id, isShadowed: saved !== '' && used !== '' && saved !== used };
   }
 }

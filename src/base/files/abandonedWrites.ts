@@ -1,0 +1,32 @@
+// Whoever is killed in the middle of a write leaves its temporary file behind, named after the process.
+
+import { readdirSync } from 'node:fs';
+import { basename, dirname, join } from 'node:path';
+import { removeTreeQuietly } from './removeTree.ts';
+
+/** Removes those of this file. Never fails. */
+export function removeAbandonedWrites(path: string): void {
+  const folder = dirname(path);
+  const prefix = `${basename(path)}.tmp-`;
+  for (const name of namesIn(folder)) {
+    const processId = name.startsWith(prefix) ? Number.parseInt(name.slice(prefix.length), 10) : 0;
+    if (processId > 0 && !isRunning(processId)) removeTreeQuietly(join(folder, name));
+  }
+}
+
+function namesIn(folder: string): readonly string[] {
+  try {
+    return readdirSync(folder);
+  } catch {
+    return []; // nothing was ever written there
+  }
+}
+
+function isRunning(processId: number): boolean {
+  try {
+    process.kill(processId, 0);
+    return true;
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code !== 'ESRCH';
+  }
+}
