@@ -8,6 +8,8 @@ import { delimiter, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { findBrowser } from './browser.mjs';
 
+/** Known before packages are installed: it may be gone by then, and its heir can't be told from it. */
+const parent = process.ppid;
 const root = fileURLToPath(new URL('..', import.meta.url));
 const inRoot = (...parts) => join(root, ...parts);
 const installedLock = inRoot('node_modules', '.installed-lock.json');
@@ -93,6 +95,5 @@ for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) {
   });
 }
 // Whoever started this may be killed without a word to it.
-const parent = process.ppid;
 setInterval(() => process.ppid === parent || child.kill(), 1000).unref();
 child.on('exit', (code, signal) => process.exit(signal ? 1 : (code ?? 1)));

@@ -3,6 +3,7 @@
 
 import { forgetSpendGuardBalance } from '../base/billing/spendGuard.ts';
 import { messageOf } from '../base/errors/messageOf.ts';
+import type { Log } from '../base/log/log.ts';
 import type { Loose } from '../base/loose.ts';
 import { relaunch } from '../base/relaunch.ts';
 import type { AccountScope } from '../core/accounts/accountScope.ts';
@@ -17,10 +18,13 @@ const RELOAD_AFTER_MS = 500;
 const RELAUNCH_AFTER_MS = 800;
 
 export interface AccountSwitchNeeds {
-  readonly desktop: Pick<Desktop, 'host' | 'log'>;
+  readonly desktop: Pick<Desktop, 'host'> & { readonly log: Log };
   readonly mainWindow: Pick<MainWindow, 'current'>;
   readonly scope: AccountScope;
-  readonly userSettings: Pick<UserSettings, 'accountConfigClearedByLogout' | 'restoreAccountConfigAfterRelogin'>;
+  readonly userSettings: Pick<
+    UserSettings,
+    'accountConfigClearedByLogout' | 'restoreAccountConfigAfterRelogin' | 'saveUserConfigOverrides'
+  >;
 }
 
 export class AccountSwitch {
@@ -42,9 +46,9 @@ export class AccountSwitch {
       noteAccountOnDevice(scope, user);
       forgetSpendGuardBalance();
       const { switched, key } = switchAccountHomeForUser(scope, user, { log, onSwitched: this.scheduleAccountResync });
-      if (!switched && key && deriveAccountKey(user) && userSettings.accountConfigClearedByLogout()) {
-        userSettings.restoreAccountConfigAfterRelogin();
-      }
+      if (switched || !key || !deriveAccountKey(user)) return;
+      if (userSettings.accountConfigClearedByLogout()) userSettings.restoreAccountConfigAfterRelogin();
+      else userSettings.saveUserConfigOverrides(); // with the language picked on the sign-in page
     } catch (error) {
       log.warn('account', `登录账号 home 解析失败: ${messageOf(error)}`);
     }

@@ -12,6 +12,7 @@ import { type Host, openHost } from '../host/index.ts';
 import { readDeviceLocale } from './deviceLocale.ts';
 import { explainHostFailure } from './hostFailures.ts';
 import { findInstallation, installedFolder, isPackagedApp, resourcesFolder } from './installation.ts';
+import { LogPush } from './logPush.ts';
 import { brandImageAddress, serveOwnPage } from './ownPages.ts';
 import { quitInOrder } from './quitSweep.ts';
 
@@ -21,6 +22,7 @@ export interface Desktop {
   readonly installation: Installation;
   readonly host: Host;
   readonly log: Logger;
+  readonly logPush: LogPush;
   /** Fires when the application begins to quit. */
   readonly quitting: AbortSignal;
 }
@@ -36,10 +38,12 @@ export async function openDesktop(): Promise<Desktop> {
     moveUserData: () => {}, // the folder is named just below
   });
   const installation = findInstallation(getBrand()?.dataName ?? DATA_FOLDER);
-  initMainLocale(readDeviceLocale(installation.userDataDir), readSystemLocaleSignals({}));
+  initMainLocale(readDeviceLocale(installation.userDataDir).locale, readSystemLocaleSignals({}));
+  const logPush = new LogPush();
   const log = new Logger({
     logDir: join(installation.userDataDir, 'logs'),
     mirrorToConsole: !isPackagedApp,
+    onEntry: logPush.onEntry,
   });
   process.on('warning', ({ name, message }) => log.warn('process', message, { name }));
   const host = await openHost({
@@ -55,7 +59,7 @@ export async function openDesktop(): Promise<Desktop> {
   host.on('quit', () => quitting.abort());
   quitInOrder(host, log);
   openBroadcast(() => host.windows);
-  return { installation, host, log, quitting: quitting.signal };
+  return { installation, host, log, logPush, quitting: quitting.signal };
 }
 
 /** Whoever started the application in the foreground starts it there again. */

@@ -8,16 +8,22 @@ import type { UiLocale } from '../base/texts/uiLocale.ts';
 
 const fileIn = (deviceRoot: string) => join(deviceRoot, 'device-locale.json');
 
-export function readDeviceLocale(deviceRoot: string): unknown {
+export interface DeviceLocale {
+  readonly locale?: unknown;
+  /** Picked on the sign-in page, by somebody who hadn't signed in yet. */
+  readonly isForNextUser?: unknown;
+}
+
+export function readDeviceLocale(deviceRoot: string): DeviceLocale {
   try {
-    return record(JSON.parse(readFileSync(fileIn(deviceRoot), 'utf8'))).locale;
+    return record(JSON.parse(readFileSync(fileIn(deviceRoot), 'utf8')));
   } catch {
-    return undefined; // the system's language decides
+    return {}; // the system's language decides
   }
 }
 
-export function writeDeviceLocale(deviceRoot: string, locale: UiLocale): void {
+export function writeDeviceLocale(deviceRoot: string, locale: UiLocale, isForNextUser?: true): void {
   try {
-    writeJsonAtomic(fileIn(deviceRoot), { locale });
+    writeJsonAtomic(fileIn(deviceRoot), { locale, isForNextUser });
   } catch {} // then the next splash speaks the system's language
 }

@@ -13,6 +13,7 @@ test('asks who the user is every minute while the window is seen, else every fiv
   let asked = 0;
   let visible = true;
   let session: object | null = null;
+  const followed: unknown[] = [];
   startIdentityPoll({
     serviceAuth: {
       readSession: () => session as never,
@@ -21,11 +22,13 @@ test('asks who the user is every minute while the window is seen, else every fiv
         return null;
       },
     },
+    clusterIdentity: { follow: (user) => followed.push(user) },
     mainWindow: { current: () => ({ state: { visible } }) as Window },
   });
   assert.equal(minutes(10), 0);
-  session = {};
+  session = { user: 'anna' };
   assert.equal(minutes(10), 10);
   visible = false;
   assert.equal(minutes(10), 2);
+  assert.deepEqual([followed.length, followed[0], followed.at(-1)], [61, undefined, 'anna']);
 });

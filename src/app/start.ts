@@ -9,6 +9,7 @@ import { registerAuthHandlers } from '../core/accounts/commands/index.ts';
 import { SealedFields } from '../core/accounts/sealedFields.ts';
 import { shutUntilKeysArrive } from '../core/models/settings/startupKey.ts';
 import { bootSteps } from './bootSteps.ts';
+import { ClusterIdentity } from './clusterIdentity.ts';
 import type { Desktop } from './desktop.ts';
 import { startIdentityPoll } from './identityPoll.ts';
 import { startEventLoopLagMonitor } from './lagMonitor.ts';
@@ -20,7 +21,8 @@ import { openAccount } from './steps/openAccount.ts';
 import { openSettings } from './steps/openSettings.ts';
 import { resolveAccount } from './steps/resolveAccount.ts';
 import { openTestChannel } from './testChannel.ts';
-import { registerLocaleCommand } from './uiLanguage.ts';
+import { createTray } from './tray.ts';
+import { openUiLanguage } from './uiLanguage.ts';
 
 export async function start(desktop: Desktop): Promise<void> {
   const { installation, host, log } = desktop;
@@ -30,7 +32,7 @@ export async function start(desktop: Desktop): Promise<void> {
   installDialogParentGuard(host, mainWindow.current);
   host.on('closed-all', (crashed) => (crashed ? mainWindow.comeBack() : host.quit()));
   try {
-    checkBuild(desktop);
+    const preset = checkBuild(desktop)?.preset ?? null;
     const scope = new AccountScope(installation.userDataDir);
     await resolveAccount(scope, log);
     openAuditTrail(scope.accountPath('audit'));
@@ -41,19 +43,23 @@ export async function start(desktop: Desktop): Promise<void> {
     done('配置');
 
     const account = openAccount({ desktop, mainWindow, scope, settings, sealedFields });
-    startIdentityPoll({ ...account, mainWindow });
+    const environmentRole = process.env.DEPLOYMENT_ROLE;
+    const clusterIdentity = new ClusterIdentity({ scope, log, preset, environmentRole });
+    startIdentityPoll({ ...account, mainWindow, clusterIdentity });
     done('账号服务');
 
     const handlers = installIpcHandlerRegistry(host, {
       onSlow: (channel, report) => log.warn('ipc', `处理 ${channel} 时主进程停顿`, report),
     });
-    registerLocaleCommand(handlers, settings, scope.deviceRoot());
+    desktop.logPush.open(handlers, mainWindow.current);
+    openUiLanguage(handlers, { ...account, userSettings: settings.userSettings });
     const { accountModels } = await initRuntimes({ desktop, mainWindow, scope, settings, account, handlers });
     shutUntilKeysArrive(registerAuthHandlers(handlers, { ...account, models: accountModels }));
     done('运行时');
 
     await mainWindow.show();
     await watch.succeeded();
+    void createTray({ desktop, mainWindow, appConfig: settings.appConfig });
     done('主窗口');
   } catch (error) {
     await watch.failed(error);

@@ -41,19 +41,23 @@ export interface ManifestCheck {
   readonly setBuildRegion: (region: BuildRegion) => void;
 }
 
-export function validateBuildManifest({ resourcesPath, isPackaged, log, setBuildRegion }: ManifestCheck): void {
+/** Nothing for a development run without a manifest that can be read. */
+export function validateBuildManifest(check: ManifestCheck): BuildManifest | undefined {
+  const { resourcesPath, isPackaged, log, setBuildRegion } = check;
   if (!existsSync(manifestPath(resourcesPath))) {
     log.warn('startup', 'build-manifest.json 不存在，跳过校验（仅限开发运行）');
-    return;
+    return undefined;
   }
   try {
-    const { region, bundledRoles, bundledComponents } = readBuildManifest(resourcesPath);
+    const manifest = readBuildManifest(resourcesPath);
+    const { region, bundledRoles, bundledComponents } = manifest;
     if (region) setBuildRegion(region);
     log.info('startup', 'build-manifest 校验通过', { region, roles: bundledRoles, components: bundledComponents });
+    return manifest;
   } catch (error) {
     const reason = error instanceof Error ? error.message : String(error);
     log.error('startup', `build-manifest 校验失败: ${reason}`);
-    if (!isPackaged) return;
+    if (!isPackaged) return undefined;
     const message = t('build-manifest 校验失败，应用无法安全启动: {p0}', { p0: reason });
     throw new CodedError('BUILD_MANIFEST_INVALID', message, { cause: error });
   }

@@ -20,8 +20,7 @@ export function onAppWillQuit(name: string, cleanup: Cleanup, { once = false } =
   listenToSignals();
 }
 
-/** Start-up hands this to the host's quit; signals call it by themselves. Only the first call does anything. */
-/** Only the first call starts them; each gives the end of all. */
+/** For the host's quit; signals call it by themselves. Only the first call starts the cleanups; each gives their end. */
 export function runQuitCleanups(): Promise<unknown> {
   if (running) return running;
   const { promise, resolve } = Promise.withResolvers();

@@ -9,6 +9,7 @@ const sentences: Record<HostFailure, string> = {
   CHANNEL_NOT_HANDLED: 'Nothing answers this request',
   PAGE_NOT_LOADED: 'The page could not be loaded',
   SECRETS_UNAVAILABLE: 'The system offers no protected storage',
+  TRAY_UNAVAILABLE: 'There is no system tray here',
   WINDOW_CLOSED: 'The window was closed',
 };
 

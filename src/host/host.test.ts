@@ -106,6 +106,20 @@ test('a push waits for a page that is loading', async () => {
   await window.close();
 });
 
+test('that a page is left is told before the next one speaks', async () => {
+  const window = await host.open({ html: '<!doctype html>' }, { bridge });
+  const order: string[] = [];
+  window.on('navigated', () => order.push('navigated'));
+  host.handle('speak', (_from, word) => order.push(word));
+  for (const word of ['one', 'two']) await window.load({ html: `<script>link.send('speak', '${word}')</script>` });
+  assert.deepEqual(order, ['navigated', 'one', 'navigated', 'two']);
+  await window.close();
+});
+
+test('a notice is shown, whatever its text', async () => {
+  assert.equal(await host.notify({ title: `"'</script>`, body: '\u2028\n`' }), true);
+});
+
 test('frames of a page have no way to the main process', async () => {
   const [inline, sameOrigin] = await main.run<string[]>(`(async () => {
     const frame = document.createElement('iframe');

@@ -19,12 +19,14 @@ import type {
 } from './index.ts';
 import { Listeners } from './listeners.ts';
 import { messageBox } from './messageBox.ts';
+import { type Notice, showNotice } from './notice.ts';
 import { OWN_ORIGIN } from './origins.ts';
 import type { PageLook } from './pageLink.ts';
 import { openPageServer, type PageServer } from './pageServer.ts';
 import { lockProfile } from './profileLock.ts';
 import { openAddress, openPath, tellBySystem } from './systemPrograms.ts';
 import { systemFetch } from './systemProxy.ts';
+import { openTray } from './tray.ts';
 import { HostWindow, type WindowNeeds } from './window.ts';
 import { WindowOpener } from './windowOpener.ts';
 
@@ -125,6 +127,11 @@ class DesktopHost implements Host {
     }
   }
 
+  async notify(notice: Notice): Promise<boolean> {
+    const window = this.#livingWindow();
+    return window ? showNotice(window, notice) : false;
+  }
+
   on<E extends keyof HostEvents>(event: E, listener: (...args: HostEvents[E]) => unknown): Off {
     return this.#parts.events.on(event, listener);
   }
@@ -183,6 +190,11 @@ class DesktopHost implements Host {
     if (crashed !== undefined && isOver()) void this.#parts.events.emit('closed-all', crashed);
   }
 
+  /** One whose page can do something for us. */
+  #livingWindow(): HostWindow | undefined {
+    return [...this.windows].find(({ alive, crashed }) => alive && !crashed);
+  }
+
   #windowNeeds(): WindowNeeds {
     const { fail, log, server } = this.#parts;
     return {
@@ -227,7 +239,7 @@ class DesktopHost implements Host {
       dark: () => this.#look.dark,
       clipboard: {
         write: async ({ text }) => {
-          const window = [...this.windows].find(({ alive, crashed }) => alive && !crashed);
+          const window = this.#livingWindow();
           return window ? window.writeClipboard(text) : false;
         },
       },
@@ -235,6 +247,7 @@ class DesktopHost implements Host {
       fetch: systemFetch(),
       openAddress: async (address) => (openInstead ?? (headless ? () => false : openAddress))(address),
       openPath: async (path) => !headless && openPath(path),
+      openTray: openTray(this.#parts.fail),
       keepAwake: () => () => {},
       badge: () => {},
     };

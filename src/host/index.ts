@@ -3,8 +3,12 @@
 // When `quit` has ended, or the process ends in any way, nothing of it is left running.
 
 import { startHost } from './host.ts';
+import type { Notice } from './notice.ts';
+import type { Tray, TrayLook } from './tray.ts';
 
+export type { Notice } from './notice.ts';
 export { MEDIA_SCHEME, OWN_ORIGIN } from './origins.ts';
+export type { Tray, TrayItem, TrayLook } from './tray.ts';
 
 /** Ends a subscription or whatever else was begun; calling it again does nothing. */
 export type Off = () => void;
@@ -22,6 +26,7 @@ export type HostFailure =
   | 'CHANNEL_NOT_HANDLED'
   | 'PAGE_NOT_LOADED'
   | 'SECRETS_UNAVAILABLE'
+  | 'TRAY_UNAVAILABLE'
   | 'WINDOW_CLOSED';
 
 export interface HostOptions {
@@ -70,6 +75,8 @@ export interface Host {
   handle(channel: string, answer: Handler): Off;
   /** Shows a message box; gives the index of the button pressed. */
   ask(question: Question): Promise<number>;
+  /** Shows a notice on the desktop; false when the system didn't show it. */
+  notify(notice: Notice): Promise<boolean>;
   readonly system: System;
   on<E extends keyof HostEvents>(event: E, listener: (...args: HostEvents[E]) => unknown): Off;
   /** Closes all windows and ends the browser. With arguments, even none in the list, the application starts again. */
@@ -115,6 +122,8 @@ export interface WindowState {
 }
 
 export interface WindowEvents {
+  /** Another page, or the same one anew, takes the place of the page before; its scripts run after this. */
+  navigated: [];
   /** A page has loaded, also after a reload. */
   loaded: [];
   /** Something in `state` changed. */
@@ -186,6 +195,8 @@ export interface System {
   openAddress(address: string): Promise<boolean>;
   /** Shows a folder, or a file in the program made for it; false when it can't be opened. */
   openPath(path: string): Promise<boolean>;
+  /** Puts an icon of the application into the system's tray. This host has none, so it fails. */
+  openTray(look: TrayLook): Promise<Tray>;
   /** Does nothing here: the system may sleep. */
   keepAwake(reason: string): Off;
   /** Does nothing here. */

@@ -55,6 +55,16 @@ for (const [what, settings, expected] of [
     { httpsProxy: 'http://proxy.example:80', noProxy: `${direct.noProxy},*.corp.example` },
   ],
   [
+    'Windows with a SOCKS one',
+    parseWindowsSettings(windows(1, 'http=socks5h://proxy.example:1080;https=socks://proxy.example:1080')),
+    {
+      httpProxy: 'socks5://proxy.example:1080',
+      httpsProxy: 'socks5://proxy.example:1080',
+      noProxy: `${direct.noProxy},*.corp.example`,
+    },
+  ],
+  ['macOS with one that has no address', parseMacSettings('  HTTPEnable : 1'), direct],
+  [
     'macOS',
     parseMacSettings(mac),
     { httpsProxy: 'http://proxy.example:8443', noProxy: `${direct.noProxy},*.corp.example,169.254/16` },

@@ -59,17 +59,23 @@ async function readProxySettings(): Promise<ProxySettings> {
   }
 }
 
-/** Addresses may lack "http://"; hosts may be written as Windows and others do. */
+/** Hosts may be written as Windows and others do. */
 function proxySettings(http?: string, https?: string, without: readonly string[] = []): ProxySettings {
-  const address = (proxy: string) => (proxy.includes('://') ? proxy : `http://${proxy}`);
+  const [httpProxy, httpsProxy] = [http, https].map(usableAddress);
   const hosts = without
     .map((host) => host.trim().replace(/^['"]|['"]$/g, ''))
     .filter((host) => host && host !== '<local>');
   return {
-    ...(http && { httpProxy: address(http) }),
-    ...(https && { httpsProxy: address(https) }),
+    ...(httpProxy && { httpProxy }),
+    ...(httpsProxy && { httpsProxy }),
     noProxy: [...new Set([...loopback, ...hosts])].join(),
   };
+}
+
+/** Without a scheme it is "http". An address that `fetch` can't use counts as none, or no request at all would leave. */
+function usableAddress(proxy = ''): string | undefined {
+  const address = (proxy.includes('://') ? proxy : `http://${proxy}`).replace(/^socks(?:5h)?:/i, 'socks5:');
+  return /^(?:https?|socks5):/i.test(address) && URL.canParse(address) ? address : undefined;
 }
 
 export function parseWindowsSettings(output: string): ProxySettings {

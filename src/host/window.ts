@@ -59,7 +59,9 @@ export class HostWindow implements Window {
       if (payload.startsWith(`["${this.#secret}",`)) this.#hear(JSON.parse(payload).slice(1));
     });
     session.on('Page.frameNavigated', ({ frame }) => {
-      if (!frame.parentId) this.address = frame.url + (frame.urlFragment ?? '');
+      if (frame.parentId) return;
+      this.address = frame.url + (frame.urlFragment ?? '');
+      void this.#events.emit('navigated');
     });
     session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
       if (frameId === this.id) this.address = url;

@@ -10,7 +10,7 @@ import { START_ADDRESS } from './pageServer.ts';
 import type { HostWindow } from './window.ts';
 
 /** What our own pages may do without the browser asking the user. */
-const permissions = ['clipboard-write', 'microphone', 'window-management'];
+const permissions = ['clipboard-write', 'microphone', 'notifications', 'window-management'];
 /** A page that hangs opens no window. */
 const PATIENCE_MS = 4000;
 

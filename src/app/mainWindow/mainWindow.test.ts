@@ -10,6 +10,7 @@ import { Logger } from '../../base/log/logger.ts';
 import { type Host, openHost, type Question } from '../../host/index.ts';
 import type { Desktop } from '../desktop.ts';
 import { findInstallation } from '../installation.ts';
+import { LogPush } from '../logPush.ts';
 import { watchStart } from '../startTrouble.ts';
 import { MainWindow } from './mainWindow.ts';
 
@@ -37,7 +38,7 @@ before(async () => {
   });
   const log = new Logger({ logDir: join(folder, 'logs') });
   const quitting = new AbortController().signal;
-  desktop = { host, log, quitting, installation: findInstallation('Quorvane') };
+  desktop = { host, log, logPush: new LogPush(), quitting, installation: findInstallation('Quorvane') };
   mainWindow = new MainWindow(desktop);
   installDialogParentGuard(host, mainWindow.current);
   await Promise.all([mainWindow.show(), mainWindow.show()]);

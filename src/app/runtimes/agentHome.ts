@@ -1,8 +1,10 @@
 // The home of the account's agent, fit to be used: its settings can be read, name a model if one was ever set, and hold
 // what suits a desktop. Done before anything of the agent starts.
 
+import { join } from 'node:path';
 import { ensureBrandSoul } from '../../base/brand/soulFile.ts';
 import { messageOf } from '../../base/errors/messageOf.ts';
+import { removeAbandonedWrites } from '../../base/files/abandonedWrites.ts';
 import { logAgentFilesTo } from '../../core/models/agentHome/configFile.ts';
 import {
   DESKTOP_COMPRESSION_THRESHOLD,
@@ -49,6 +51,8 @@ export function prepareAgentHome({ desktop: { log }, scope, settings }: RuntimeN
   const agentHome = () => currentAgentHome(settings.appConfig, scope);
   const home = agentHome();
   logAgentFilesTo(log);
+  // They hold keys.
+  for (const name of ['config.yaml', '.env']) removeAbandonedWrites(join(home, name));
   repairConfigYamlFile(home, log);
   // What the application knows of the model is newer than any backup.
   healAgentModelConfig(settings.appConfig, home, log);

@@ -2,15 +2,17 @@
 
 import { messageOf } from '../../base/errors/messageOf.ts';
 import { onAppWillQuit } from '../../base/quitCleanups.ts';
+import { automationOfMode } from '../../core/approvals/modes.ts';
 import { agentSessionReset } from '../../core/engines/worker/sessionReset.ts';
 import type { ResolveBrainForRole } from '../../core/models/settings/roleBrain.ts';
 import type { YelvoApiProc } from '../../core/runtime/service.ts';
 import { AgentMemory } from '../../features/conversations/commands/agentMemory.ts';
 import { registerConversationHandlers } from '../../features/conversations/commands/register.ts';
 import { cleanupPurgedEphemeral } from '../../features/conversations/commands/traces.ts';
+import { tellHeldBack } from '../../features/conversations/context/heldBack.ts';
 import { workingFolderResolver } from '../../features/conversations/context/workingFolder.ts';
 import { ConversationStore } from '../../features/conversations/conversationStore.ts';
-import { resolveRoleById } from '../../features/conversations/roles/resolveRole.ts';
+import { ensureRolesInstalled, resolveRoleById } from '../../features/conversations/roles/resolveRole.ts';
 import { TranscriptStore } from '../../features/conversations/transcripts/transcriptStore.ts';
 import { conversationOrchestrator } from '../../features/conversations/turns/orchestrator.ts';
 import { settleStaleWaitStatus } from '../../features/conversations/turns/resume.ts';
@@ -37,7 +39,10 @@ export async function openConversations(needs: ConversationsNeeds) {
   const conversations = new ConversationStore({ scope, transcripts, badge, log });
   const roleLoader = openRoles(needs);
   const workFolders = openWorkFolders(needs);
-  const turnContext = openTurnContext(needs);
+  const turnContext = openTurnContext({
+    ...needs,
+    onInstructionsHeldBack: (conversationId, files) => void tellHeldBack(turns, conversationId, files),
+  });
   const { runtimeState } = turnContext;
 
   const turns = conversationOrchestrator({
@@ -48,6 +53,7 @@ export async function openConversations(needs: ConversationsNeeds) {
     gate,
     runtime: { yelvoApiProc },
     resolveRoleById: (roleId) => resolveRoleById({ roleLoader, log }, roleId),
+    ensureRolesInstalled: (roleIds) => ensureRolesInstalled({ roleLoader, log }, roleIds),
     resolveConversationWorkingDirectory: workingFolderResolver({
       conversations,
       defaultFolder: () => workFolders.workDir(),
@@ -60,6 +66,10 @@ export async function openConversations(needs: ConversationsNeeds) {
     conversationMode: ({ conversationId }) =>
       conversationId ? runtimeState.getConversationModeState(conversationId).mode : chosenMode.mode(),
   });
+  // What was allowed for the whole chat was allowed in the mode of that moment.
+  runtimeState.onConversationModeChange((conversationId, mode) => {
+    if (automationOfMode(mode) === 'strict') gate.clearSessionApprovalMemory(conversationId);
+  });
   onAppWillQuit('conversation-turns', saveRunningReplies);
   onAppWillQuit('transcript-store-flush', () => transcripts.stop());
   scope.beforeAccountKeyChange(saveRunningReplies);
@@ -69,26 +79,28 @@ export async function openConversations(needs: ConversationsNeeds) {
   yelvoApiProc?.on('status', ({ status }) => {
     if (status === 'ready') void agentMemory.catchUp();
   });
-  registerConversationHandlers(handlers, {
-    ...turns,
-    authState: account.authState,
-    yelvoApiProc,
+  const traces = {
+    conversations,
+    transcripts,
     resetAgentSession: agentMemory.forget,
     forget: [
       // A chat's agent has its id. Once it has ended, it writes nothing more into its memory.
-      (id) => Promise.all(engineRegistry.getAll().map((engine) => engine.getSession(id)?.closeAndWait())),
+      (id: string) => Promise.all(engineRegistry.getAll().map((engine) => engine.getSession(id)?.closeAndWait())),
       turns.forgetConversation,
-      (id) => runtimeState.forgetConversationRuntime(id),
-      (id) => gate.clearSessionApprovalMemory(id),
+      (id: string) => runtimeState.forgetConversationRuntime(id),
+      (id: string) => gate.clearSessionApprovalMemory(id),
     ],
-  });
+    log,
+  };
+  const { authState } = account;
+  registerConversationHandlers(handlers, { ...turns, ...traces, runtimeState, authState, yelvoApiProc });
   tidyUp().catch((error) => log.warn('conversation', '启动时整理对话失败', { error: messageOf(error) }));
   return turns;
 
-  /** After the last run: turns that never ended, and temporary conversations. */
+  /** After the last run: turns and deletions that never ended, and temporary conversations. */
   async function tidyUp(): Promise<void> {
     await conversations.seedDefaultIfNeeded();
     await settleStaleWaitStatus(turns);
-    await cleanupPurgedEphemeral(() => conversations.drainPurgedEphemeral(), { transcripts, forget: [], log });
+    await cleanupPurgedEphemeral(() => conversations.drainPurged(), traces);
   }
 }

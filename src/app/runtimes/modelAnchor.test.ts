@@ -33,6 +33,11 @@ for (const [what, profile, written, env] of [
     ['custom', local, 'local-no-key', 'chat_completions'],
   ],
   [
+    'an endpoint of the user without a key',
+    { provider: 'custom', baseUrl: local },
+    ['custom', local, 'local-no-key', 'chat_completions'],
+  ],
+  [
     'a choice whose key the agent has',
     { provider: 'openai', baseUrl: 'https://a.example' },
     ['custom', 'https://a.example', 'sk', 'chat_completions'],

@@ -6,10 +6,12 @@ import type { AccountModels } from '../../core/accounts/accountContext.ts';
 import { ModelChanges } from '../../core/engines/modelChange.ts';
 import type { EngineRegistry } from '../../core/engines/registry.ts';
 import { agentHomeFiles } from '../../core/models/agentHome/envFile.ts';
+import { isAgentModelOutdated } from '../../core/models/agentHome/recovery.ts';
 import { registerModelGatewayAuthHandlers } from '../../core/models/gatewaySignIn/commands.ts';
 import { applyGatewayCredential } from '../../core/models/gatewaySignIn/credential.ts';
 import type { YelvoApiBridge } from '../../core/models/runtimeBridge/bridge.ts';
 import { registerModelHandlers } from '../../core/models/settings/commands.ts';
+import { alignRuntime } from '../../core/models/settings/defaultModel.ts';
 import { syncApiKey } from '../../core/models/settings/keySync.ts';
 import { localIdentity } from '../../core/models/settings/localIdentity.ts';
 import { modelChangeQueue } from '../../core/models/settings/modelChange.ts';
@@ -55,6 +57,11 @@ export function openModelSettings(needs: ModelSettingsNeeds) {
     oneAtATime,
   });
 
+  oneAtATime(async () => {
+    // The last run may have ended before a choice had reached the agent.
+    if (isAgentModelOutdated(appConfig, agentHome())) await alignRuntime(models);
+  }).catch((error) => log.warn('models', '启动时未能让智能体换到所选模型', { error: messageOf(error) }));
+
   gatewaySignIn.attachRuntime((provider, token, isWanted) =>
     oneAtATime(async () => {
       if (isWanted()) await applyGatewayCredential(models, provider, token);
@@ -87,6 +94,7 @@ export function openModelSettings(needs: ModelSettingsNeeds) {
     broadcastBrainConfigChanged,
     changeModelsOneAtATime: oneAtATime,
     accountModels,
+    mainModel: { ...models, oneAtATime },
     requireLocalIdentity,
   };
 }

@@ -7,7 +7,10 @@ import type { ResolvedBrain } from '../../core/models/settings/brain.ts';
 import { ComingTurns } from '../../features/conversations/context/comingTurns.ts';
 import { ConversationHooks } from '../../features/conversations/context/hooks.ts';
 import { Instructions } from '../../features/conversations/context/instructions.ts';
-import { conversationTurnContext } from '../../features/conversations/context/turnContext.ts';
+import {
+  conversationTurnContext,
+  type TurnContextNeeds as TurnContextOptions,
+} from '../../features/conversations/context/turnContext.ts';
 import { Lineage } from '../../features/conversations/lineage.ts';
 import { ExperimentalFeatures } from '../../features/conversations/settings/experimental.ts';
 import { OutputCaps } from '../../features/conversations/settings/outputCap.ts';
@@ -16,10 +19,12 @@ import { turnOptionsResolver } from '../../features/conversations/settings/turnO
 import type { RuntimeNeeds } from './context.ts';
 import type { openEngines } from './engines.ts';
 
-export type TurnContextNeeds = Pick<RuntimeNeeds, 'desktop' | 'scope'> & Awaited<ReturnType<typeof openEngines>>;
+export type TurnContextNeeds = Pick<RuntimeNeeds, 'desktop' | 'scope'> &
+  Awaited<ReturnType<typeof openEngines>> &
+  Pick<TurnContextOptions, 'onInstructionsHeldBack'>;
 
 export function openTurnContext(needs: TurnContextNeeds) {
-  const { agentReport, desktop, scope } = needs;
+  const { agentReport, desktop, onInstructionsHeldBack, scope } = needs;
   const { log } = desktop;
   const comingTurns = new ComingTurns();
   const hooks = new ConversationHooks(log);
@@ -34,6 +39,7 @@ export function openTurnContext(needs: TurnContextNeeds) {
     hooks,
     lineage,
     outputCaps,
+    onInstructionsHeldBack,
     log,
   });
   return {

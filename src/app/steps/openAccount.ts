@@ -34,6 +34,7 @@ export function openAccount(needs: AccountNeeds): AccountContext & { readonly se
   const { appConfig, accountResets, userSettings } = settings;
   const { auth } = appConfig;
   const accountSwitch = new AccountSwitch({ desktop, mainWindow, scope, userSettings });
+  const authState: AuthState = { authenticated: false, deviceId: '' };
   let lastIdentity = '';
 
   const serviceAuth = createServiceAuth({
@@ -48,6 +49,7 @@ export function openAccount(needs: AccountNeeds): AccountContext & { readonly se
     sessionDirResolver: () => scope.accountPath('auth'),
     onResolveAccountHome: accountSwitch.onLoginResolveAccountHome,
     onSessionEvicted: (message) => {
+      if (!authState.authenticated) return; // it ended before this start
       log.warn('auth-service', '会话被服务端强制下线', { message });
       lastIdentity = '';
       authState.authenticated = false;
@@ -64,7 +66,7 @@ export function openAccount(needs: AccountNeeds): AccountContext & { readonly se
     },
   });
   const { loggedIn, user } = serviceAuth.getAuthState();
-  const authState: AuthState = { authenticated: loggedIn, deviceId: userIdOf(user) };
+  Object.assign(authState, { authenticated: loggedIn, deviceId: userIdOf(user) });
   return {
     serviceAuth,
     authState,

@@ -2,7 +2,10 @@
 
 const unixRoots = '(?:Users|home|opt|private|var|Applications|tmp|Library|Volumes)';
 const windowsRoot = String.raw`(?:\\\\\?\\)?[A-Za-z]:[\\/]`;
-const pathEnd = String.raw`[^\s"'<>|，。；：！？（）()「」]*`;
+const pathEnd = String.raw`[^\s"'<>|，。；：！？（）()「」“”‘’]*`;
+/** Names in quotes may hold blanks. */
+const quoted = (path: string) =>
+  new RegExp(['""', "''", '“”', '「」'].map(([open, close]) => `${open}${path}[^${close}\\n]*${close}`).join('|'), 'g');
 
 const noise: readonly (readonly [pattern: RegExp, kept: string])[] = [
   [/(^|[:：]\s*)(?:Error:\s*)+/g, '$1'],
@@ -10,9 +13,9 @@ const noise: readonly (readonly [pattern: RegExp, kept: string])[] = [
   [/File "[^"\n]*", line \d+/g, ''],
   // Nothing but a path: only here may its names hold blanks.
   [new RegExp(`^${windowsRoot}[^:*?"<>|\\n]*\\.\\w{1,5}$`), ''],
-  [new RegExp(`(["'])${windowsRoot}[^"'\\n]*\\1`, 'g'), ''],
+  [quoted(windowsRoot), ''],
   [new RegExp(`(?<![A-Za-z])${windowsRoot}(?:Program Files(?: \\(x86\\))?[\\\\/])?${pathEnd}`, 'g'), ''],
-  [new RegExp(`(["'])/${unixRoots}/[^"'\\n]*\\1`, 'g'), ''],
+  [quoted(`/${unixRoots}/`), ''],
   [new RegExp(`(^|[\\s(=:："'“（])/${unixRoots}/${pathEnd}`, 'g'), '$1'],
   [/\bat\s+(?:async\s+|new\s+)?[\w$.<>]+(?:\s+\[as \w+\])?\s+\([^()\n]*(?::\d+|<anonymous>|native)\)/g, ''],
   [/(?<![\w.-])[\w.-]+\.(?:tsx?|[mc]?js|py|vue):\d+(?::\d+)?/g, ''],

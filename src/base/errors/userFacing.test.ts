@@ -18,6 +18,7 @@ const cases: readonly (readonly [thrown: unknown, shown: string])[] = [
   ['[AUTH_REQUIRED] 请先登录', '尚未登录，请先登录后使用。'],
   ['Basic settings could not be saved.', 'Basic settings could not be saved.'],
   ["无法打开 '/Users/ann/报告.docx'", '无法打开'],
+  ['文件夹“C:\\Users\\ann\\我的 项目”不存在，请换一个', '文件夹不存在，请换一个'],
   ['处理失败：TypeError: x is not a function\n    at run (/srv/a.ts:1:2)', `处理失败：${retry}`],
   [
     "读取失败: EACCES: permission denied, open '/home/a/b'",
@@ -70,7 +71,7 @@ test('advice stays as it is when it is shown again, in every language', () => {
   setLocale('en-US');
   assert.equal(
     userFacingError("上传失败: ENOSPC: no space left on device, write '/tmp/a'"),
-    '上传失败: The disk is full. Please free up some space and try again',
+    '上传失败: The disk is full. Please free up some space and try again.',
   );
   setLocale('zh-CN');
 });

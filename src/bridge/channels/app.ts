@@ -17,6 +17,7 @@ export const APP_CHANNELS = {
   MIGRATION_RESET_STATE: 'migration:reset-state',
   ASSISTANT_IMPORT_SCAN: 'assistant-import:scan',
   ASSISTANT_IMPORT_RUN: 'assistant-import:run',
+  LOGS_SET_SUBSCRIBED: 'logs:set-subscribed',
   ANNOUNCEMENT_DISMISS: 'quorvane:announcement-dismiss',
   ANNOUNCEMENT_REQUEST: 'quorvane:announcement-request',
 

@@ -1,10 +1,11 @@
 // The application itself: language, notices, updates, diagnostics, task telemetry.
 
-import { ask, fields, hear, type MethodGroup, unchanged, unchangedOrEmpty } from './row.ts';
+import { ask, fields, hear, type MethodGroup, tell, unchanged, unchangedOrEmpty } from './row.ts';
 
 export const appMethods = {
   onBrainConfigChanged: hear('BRAIN_CONFIG_CHANGED'),
   onLogsPush: hear('LOGS_PUSH'),
+  setLogsSubscribed: tell('LOGS_SET_SUBSCRIBED', unchanged),
   onSystemResumed: hear('SYSTEM_RESUMED'),
   onWindowFullscreenChanged: hear('WINDOW_FULLSCREEN_CHANGED'),
 } satisfies MethodGroup;

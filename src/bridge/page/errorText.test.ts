@@ -58,6 +58,8 @@ for (const [message, locale] of [
   ['最多 500 个文件', 'zh-CN'],
   ['没有 runtime output 可以显示', 'zh-CN'],
   ['The file is empty', 'en-US'],
+  ['The folder “C:\\Users\\li\\报告” doesn’t exist', 'en-US'],
+  ['文件夹“C:\\Users\\li\\HTTP 403”不存在', 'zh-CN'],
   ['Tệp này trống', 'vi'],
   ['الملف فارغ', 'ar'],
 ] as const satisfies readonly (readonly [string, UiLocale])[]) {
