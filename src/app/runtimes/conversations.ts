@@ -4,6 +4,7 @@ import { messageOf } from '../../base/errors/messageOf.ts';
 import { onAppWillQuit } from '../../base/quitCleanups.ts';
 import { automationOfMode } from '../../core/approvals/modes.ts';
 import { agentSessionReset } from '../../core/engines/worker/sessionReset.ts';
+import { type AgentModelEditNeeds, noteAgentModelEdit } from '../../core/models/mainModel/agentModelEdit.ts';
 import type { ResolveBrainForRole } from '../../core/models/settings/roleBrain.ts';
 import type { YelvoApiProc } from '../../core/runtime/service.ts';
 import { AgentMemory } from '../../features/conversations/commands/agentMemory.ts';
@@ -26,12 +27,13 @@ import { openWorkFolders } from './workFolders.ts';
 
 export interface ConversationsNeeds extends RuntimeNeeds, Awaited<ReturnType<typeof openEngines>> {
   readonly approvals: ReturnType<typeof openApprovals>;
+  readonly mainModel: AgentModelEditNeeds;
   readonly resolveBrainForRole: ResolveBrainForRole;
   readonly yelvoApiProc: YelvoApiProc | null;
 }
 
 export async function openConversations(needs: ConversationsNeeds) {
-  const { account, approvals, desktop, engineRegistry, handlers, scope, settings, yelvoApiProc } = needs;
+  const { account, approvals, desktop, engineRegistry, handlers, mainModel, scope, settings, yelvoApiProc } = needs;
   const { host, log } = desktop;
   const { gate, chosenMode } = approvals;
   const transcripts = new TranscriptStore({ scope, log });
@@ -52,6 +54,7 @@ export async function openConversations(needs: ConversationsNeeds) {
     transcripts,
     gate,
     runtime: { yelvoApiProc },
+    noteAgentModelEdit: (...edit) => noteAgentModelEdit(mainModel, ...edit),
     resolveRoleById: (roleId) => resolveRoleById({ roleLoader, log }, roleId),
     ensureRolesInstalled: (roleIds) => ensureRolesInstalled({ roleLoader, log }, roleIds),
     resolveConversationWorkingDirectory: workingFolderResolver({

@@ -25,7 +25,7 @@ export async function initRuntimes(needs: RuntimeNeeds) {
     openModelSettings({ ...needs, ...models, ...engines, agentHome, yelvoApiProc }),
   );
   const conversations = await required('对话', () =>
-    openConversations({ ...needs, ...engines, ...models, approvals, yelvoApiProc }),
+    openConversations({ ...needs, ...engines, ...models, ...modelSettings, approvals, yelvoApiProc }),
   );
   const modelCalls = openModelCalls({ ...needs, ...models, ...conversations });
   return { agentHome, conversations, modelCalls, approvals, yelvoApiProc, ...models, ...engines, ...modelSettings };

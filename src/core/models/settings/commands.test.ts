@@ -13,6 +13,7 @@ import type { Window } from '../../../host/index.ts';
 import type { AppConfig } from '../../accounts/appConfig.ts';
 import { readAgentEnv } from '../agentHome/envFile.ts';
 import { upsertQuorvaneConfigModelDict } from '../agentHome/modelBlock.ts';
+import { DASHSCOPE_CODING_PLAN_BASE_URL, DASHSCOPE_DEFAULT_BASE_URL } from '../catalog/addresses.ts';
 import { ModelRegistry } from '../catalog/registry.ts';
 import { type ModelCommandNeeds, registerModelHandlers } from './commands.ts';
 import { modelChangeQueue } from './modelChange.ts';
@@ -110,6 +111,19 @@ test("a new key stays with the user's own address, and no key follows to another
   });
   await ask('MODELS_SET_DEFAULT', { provider: 'openai', model: 'gpt-5' });
   assert.deepEqual(appConfig.brain?.profiles?.default, { ...profile, apiKey: 'sk-new', modelChosenByUser: true });
+});
+
+test('the address that a person enters holds, unless the key belongs to another one', async () => {
+  const { ask, appConfig } = openPage();
+  const addressAfter = async (provider: string, apiKey: string, baseUrl: string) => {
+    if (apiKey) await ask('MODELS_SAVE_PROVIDER_CONFIG', { provider, apiKey, baseUrl });
+    await ask('MODELS_SET_DEFAULT', { provider, model: 'm', baseUrl });
+    return appConfig.brain?.profiles?.default?.baseUrl;
+  };
+  assert.equal(await addressAfter('custom', 'sk', 'https://old.example/v1'), 'https://old.example/v1');
+  assert.equal(await addressAfter('qianwen', 'sk-plain', DASHSCOPE_DEFAULT_BASE_URL), DASHSCOPE_DEFAULT_BASE_URL);
+  assert.equal(await addressAfter('qianwen', 'sk-sp-1', DASHSCOPE_DEFAULT_BASE_URL), DASHSCOPE_CODING_PLAN_BASE_URL);
+  assert.equal(await addressAfter('custom', '', 'https://new.example/v1'), 'https://new.example/v1');
 });
 
 test('a cleared key is gone from the settings and from all files of the agent', async () => {

@@ -1,10 +1,8 @@
 // The commands of the model settings page. Whatever changes the models waits for the change before it.
 
 import { record } from '../../../base/loose.ts';
-import { notBuilt } from '../../../base/notBuilt.ts';
 import { IPC_CHANNELS } from '../../../bridge/channels/index.ts';
 import type { Registrar } from '../../../bridge/handlers.ts';
-import { isCustomLlmId } from '../catalog/providers.ts';
 import { testProvider } from './connectionTest.ts';
 import { alignRuntime, type DefaultModelNeeds, setDefaultModel } from './defaultModel.ts';
 import type { OneAtATime } from './modelChange.ts';
@@ -34,10 +32,8 @@ export function registerModelHandlers(registrar: Registrar, needs: ModelCommandN
   registrar.handle(IPC_CHANNELS.MODELS_SAVE_PROVIDER_CONFIG, (_, payload) =>
     oneAtATime(() => saveProviderConfig(needs, payload)),
   );
-  registrar.handle(IPC_CHANNELS.MODELS_SET_DEFAULT, (_, payload) => {
-    const request = record(payload);
-    if (isCustomLlmId(request.provider)) notBuilt('自定义通道');
-    return oneAtATime(() => setDefaultModel(needs, request));
-  });
+  registrar.handle(IPC_CHANNELS.MODELS_SET_DEFAULT, (_, payload) =>
+    oneAtATime(() => setDefaultModel(needs, record(payload))),
+  );
   registrar.handle(IPC_CHANNELS.MODELS_ALIGN_RUNTIME, () => oneAtATime(() => alignRuntime(needs)));
 }

@@ -68,10 +68,13 @@ function profileFor(provider: string, profiles: ReadonlyMap<string, Profile>): P
 
 const keylessProviders: ReadonlySet<string> = new Set(['custom', 'lan', 'ollama']);
 
+/** False for providers that people run themselves. */
+export const needsKey = (provider: string): boolean => !keylessProviders.has(provider.trim().toLowerCase());
+
 /** Whether the agent can talk with the model that its own settings name. */
 export function isRuntimeModelConfigured(runtime: RuntimeModel | undefined): boolean {
   if (!runtime?.default || !runtime.provider || !runtime.baseUrl) return false;
-  return Boolean(runtime.apiKey) || keylessProviders.has(runtime.provider.trim().toLowerCase());
+  return Boolean(runtime.apiKey) || !needsKey(runtime.provider);
 }
 
 /** Why the agent can't; nothing when it can. */

@@ -2,12 +2,16 @@
 // no key ever goes to another provider's address.
 
 import { CodedError } from '../../../base/codedError.ts';
+import { text } from '../../../base/loose.ts';
+import { notBuilt } from '../../../base/notBuilt.ts';
 import { t } from '../../../base/texts/translate.ts';
-import { resolveDefaultBaseUrl } from '../catalog/addresses.ts';
+import { normalizeBaseUrl } from '../../accounts/cloudAddresses.ts';
+import { codingPlanBaseUrlFor } from '../catalog/addresses.ts';
 import { resolveModelSelection } from '../catalog/modelIds.ts';
+import { isCustomLlmId } from '../catalog/providers.ts';
 import { type CredentialSource, resolveProviderCredential } from './credentials.ts';
 import { type ApplyModelRuntimeChange, changeSettings, type SavedSettings } from './modelChange.ts';
-import { DEFAULT_PROFILE, filled, readModelSettings } from './modelSettings.ts';
+import { defaultModelRef } from './modelSettings.ts';
 import { brainWith } from './patch.ts';
 import { refuseUnnamable } from './providerSave.ts';
 
@@ -25,25 +29,19 @@ export interface DefaultModelRequest {
 }
 
 export async function setDefaultModel(needs: DefaultModelNeeds, request: DefaultModelRequest) {
+  if (isCustomLlmId(request.provider)) notBuilt('自定义通道');
   const { appConfig, modelRegistry } = needs;
-  const { profiles, baseUrls } = readModelSettings(appConfig);
-  const current = profiles.get(DEFAULT_PROFILE);
-  const { provider, model } = resolveModelSelection(request.model, request.provider, current?.provider);
+  const current = defaultModelRef(appConfig);
+  const { provider, model } = resolveModelSelection(request.model, request.provider, current.provider);
   if (!model) throw new CodedError('MODEL_REQUIRED', t('模型 ID 不能为空'));
   if (!provider) throw new CodedError('PROVIDER_REQUIRED', t('请先选择模型服务商'));
   refuseUnnamable(provider);
 
-  const provChanged = provider !== current?.provider;
   const credential = resolveProviderCredential({ appConfig, modelRegistry }, provider);
-  const given = filled(request.baseUrl);
-  const baseUrl =
-    resolveDefaultBaseUrl({
-      payloadBaseUrl: given,
-      savedProviderBase: baseUrls.get(provider),
-      current: provChanged ? undefined : current?.baseUrl,
-      provChanged,
-    }) || credential.baseUrl;
   const { apiKey } = credential;
+  const given = normalizeBaseUrl(text(request.baseUrl));
+  const address = given || credential.baseUrl;
+  const baseUrl = codingPlanBaseUrlFor(provider, apiKey, address) ?? address;
   const modelChosenByUser = request.auto !== true;
   changeSettings(needs, {
     brain: brainWith(appConfig, { provider, model, apiKey, baseUrl, modelChosenByUser }),
