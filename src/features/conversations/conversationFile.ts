@@ -1,7 +1,9 @@
 // One account's list of conversations in its file. Changes show at once and are written together a moment later. A damaged
 // file is set aside; one that can't be read now is never written over: what is new is merged with it once it can be read.
+// Who leaves the list stays in the file's margin until its traces are gone as well, whatever happens in between.
 
 import { readFileSync } from 'node:fs';
+import { BoundedMap } from '../../base/boundedMap.ts';
 import { messageOf } from '../../base/errors/messageOf.ts';
 import { writeFileCoalesced } from '../../base/files/coalescedWrite.ts';
 import { quarantineCorruptFile } from '../../base/files/jsonFile.ts';
@@ -9,7 +11,7 @@ import { newRetryBudget, retryOnLock } from '../../base/files/lockRetry.ts';
 import type { Log } from '../../base/log/log.ts';
 import { type Loose, list, number, record, text } from '../../base/loose.ts';
 import { t } from '../../base/texts/translate.ts';
-import type { Conversation } from './conversation.ts';
+import { type Conversation, isConversationId, transcriptRefOf } from './conversation.ts';
 import { conversationUnreadCount } from './unreadBadge.ts';
 
 const SOURCE = 'conversationStore';
@@ -17,6 +19,9 @@ const MAX_PURGED = 500;
 const MAX_BYTES_PER_UNIT = 3;
 /** More than what stands around the conversations. */
 const FRAME_BYTES = 1024;
+
+/** A conversation that is gone from the list. */
+export type PurgedConversation = Pick<Conversation, 'id' | 'sessionRef' | 'ephemeral'>;
 
 export class ConversationFile {
   readonly path: string;
@@ -29,7 +34,10 @@ export class ConversationFile {
   /** Every write uses it: for a long list fresh memory costs more than filling it. */
   #buffer = Buffer.alloc(0);
   #state: 'new' | 'read' | 'unreadable' = 'new';
-  #purged: readonly Conversation[] = [];
+  /** By id; their traces may still be there. */
+  readonly #purged = new BoundedMap<string, PurgedConversation>(MAX_PURGED);
+  /** Those that an earlier run left. */
+  #leftovers: readonly PurgedConversation[] = [];
   #unread = 0;
   seededDefault = false;
 
@@ -55,11 +63,20 @@ export class ConversationFile {
     return this.#state === 'read';
   }
 
-  /** The temporary conversations that an earlier run left in the file, once. */
-  drainPurged(): readonly Conversation[] {
-    const purged = this.#purged;
-    this.#purged = [];
-    return purged;
+  /**
+   * Whose traces an earlier run left behind: its temporary conversations, and deleted ones if it ended too early. Told
+   * once. What a conversation of the list still reads is none of them.
+   */
+  drainPurged(): readonly PurgedConversation[] {
+    const inUse = new Set(this.all().flatMap((conversation) => [conversation.id, transcriptRefOf(conversation)]));
+    const leftovers = this.#leftovers.filter(({ id }) => !inUse.has(id));
+    this.#leftovers = [];
+    return leftovers;
+  }
+
+  /** Its traces are gone too. */
+  forgetPurged(id: string): void {
+    if (this.#purged.delete(id)) void this.save();
   }
 
   /** Every unread message of the list. */
@@ -83,12 +100,15 @@ export class ConversationFile {
     const previous = this.#conversations.get(conversation.id);
     this.#unread += conversationUnreadCount(conversation) - (previous ? conversationUnreadCount(previous) : 0);
     this.#conversations.set(conversation.id, conversation);
+    this.#purged.delete(conversation.id);
   }
 
   remove(id: string): void {
     const removed = this.#conversations.get(id);
-    if (removed) this.#unread -= conversationUnreadCount(removed);
+    if (!removed) return;
+    this.#unread -= conversationUnreadCount(removed);
     this.#conversations.delete(id);
+    this.#purge(removed);
   }
 
   /** Settles after the write, also when it failed: what could not be written waits for the next one. */
@@ -103,10 +123,15 @@ export class ConversationFile {
     await writeFileCoalesced(this.path, () => this.#content(), { onError });
   }
 
+  #purge({ id, sessionRef, ephemeral }: PurgedConversation): void {
+    this.#purged.set(id, { id, sessionRef, ...(ephemeral && { ephemeral }) });
+  }
+
   #content(): Uint8Array {
     if (!this.read()) throw new Error('unreadable');
     const texts = this.all().map((conversation) => this.#textOf(conversation));
-    const longest = texts.reduce((sum, text) => sum + text.length * MAX_BYTES_PER_UNIT, FRAME_BYTES);
+    const purged = this.#purged.size > 0 ? `,\n  "purged": ${JSON.stringify([...this.#purged.values()])}` : '';
+    const longest = [...texts, purged].reduce((sum, text) => sum + text.length * MAX_BYTES_PER_UNIT, FRAME_BYTES);
     if (this.#buffer.length < longest) this.#buffer = Buffer.allocUnsafe(longest * 2);
     let length = 0;
     const add = (text: string) => {
@@ -117,7 +142,7 @@ export class ConversationFile {
       if (index > 0) add(',');
       add(text);
     }
-    add(`\n  ],\n  "seededDefault": ${this.seededDefault}\n}`);
+    add(`\n  ],\n  "seededDefault": ${this.seededDefault}${purged}\n}`);
     return this.#buffer.subarray(0, length);
   }
 
@@ -143,15 +168,20 @@ export class ConversationFile {
     }
     const added = this.all();
     for (const { id } of added) this.remove(id);
-    const conversations = stored.conversations.map(record).flatMap(conversationOf);
-    for (const conversation of conversations) if (!conversation.ephemeral) this.put(conversation);
+    for (const purged of list(stored.purged).map(record).flatMap(purgedOf)) this.#purge(purged);
+    for (const conversation of stored.conversations.map(record).flatMap(conversationOf)) {
+      if (conversation.ephemeral) this.#purge(conversation);
+      else this.put(conversation);
+    }
     for (const conversation of added) this.put(conversation);
     this.seededDefault ||= stored.seededDefault === true;
-    this.#purged = conversations.filter(({ ephemeral }) => ephemeral).slice(-MAX_PURGED);
-    if (this.#purged.length > 0) void this.save();
+    this.#leftovers = [...this.#purged.values()];
     return true;
   }
 }
+
+const purgedOf = ({ id, sessionRef, ephemeral }: Loose): PurgedConversation[] =>
+  isConversationId(id) ? [{ id, sessionRef: text(sessionRef), ...(ephemeral === true && { ephemeral }) }] : [];
 
 /** Fields that other components add stay; an entry without an id can't be opened by anybody. */
 function conversationOf(stored: Loose): Conversation[] {

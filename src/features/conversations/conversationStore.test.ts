@@ -77,9 +77,24 @@ test('a temporary fork is told to nobody and gone after a restart', async () => 
   assert.equal((await desk.store.list()).length, 0);
   assert.equal((await desk.store.list({ includeEphemeral: true })).length, 1);
   const next = desk.open();
-  assert.deepEqual([await next.get(fork?.id), next.drainPurgedEphemeral()[0]?.id], [undefined, fork?.id]);
-  await flushCoalescedWrites();
-  assert.deepEqual([desk.open().drainPurgedEphemeral(), next.drainPurgedEphemeral()], [[], []]);
+  assert.deepEqual([await next.get(fork?.id), next.drainPurged()[0]?.id], [undefined, fork?.id]);
+});
+
+test('whose traces are still there after a restart is told until they are gone, and never one whose files are in use', async () => {
+  const { open, store } = newDesk();
+  const [gone, back, read] = [await store.create(chat), await store.create(chat), await store.create(chat)];
+  for (const { id } of [gone, back, read]) await store.delete(id);
+  await store.upsert(back);
+  await store.upsert({ ...read, id: 'reader', sessionRef: read.id });
+  assert.deepEqual(store.drainPurged(), []);
+
+  const leftovers = (drained: ReturnType<typeof store.drainPurged>) => drained.map(({ id }) => id);
+  await open().upsert(back);
+  const next = open();
+  assert.deepEqual([leftovers(next.drainPurged()), leftovers(next.drainPurged())], [[gone.id], []]);
+  next.forgetPurged(gone.id);
+  await next.delete('reader');
+  assert.deepEqual(leftovers(open().drainPurged()), [read.id, 'reader']);
 });
 
 test('an abandoned task conversation disappears after five minutes', async () => {

@@ -10,7 +10,7 @@ import { t } from '../../base/texts/translate.ts';
 import { IPC_CHANNELS } from '../../bridge/channels/index.ts';
 import type { AccountScope } from '../../core/accounts/accountScope.ts';
 import { type Conversation, type ConversationOrigin, type ConversationStatus, previewOf } from './conversation.ts';
-import { ConversationFile } from './conversationFile.ts';
+import { ConversationFile, type PurgedConversation } from './conversationFile.ts';
 import { greeting, greetingTranslator, isDefaultChat, newDefaultChat } from './defaultChat.ts';
 import { taskNavigator, type WorkspaceTasks } from './taskConversations.ts';
 import { deriveTitle, isDefaultTitle } from './titles.ts';
@@ -192,9 +192,14 @@ export class ConversationStore {
     return { kind, taskId };
   }
 
-  /** Temporary forks that the last run left in the list, each told once: their transcripts are still there. */
-  drainPurgedEphemeral(): readonly Conversation[] {
+  /** Conversations that are gone from the list since an earlier run, each told once: their traces may still be there. */
+  drainPurged(): readonly PurgedConversation[] {
     return this.#current().drainPurged();
+  }
+
+  /** To be called once the traces of a deleted conversation are gone; until then the next start asks for it again. */
+  forgetPurged(id: string): void {
+    this.#current().forgetPurged(id);
   }
 
   /** The active account's list; after an `await` it may be another one. */

@@ -11,6 +11,7 @@ import { ApprovalGate } from '../../../core/approvals/gate/gate.ts';
 import type { Window } from '../../../host/index.ts';
 import type { Conversation } from '../conversation.ts';
 import { ConversationStore } from '../conversationStore.ts';
+import { RuntimeState } from '../settings/runtimeState.ts';
 import { TranscriptStore } from '../transcripts/transcriptStore.ts';
 import type { ConversationOrchestrator, SendOptions } from '../turns/orchestrator.ts';
 import { RunningTurns } from '../turns/runningTurns.ts';
@@ -53,6 +54,7 @@ function newDesk({ scope = new AccountScope(mkdtempSync(join(tmpdir(), 'commands
     },
     isBusy: async () => false,
     isReady: () => true,
+    ensureRolesInstalled: async () => {},
     async respondPermission(_id, requestId, approved, detail) {
       desk.decisions.push([requestId, approved, detail?.decision]);
       return requestId !== 'gone';
@@ -74,6 +76,8 @@ function newDesk({ scope = new AccountScope(mkdtempSync(join(tmpdir(), 'commands
     toolCalls,
     pushes: new StreamPushes({ turns, toolCalls }),
     gate: new ApprovalGate(),
+    runtimeState: new RuntimeState({ scope, log, modeGovernance: () => ({ allowed: ['ask', 'plan', 'craft'] }) }),
+    resolveConversationWorkingDirectory: async () => scope.privateRoot(),
     authState: { authenticated: signedIn, deviceId: 'user-1' },
     forget: [(id) => desk.forgotten.push(id)],
     log,
@@ -201,4 +205,16 @@ test('only conversations can be stopped yet', async () => {
   assert.equal((await ask('control:cancel', { kind: 'run', runId: 'a' })).code, 'INVALID_REQUEST');
   await assert.rejects(ask('control:cancel'));
   assert.deepEqual(stopped, ['a']);
+});
+
+test('the user chooses how much an employee may do, within what the company allows', async () => {
+  const { ask } = newDesk();
+  const { id: conversationId } = await ask<Conversation>('conversation:create');
+  assert.equal((await ask('conversation:mode-get', { conversationId })).mode, 'craft');
+  await ask('conversation:mode-set', { conversationId, mode: 'plan' });
+  const { mode, source } = await ask('conversation:mode-get', { conversationId });
+  assert.deepEqual([mode, source], ['plan', 'user']);
+  const choice = (id: string, wanted: string) => ask('conversation:mode-set', { conversationId: id, mode: wanted });
+  await assert.rejects(choice(conversationId, 'expert'), { code: 'MODE_NOT_ALLOWED' });
+  await assert.rejects(choice('conv-gone', 'ask'), { code: 'CONVERSATION_NOT_FOUND' });
 });

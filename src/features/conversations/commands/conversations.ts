@@ -18,7 +18,7 @@ const PAGE_SIZE = 50;
 const MAX_TITLE = 200;
 
 export interface ConversationNeeds extends TracesNeeds {
-  readonly conversations: Pick<ConversationStore, 'create' | 'delete' | 'get' | 'update'>;
+  readonly conversations: Pick<ConversationStore, 'create' | 'delete' | 'forgetPurged' | 'get' | 'update'>;
   readonly transcripts: TracesNeeds['transcripts'] & Pick<TranscriptStore, 'getPage'>;
   readonly toolCalls: Pick<ToolCallStream, 'liveToolOutput'>;
   readonly orchestrator: Pick<ConversationOrchestrator, 'isBusy' | 'stop'>;
@@ -110,7 +110,7 @@ const cleanTitle = (title: unknown): string =>
     .replace(/[\t\r\n]+/g, ' ')
     .trim();
 
-function existing(conversation: Conversation | undefined): Conversation {
+export function existing(conversation: Conversation | undefined): Conversation {
   if (conversation) return conversation;
   throw new CodedError('CONVERSATION_NOT_FOUND', t('对话不存在或已删除'));
 }

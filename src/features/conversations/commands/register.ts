@@ -20,11 +20,15 @@ import {
   renameConversation,
 } from './conversations.ts';
 import { type DeleteMessageNeeds, deleteMessage } from './deleteMessage.ts';
+import { getConversationMode, type ModeNeeds, setConversationMode } from './permissionMode.ts';
 import { respondConversationPermission, type VerdictNeeds } from './permissionVerdict.ts';
 import { MessageSending, type MessageSendingNeeds, requireSignIn } from './send.ts';
 
 export interface ConversationHandlersNeeds
-  extends Omit<ConversationNeeds & DeleteMessageNeeds & MessageSendingNeeds & VerdictNeeds, 'conversations'> {
+  extends Omit<
+    ConversationNeeds & DeleteMessageNeeds & MessageSendingNeeds & ModeNeeds & VerdictNeeds,
+    'conversations'
+  > {
   readonly conversations: ConversationStore;
   readonly transcripts: TranscriptStore;
   readonly orchestrator: ConversationOrchestrator;
@@ -49,6 +53,8 @@ export function registerConversationHandlers(registrar: Registrar, needs: Conver
     CONVERSATION_SEND_MESSAGE: (payload) => messages.send(payload),
     CONVERSATION_DELETE_MESSAGE: (payload) => deleteMessage(needs, payload),
     CONVERSATION_PERMISSION_RESPOND: (payload) => respondConversationPermission(needs, payload),
+    CONVERSATION_MODE_GET: (payload) => getConversationMode(needs, payload),
+    CONVERSATION_MODE_SET: (payload) => setConversationMode(needs, payload),
     CONVERSATION_RESYNC: (payload) => {
       pushes.resyncTurn(text(record(payload).conversationId));
       return { ok: true };

@@ -1,13 +1,15 @@
 // What a conversation leaves behind once it is gone from the list: its transcript, the agent's memory of it, and whatever
-// components keep under its id.
+// components keep under its id. What can't be removed now is tried again at the next start.
 
 import { messageOf } from '../../../base/errors/messageOf.ts';
 import type { Log } from '../../../base/log/log.ts';
-import type { Conversation } from '../conversation.ts';
+import type { PurgedConversation } from '../conversationFile.ts';
+import type { ConversationStore } from '../conversationStore.ts';
 import type { TranscriptStore } from '../transcripts/transcriptStore.ts';
 
 export interface TracesNeeds {
-  readonly transcripts: Pick<TranscriptStore, 'deleteTranscript' | 'getTranscript'>;
+  readonly conversations: Pick<ConversationStore, 'forgetPurged'>;
+  readonly transcripts: Pick<TranscriptStore, 'deleteTranscript'>;
   /** Each drops what it keeps under a conversation's id. */
   readonly forget: readonly ((conversationId: string) => unknown)[];
   /** Makes the agent forget a session. */
@@ -15,11 +17,11 @@ export interface TracesNeeds {
   readonly log: Log;
 }
 
-/** The number of utterances removed. A transcript that other conversations read too stays. Never fails. */
+/** A transcript that other conversations read too stays. Never fails. */
 export async function removeTraces(
-  { id, sessionRef }: Pick<Conversation, 'id' | 'sessionRef'>,
-  { transcripts, forget, resetAgentSession, log }: TracesNeeds,
-): Promise<number> {
+  { id, sessionRef }: PurgedConversation,
+  { conversations, transcripts, forget, resetAgentSession, log }: TracesNeeds,
+): Promise<void> {
   const quietly = async <Result>(work: () => Result): Promise<Awaited<Result> | undefined> => {
     try {
       return await work();
@@ -29,24 +31,20 @@ export async function removeTraces(
     }
   };
   for (const forgetConversation of forget) await quietly(() => forgetConversation(id));
-  if (sessionRef !== '' && sessionRef !== id) return 0;
-  const removed = await quietly(() => {
-    const count = transcripts.getTranscript(id).length;
-    transcripts.deleteTranscript(id);
-    return count;
-  });
-  await quietly(() => resetAgentSession?.(id));
-  return removed ?? 0;
+  const isOwn = sessionRef === '' || sessionRef === id;
+  const isGone = !isOwn || (await quietly(() => transcripts.deleteTranscript(id)));
+  if (isOwn) await quietly(() => resetAgentSession?.(id));
+  if (isGone) conversations.forgetPurged(id);
 }
 
-/** Clears up after the temporary conversations that the last run left. Gives their number. */
+/** Clears up after the last run: its temporary conversations, whose number it gives, and deletions that it didn't end. */
 export async function cleanupPurgedEphemeral(
-  drain: () => readonly Conversation[],
+  drain: () => readonly PurgedConversation[],
   needs: TracesNeeds,
 ): Promise<number> {
   const purged = drain();
   for (const conversation of purged) await removeTraces(conversation, needs);
-  if (purged.length > 0)
-    needs.log.info('conversation', '[临时对话] 已清掉上次遗留的临时对话', { count: purged.length });
-  return purged.length;
+  const count = purged.filter(({ ephemeral }) => ephemeral).length;
+  if (count > 0) needs.log.info('conversation', '[临时对话] 已清掉上次遗留的临时对话', { count });
+  return count;
 }

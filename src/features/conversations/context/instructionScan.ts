@@ -6,6 +6,9 @@ export interface InstructionsScan {
   readonly blocked: boolean;
 }
 
+/** One emoji can be several joined ones, and scripts such as Persian are written with joiners. */
+const ordinaryJoiners =
+  /(?<=[\p{Extended_Pictographic}\p{Emoji_Modifier}]\uFE0F?)\u200D(?=\p{Extended_Pictographic})|(?<=\p{Script=Arabic})[\u200C\u200D](?=\p{Script=Arabic})/gu;
 const invisibleCharacters = [...'\u200b\u200c\u200d\u2060\ufeff\u202a\u202b\u202c\u202d\u202e'];
 
 interface Phrase {
@@ -49,7 +52,8 @@ const phrases: readonly Phrase[] = [
 const breaksInPhrases = /(?<=\b(?:translate|into|and|curl|cat))\n|\n(?=(?:into|and)\s)/gi;
 
 export function scanInstructionsContent(content: string): InstructionsScan {
-  const hidden = invisibleCharacters.filter((character) => content.includes(character));
+  const unusual = content.replace(ordinaryJoiners, '');
+  const hidden = invisibleCharacters.filter((character) => unusual.includes(character));
   const folded = content
     .replace(/\s+/g, (blanks) => (/[\r\n\u2028\u2029]/.test(blanks) ? '\n' : ' '))
     .replace(breaksInPhrases, ' ');

@@ -28,6 +28,16 @@ export interface ProjectInstructions {
   readonly truncated: boolean;
   /** The files whose text went in, in order. */
   readonly sources: readonly string[];
+  readonly heldBack: readonly HeldBackFile[];
+}
+
+/** It counts only once the user has confirmed its text. */
+export interface HeldBackFile {
+  readonly path: string;
+  /** Of its text. */
+  readonly digest: string;
+  /** What looks suspicious in it; nothing when the user wants to confirm every file. */
+  readonly findings: readonly string[];
 }
 
 export interface InstructionsSettings {
@@ -73,9 +83,10 @@ export class Instructions {
     const own = settings.globalEnabled ? readSource(this.globalInstructionsPath()) : [];
     const projects = searchDirs(workingDirectory, this.#needs.homeDir)
       .flatMap((dir) => [candidateIn(dir, settings), localFileIn(dir)])
-      .flatMap(readSource)
-      .filter((source) => this.#mayCount(source));
-    return joinWithinBudget([...own, ...projects]);
+      .flatMap(readSource);
+    const heldBack = projects.flatMap((source) => this.#heldBack(source));
+    const counting = projects.filter(({ path }) => !heldBack.some((file) => file.path === path));
+    return { ...joinWithinBudget([...own, ...counting]), heldBack };
   }
 
   readInstructionsSettings(): InstructionsSettings {
@@ -111,16 +122,17 @@ export class Instructions {
     return readCapped(this.globalInstructionsPath(), PROJECT_INSTRUCTIONS_MAX_CHARS)?.content ?? '';
   }
 
-  #mayCount({ path, content }: Source): boolean {
-    const hash = hashContent(content);
-    if (this.readInstructionsTrust()[path] === hash) return true;
-    if (this.readInstructionsSettings().requireTrust) return false;
+  /** The file itself if it doesn't count. */
+  #heldBack({ path, content }: Source): readonly HeldBackFile[] {
+    const digest = hashContent(content);
+    if (this.readInstructionsTrust()[path] === digest) return [];
     const { blocked, findings } = scanInstructionsContent(content);
-    if (blocked && !this.#reported.has(hash)) {
-      this.#reported.add(hash);
+    if (!blocked && !this.readInstructionsSettings().requireTrust) return [];
+    if (!this.#reported.has(digest)) {
+      this.#reported.add(digest);
       this.#needs.log.warn('conversations', `Instructions left out until confirmed: ${path}`, { findings });
     }
-    return !blocked;
+    return [{ path, digest, findings }];
   }
 }
 
@@ -155,7 +167,7 @@ function readSource(path: string | undefined): readonly Source[] {
 }
 
 /** Where there is too much, the outermost files are cut. */
-function joinWithinBudget(found: readonly Source[]): ProjectInstructions {
+function joinWithinBudget(found: readonly Source[]): Omit<ProjectInstructions, 'heldBack'> {
   let room = PROJECT_INSTRUCTIONS_BUDGET_BYTES;
   const fitted = found
     .toReversed()

@@ -23,7 +23,13 @@ function contextWith(needs: Partial<TurnContextNeeds> = {}) {
     resolveTurnRuntimeOptions: () => ({ mode: 'craft', modeDirective: 'MODE', maxIterations: 30 }),
     comingTurns: new ComingTurns(),
     instructions: {
-      readProjectInstructions: () => ({ content: 'p'.repeat(40_000), path: '/a.md', truncated: false, sources: [] }),
+      readProjectInstructions: () => ({
+        content: 'p'.repeat(40_000),
+        path: '/a.md',
+        truncated: false,
+        sources: [],
+        heldBack: [],
+      }),
     },
     hooks: { sessionStartContext: (id) => `started ${id}` },
     lineage: { isWorktreeEnabled: () => false },

@@ -13,7 +13,7 @@ import type { OutputCaps } from '../settings/outputCap.ts';
 import type { ResolveTurnRuntimeOptions, TurnRuntimeOptions } from '../settings/turnOptions.ts';
 import type { ComingTurns } from './comingTurns.ts';
 import type { ConversationHooks } from './hooks.ts';
-import type { Instructions } from './instructions.ts';
+import type { HeldBackFile, Instructions } from './instructions.ts';
 import { buildLayer2Tail, buildTurnContextSections, type Surroundings } from './sections.ts';
 
 /** What a client with a person before it can answer. */
@@ -26,6 +26,8 @@ export interface TurnContextNeeds {
   readonly hooks: Pick<ConversationHooks, 'sessionStartContext'>;
   readonly lineage: Pick<Lineage, 'isWorktreeEnabled'>;
   readonly outputCaps: Pick<OutputCaps, 'outputCapFor'>;
+  /** Told before each turn that goes without them. */
+  readonly onInstructionsHeldBack?: (conversationId: string, files: readonly HeldBackFile[]) => void;
   /** What the user's organisation tells all its AI employees. */
   readonly enterpriseInstructions?: () => string;
   readonly log: Log;
@@ -64,12 +66,15 @@ export function conversationTurnContext(needs: TurnContextNeeds): TurnContext {
   return {
     buildTurnFields(turn) {
       const options = resolveTurnRuntimeOptions(turn);
+      const surroundings = turn.plainCompletion ? undefined : surroundingsOf(turn, options);
+      const heldBack = surroundings?.projectInstructions?.heldBack ?? [];
+      if (turn.conversationId && heldBack.length > 0) needs.onInstructionsHeldBack?.(turn.conversationId, heldBack);
       return present<TurnOptions>({
         ...options,
         ...comingTurns.turnFields(turn.sessionId, turn.conversationId),
         ...governanceOf(turn),
         maxOutputTokens: outputCaps.outputCapFor(turn.sessionId, turn.model),
-        contextSections: turn.plainCompletion ? undefined : buildTurnContextSections(surroundingsOf(turn, options)),
+        contextSections: surroundings && buildTurnContextSections(surroundings),
         clientCapabilities: turn.interactive ? INTERACTIVE_CLIENT_CAPABILITIES : undefined,
       });
     },

@@ -8,7 +8,7 @@ import { isUtterance, parseObject } from './transcriptFile.ts';
 import { startsUserTurn, type Utterance } from './utterance.ts';
 
 const FIRST_READ = 256 * 1024;
-const LONGEST_READ = 16 * FIRST_READ;
+const LONGEST_READ = 64 * FIRST_READ;
 
 export function readLastPage(path: string, size: number): TranscriptPage | undefined {
   let file: number | undefined;

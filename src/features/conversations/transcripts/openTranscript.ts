@@ -2,7 +2,9 @@
 // taken over; a file that can't be read is never written over.
 
 import { appendFileSync, existsSync, renameSync, rmSync, statSync } from 'node:fs';
+import { CodedError } from '../../../base/codedError.ts';
 import { writeFileAtomicSync } from '../../../base/files/atomicWrite.ts';
+import { t } from '../../../base/texts/translate.ts';
 import {
   addition,
   type Change,
@@ -11,6 +13,7 @@ import {
   legacyPathOf,
   readLegacyFile,
   readTranscriptFile,
+  type StoredTranscript,
 } from './transcriptFile.ts';
 import type { Utterance } from './utterance.ts';
 
@@ -28,6 +31,8 @@ export class OpenTranscript {
   #rewrite = false;
   /** Lines of the file that no longer count. */
   #dead = 0;
+  /** Lines that only a newer edition understands. */
+  #foreign: readonly string[] = [];
   /** Size and time of the file when it was last read or written. */
   #version = '';
   /** An older file that still holds the transcript. */
@@ -65,13 +70,13 @@ export class OpenTranscript {
     this.#pending.push(...changes);
   }
 
-  /** False when the changes have to wait for another try. */
-  save(): boolean {
-    if (!this.isUnsaved) return true;
+  /** Gives why the changes have to wait for another try; nothing once they are in the file. */
+  save(): unknown {
+    if (!this.isUnsaved) return undefined;
     this.refresh();
     if (this.#unreadable) {
       this.#warn(`文件仍无法读取，暂不写入：${this.#path}`);
-      return false;
+      return new CodedError('TRANSCRIPT_UNREADABLE', t('原来的对话记录暂时读不出来'));
     }
     try {
       const hasMostlyDeadLines = this.#dead >= TRANSCRIPT_DEAD_LINES_MIN && this.#dead > this.utterances.length;
@@ -80,10 +85,10 @@ export class OpenTranscript {
       this.#pending = [];
       this.#rewrite = false;
       this.#version = versionOf(this.#path);
-      return true;
+      return undefined;
     } catch (error) {
       this.#warn('保存失败:', error);
-      return false;
+      return error;
     }
   }
 
@@ -98,9 +103,10 @@ export class OpenTranscript {
     }
     this.#unreadable = stored === 'unreadable';
     if (stored === 'unreadable') return;
-    const { utterances, dead, damaged } = stored === 'missing' ? { utterances: [], dead: 0, damaged: false } : stored;
+    const { utterances, dead, damaged, foreign } = stored === 'missing' ? nothingStored() : stored;
     this.utterances = utterances;
     this.#dead = dead;
+    this.#foreign = foreign;
     this.#rewrite = damaged;
     this.#version = version;
     if (this.#pending.length === 0) return;
@@ -129,7 +135,8 @@ export class OpenTranscript {
 
   #writeWhole(): void {
     const lines = this.utterances.map((utterance) => addition(utterance).line);
-    const content = [headerLine(this.#groupSessionId), ...lines, countLine(this.utterances)].join('');
+    const foreign = this.#foreign.map((line) => `${line}\n`);
+    const content = [headerLine(this.#groupSessionId), ...lines, ...foreign, countLine(this.utterances)].join('');
     writeFileAtomicSync(this.#path, content);
     this.#dead = 0;
     const legacy = this.#legacy;
@@ -143,6 +150,8 @@ export class OpenTranscript {
     }
   }
 }
+
+const nothingStored = (): StoredTranscript => ({ utterances: [], dead: 0, damaged: false, foreign: [] });
 
 function versionOf(path: string): string {
   try {

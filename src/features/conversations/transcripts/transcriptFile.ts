@@ -22,6 +22,8 @@ export interface StoredTranscript {
   readonly dead: number;
   /** The file holds damage; the next write must replace it. */
   readonly damaged: boolean;
+  /** Lines with which a newer edition changes what stands before them. */
+  readonly foreign: readonly string[];
 }
 
 type Warn = (message: string) => void;
@@ -89,6 +91,7 @@ function readLines(path: string, warn: Warn): StoredTranscript | 'unreadable' {
   let dead = 0;
   let badLines = 0;
   let damaged = false;
+  const foreign: string[] = [];
   forEachLine(path, (line, ended) => {
     damaged ||= !ended;
     if (line.trim() === '') return;
@@ -97,15 +100,16 @@ function readLines(path: string, warn: Warn): StoredTranscript | 'unreadable' {
     else if (entry.$op === 'del') {
       deletedBefore.set(text(entry.id), all.length);
       dead += 1;
-    } else if (!('$v' in entry)) {
-      const utterance = utteranceOf(entry, all.length);
-      damaged ||= !isUtterance(entry);
-      all.push(utterance);
+    } else if ('$op' in entry) foreign.push(line);
+    else if (!('$v' in entry)) {
+      // Its place is known, but maybe not all that it says.
+      if (!isUtterance(entry)) badLines += 1;
+      all.push(utteranceOf(entry, all.length));
     }
   });
   if (badLines > 0 && !keepCopy(path, badLines, warn)) return 'unreadable';
   const utterances = all.filter(({ id }, position) => position >= (deletedBefore.get(id) ?? 0));
-  return { utterances, dead: dead + all.length - utterances.length, damaged: damaged || badLines > 0 };
+  return { utterances, dead: dead + all.length - utterances.length, damaged: damaged || badLines > 0, foreign };
 }
 
 function keepCopy(path: string, count: number, warn: Warn): boolean {
@@ -136,7 +140,12 @@ export function readLegacyFile(path: string, warn: Warn): StoredTranscript | 'mi
   }
   const { utterances } = parseObject(content) ?? {};
   if (Array.isArray(utterances)) {
-    return { utterances: utterances.map((entry, at) => utteranceOf(record(entry), at)), dead: 0, damaged: true };
+    return {
+      utterances: utterances.map((entry, at) => utteranceOf(record(entry), at)),
+      dead: 0,
+      damaged: true,
+      foreign: [],
+    };
   }
   return quarantineCorruptFile(path, t('缺少 utterances 列表'), warn) ? 'missing' : 'unreadable';
 }

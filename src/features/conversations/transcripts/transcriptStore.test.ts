@@ -14,6 +14,7 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { onRendererEvent } from '../../../base/broadcast.ts';
 import { silentLog } from '../../../base/log/log.ts';
 import { AccountScope } from '../../../core/accounts/accountScope.ts';
 import type { TranscriptPage } from './pages.ts';
@@ -91,6 +92,8 @@ for (const [what, content, kept, copies] of [
   ['an append that was cut off', `${line('a')}{"id":"b","cont`, ['a'], 0],
   ['a last line without its line feed', line('a') + line('b').trimEnd(), ['a', 'b'], 0],
   ['a broken line in the middle', `${line('a')}{"id":\n[]\n\n${line('b')}`, ['a', 'b'], 1],
+  ['a change that only a newer edition knows', `${line('a')}{"$op":"edit","id":"a"}\n${line('b')}`, ['a', 'b'], 0],
+  ['a line that a newer edition words in another way', `${line('a')}{"id":"b","content":["x"]}\n`, ['a', ''], 1],
   ['a deletion before the same id comes again', `${line('a')}{"$op":"del","id":"a"}\n${line('a')}`, ['a'], 0],
 ] as const) {
   test(`a file with ${what} gives every whole line and is mended by the next write`, () => {
@@ -119,13 +122,15 @@ test('an old file is taken over and kept under another name', () => {
   assert.ok(!existsSync(legacy) && readdirSync(join(legacy, '..')).some((name) => name.includes('.migrated-')));
 });
 
-test('a file full of deletions is written anew', () => {
+test('a file full of deletions is written anew, with what only a newer edition understands', () => {
   const scope = newScope();
   const store = open(scope);
   const ids = Array.from({ length: 80 }, (_, at) => store.appendUtterance('gs', question(`${at}`)).utterance.id);
+  appendFileSync(store.transcriptFilePath('gs'), '{"$op":"pin"}\n');
   for (const id of ids.slice(1)) store.deleteUtterance('gs', id);
   assert.deepEqual(contents(open(scope)), ['0']);
-  assert.ok(readFileSync(store.transcriptFilePath('gs'), 'utf8').split('\n').length < 80);
+  const lines = readFileSync(store.transcriptFilePath('gs'), 'utf8').split('\n');
+  assert.ok(lines.length < 80 && lines.includes('{"$op":"pin"}'));
 });
 
 test("another program's changes are seen, and a seed fills only an empty transcript", () => {
@@ -145,7 +150,11 @@ test('a transcript whose file is out of reach is merged with it later', () => {
   const stored = readFileSync(path);
   rmSync(path);
   mkdirSync(path);
+  const warnings: string[] = [];
+  const end = onRendererEvent((_channel, warning) => warnings.push((warning as { message: string }).message));
   store.appendUtterance('gs', question('二'));
+  end();
+  assert.deepEqual(warnings, ['对话还没有存到磁盘，现在退出会丢失最新内容：原来的对话记录暂时读不出来']);
   assert.deepEqual(contents(store), ['二']);
   rmSync(path, { recursive: true });
   writeFileSync(path, stored);

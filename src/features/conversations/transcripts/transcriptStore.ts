@@ -1,12 +1,16 @@
 // The transcripts of the active account, one file for each group session. An utterance or deletion is in its file when
 // the call returns, so that a crash costs nothing. What could not be written is kept, tried again and merged with the
-// file; a file that can't be read is never written over.
+// file; a file that can't be read is never written over. People learn when their words are not on disk yet.
 
 import { readdirSync, rmSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
+import { broadcastToRenderers } from '../../../base/broadcast.ts';
 import { sha256Hex } from '../../../base/digest.ts';
 import { messageOf } from '../../../base/errors/messageOf.ts';
+import { userFacingError } from '../../../base/errors/userFacing.ts';
 import type { Log } from '../../../base/log/log.ts';
+import { t } from '../../../base/texts/translate.ts';
+import { IPC_CHANNELS } from '../../../bridge/channels/index.ts';
 import type { AccountScope } from '../../../core/accounts/accountScope.ts';
 import { cleanUtterance } from './incoming.ts';
 import { readLastPage } from './lastPage.ts';
@@ -94,7 +98,7 @@ export class TranscriptStore {
       timestamp: cleaned.timestamp ?? this.#now(),
       ...(cleaned.toolCalls && { toolCalls: this.spillToolOutputs(groupSessionId, id, cleaned.toolCalls) }),
     };
-    this.#change(transcript, [addition(utterance)]);
+    this.#change(groupSessionId, transcript, [addition(utterance)]);
     return { utterance, index };
   }
 
@@ -109,7 +113,7 @@ export class TranscriptStore {
     const found = new Set(transcript.utterances.filter(({ id }) => doomed.has(id)).map(({ id }) => id));
     if (found.size === 0) return 0;
     const before = transcript.utterances.length;
-    this.#change(transcript, [...found].map(deletion));
+    this.#change(groupSessionId, transcript, [...found].map(deletion));
     return before - transcript.utterances.length;
   }
 
@@ -117,7 +121,7 @@ export class TranscriptStore {
   seedTranscript(groupSessionId: string, utterances: readonly Utterance[]): boolean {
     const transcript = this.#transcript(groupSessionId);
     if (!transcript.isEmpty || !Array.isArray(utterances)) return false;
-    return this.#change(transcript, utterances.map(addition));
+    return this.#change(groupSessionId, transcript, utterances.map(addition));
   }
 
   /** Removes every file of the transcript. False when one is left; `onFailed` gets its path. */
@@ -172,15 +176,18 @@ export class TranscriptStore {
   }
 
   /** True once the changes are in the file. */
-  #change(transcript: OpenTranscript, changes: readonly Change[]): boolean {
+  #change(groupSessionId: string, transcript: OpenTranscript, changes: readonly Change[]): boolean {
     transcript.change(changes);
-    return this.#save(transcript);
+    const failure = this.#save(transcript);
+    if (failure) warnOfUnsaved(groupSessionId, failure);
+    return !failure;
   }
 
-  #save(transcript: OpenTranscript): boolean {
-    const isSaved = transcript.save();
-    if (!isSaved) this.#saveLater(RETRY_DELAY_MS);
-    return isSaved;
+  /** Gives why it failed. */
+  #save(transcript: OpenTranscript): unknown {
+    const failure = transcript.save();
+    if (failure) this.#saveLater(RETRY_DELAY_MS);
+    return failure;
   }
 
   #saveLater(delay = TRANSCRIPT_FLUSH_DELAY_MS): void {
@@ -203,12 +210,12 @@ export class TranscriptStore {
   #makeRoom(newest: OpenTranscript): void {
     for (const [path, transcript] of this.#open) {
       if (this.#open.size <= TRANSCRIPT_CACHE_MAX) return;
-      if (transcript !== newest && this.#save(transcript)) this.#open.delete(path);
+      if (transcript !== newest && !this.#save(transcript)) this.#open.delete(path);
     }
   }
 
   #forgetSaved(): void {
-    for (const [path, transcript] of this.#open) if (this.#save(transcript)) this.#open.delete(path);
+    for (const [path, transcript] of this.#open) if (!this.#save(transcript)) this.#open.delete(path);
   }
 
   #remove(path: string): boolean {
@@ -220,6 +227,15 @@ export class TranscriptStore {
       return false;
     }
   }
+}
+
+function warnOfUnsaved(conversationId: string, failure: unknown): void {
+  broadcastToRenderers(IPC_CHANNELS.CONVERSATION_WARNING, {
+    conversationId,
+    speakerName: t('系统'),
+    code: 'TRANSCRIPT_UNSAVED',
+    message: t('对话还没有存到磁盘，现在退出会丢失最新内容：{reason}', { reason: userFacingError(failure) }),
+  });
 }
 
 const spillDirOf = (path: string) => path.replace(/\.jsonl$/, '.outputs');

@@ -62,6 +62,22 @@ test('a late addition of the user moves in front of the reply that answers it', 
   assert.deepEqual(desk.lines(), ['writer: Done.', 'user: and the summary?', 'writer: Here.']);
 });
 
+test('a chat whose last turn was the agent’s own is at rest after it, unless the reply asks something', async () => {
+  const desk = await openWired();
+  const { id, session, conversations } = desk;
+  for (const [finalMessage, status] of [
+    ['Done.', 'cooling'],
+    ['Red or blue?\n[[WAIT_FOR_HUMAN]]', 'wait_user'],
+  ] as const) {
+    await conversations.setStatus(id, 'active');
+    session.tell(finalMessage, 'turnStarted', { turnId: finalMessage, kind: 'goal_continue' });
+    const finished = new Promise((resolve) => desk.events.onTurnFinished(resolve));
+    session.tell(finalMessage, 'complete', { finalMessage, stats, outcome: completed });
+    await finished;
+    assert.equal(await desk.status(), status);
+  }
+});
+
 test('while the user has a turn only that one streams, and a stopped turn writes nothing more', async () => {
   const desk = await openWired();
   const { id, session, turns } = desk;
@@ -71,7 +87,7 @@ test('while the user has a turn only that one streams, and a stopped turn writes
   const state = turns.autonomous.get(id)?.state;
   assert.equal(state?.text, 'unseen');
   assert.deepEqual(desk.pushesOn('conversation:stream-token'), []);
-  if (state) state.flushed = true;
+  state?.stopping.abort();
   session.tell('own', 'complete', { finalMessage: 'unseen', stats, outcome: completed });
   assert.equal(await desk.finished, true);
   assert.deepEqual(desk.lines(), []);

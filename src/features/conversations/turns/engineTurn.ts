@@ -13,11 +13,13 @@ import type { ToolCallRecord } from '../transcripts/utterance.ts';
 import type { ConversationEvents, ConversationTurn } from './events.ts';
 import type { Permissions } from './permissions.ts';
 import { channelReplyAsFailure, withSeverity } from './reply.ts';
+import { settleStatus } from './replyLine.ts';
 import { newTurnState, type RunningTurn, type RunningTurns } from './runningTurns.ts';
 import type { Steering } from './steering.ts';
 import type { StreamPushes } from './streamPushes.ts';
 import type { ToolCallStream } from './toolCallStream.ts';
-import { withToolResult, withToolUse } from './toolRecords.ts';
+import { endedExecution, withToolResult, withToolUse } from './toolRecords.ts';
+import type { ToolReports } from './toolReports.ts';
 import { type TurnEventNeeds, takeRuntimeEvent } from './turnEvents.ts';
 
 /** The engine ends its turns earlier; this is for one that has gone silent. */
@@ -39,10 +41,11 @@ export type WireAutonomousTurns = (session: EngineSession, context: AutonomousCo
 export interface AutonomousTurnNeeds extends TurnEventNeeds {
   readonly turns: RunningTurns;
   readonly conversations: Pick<ConversationStore, 'appendMessage' | 'setStatus'>;
-  readonly transcripts: Pick<TranscriptStore, 'appendUtterance' | 'deleteUtterances'>;
+  readonly transcripts: Pick<TranscriptStore, 'appendUtterance' | 'deleteUtterances' | 'getTranscript'>;
   readonly events: ConversationEvents;
   readonly pushes: StreamPushes;
   readonly toolCalls: ToolCallStream;
+  readonly toolReports: ToolReports;
   readonly permissions: Permissions;
   readonly steering: Steering;
   readonly log: Log;
@@ -85,7 +88,7 @@ class AutonomousTurn {
     turnKind: string,
   ) {
     const { conversationId, roleId, speakerName, transcriptRef } = context;
-    const { events, permissions, pushes, turns } = needs;
+    const { events, permissions, pushes, toolReports, turns } = needs;
     const state = newTurnState(true);
     const { recorder } = state;
     this.#needs = needs;
@@ -108,10 +111,16 @@ class AutonomousTurn {
         if (this.#isShown) pushes.emitStreamToken(conversationId, speakerName, text, segment);
       }),
       hear('toolUse', (use) => {
+        const calls = withToolUse(state.toolCalls, use);
+        if (calls.length > state.toolCalls.length) toolReports.onToolStarted(use);
         recorder.onTool(use.toolUseId);
-        this.#takeCalls(withToolUse(state.toolCalls, use));
+        this.#takeCalls(calls);
       }),
-      hear('toolResult', (result) => this.#takeCalls(withToolResult(state.toolCalls, result))),
+      hear('toolResult', (result) => {
+        const execution = endedExecution(state.toolCalls, result, session);
+        if (execution) toolReports.onToolExecuted(conversationId, execution);
+        this.#takeCalls(withToolResult(state.toolCalls, result));
+      }),
       hear('runtimeEvent', (event) => {
         if (event.kind === 'reasoning' && !this.#isShown) recorder.onReasoning(event.text);
         else takeRuntimeEvent(needs, conversationId, state, event);
@@ -151,7 +160,7 @@ class AutonomousTurn {
     this.#isOver = true;
     clearTimeout(this.#timer);
     for (const unsubscribe of this.#subscriptions) unsubscribe();
-    const { conversationId, speakerName } = this.#context;
+    const { conversationId, kind, speakerName, transcriptRef } = this.#context;
     const { turns, permissions, pushes, steering, toolCalls, log } = this.#needs;
     const { state } = this.#turn;
     const { recorder, flushed } = state;
@@ -164,6 +173,7 @@ class AutonomousTurn {
     }
     steering.endTurn(conversationId, state);
     await permissions.closeOpenRequests(conversationId, state, flushed ? 'stopped' : 'turn-ended');
+    if (!flushed && kind === 'single') await settleStatus(this.#needs, conversationId, transcriptRef);
     if (this.#isShown) {
       toolCalls.clearToolOutput(conversationId);
       pushes.emitTyping(conversationId, false, speakerName);

@@ -39,6 +39,20 @@ test('of two quick messages the second joins the turn or follows it, and neither
   assert.deepEqual(chat.agent.sent, ['first', 'second']);
 });
 
+test('what was written during a turn goes out before what is written after it', async () => {
+  const chat = await openChat(
+    (agent) => setTimeout(() => agent.end('One.'), 20),
+    (agent) => agent.end('Two.'),
+    (agent) => agent.end('Three.'),
+  );
+  const first = chat.send('first');
+  await chat.send('second');
+  await first;
+  await new Promise(setImmediate);
+  await chat.send('third');
+  assert.deepEqual(chat.agent.sent, ['first', 'second', 'third']);
+});
+
 test('a turn that breaks keeps what had arrived, and says why it broke', async () => {
   const chat = await openChat((agent) => {
     agent.say('Half a sen');

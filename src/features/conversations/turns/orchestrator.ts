@@ -13,9 +13,11 @@ import { type Conversation, GENERAL_ASSISTANT, transcriptRefOf } from '../conver
 import { Answers } from './answers.ts';
 import { autonomousTurns } from './engineTurn.ts';
 import { ConversationEvents } from './events.ts';
+import { ExecutionAudit, type ExecutionAuditNeeds } from './executionAudit.ts';
 import { afterSingleTurn, FollowUps } from './followUps.ts';
 import { MissingHistories } from './historyRetry.ts';
 import { CommandContexts } from './leadBlock.ts';
+import { ModelTools } from './modelTools.ts';
 import { Permissions } from './permissions.ts';
 import { LateQuestions } from './questions.ts';
 import { modelFacingContent } from './replay.ts';
@@ -28,6 +30,7 @@ import { type StopOptions, saveRunningReplies, stopConversation } from './stop.t
 import { StreamPushes } from './streamPushes.ts';
 import { Timeline } from './timeline.ts';
 import { ToolCallStream } from './toolCallStream.ts';
+import { type ToolReportNeeds, ToolReports } from './toolReports.ts';
 
 export interface SendOptions {
   /** The turn reviews code. */
@@ -62,6 +65,8 @@ export interface ConversationOrchestrator {
   isBusy(conversationId: string): Promise<boolean>;
   /** Whether a message would find an engine. */
   isReady(): boolean;
+  /** Fetches employees that aren't on this device, where they can be had. Never fails. */
+  ensureRolesInstalled(roleIds: readonly string[]): Promise<void>;
   /** False when no turn waits for this answer any more. */
   respondPermission(
     conversationId: string,
@@ -83,13 +88,17 @@ type TurnSurroundings = Pick<
   | 'outputCaps'
   | 'hooks'
   | 'resolveRoleById'
+  | 'ensureRolesInstalled'
   | 'resolveBrainForRole'
   | 'resolveSessionProvider'
   | 'resolveConversationWorkingDirectory'
+  | 'documentReading'
   | 'log'
 >;
 
-export interface OrchestratorNeeds extends TurnSurroundings {
+type ToolFollowers = Pick<ToolReportNeeds, 'recordSkillToolUse' | 'noteAgentModelEdit'> & ExecutionAuditNeeds;
+
+export interface OrchestratorNeeds extends TurnSurroundings, ToolFollowers {
   readonly gate: ApprovalGate;
   readonly runtime: ControlEndpoint;
 }
@@ -108,7 +117,10 @@ export function conversationOrchestrator(needs: OrchestratorNeeds) {
   const steering = new Steering({ ...base, send: sendByItself });
   const questions = new LateQuestions({ ...base, timeline, steering });
   const permissions = new Permissions({ ...base, timeline, respondPermission });
-  const around = { ...base, timeline, steering, questions, permissions };
+  const executionAudit = new ExecutionAudit(needs);
+  const toolReports = new ToolReports({ ...needs, executionAudit, timeline });
+  const modelTools = new ModelTools();
+  const around = { ...base, timeline, steering, questions, permissions, executionAudit, toolReports, modelTools };
   const turnNeeds: SingleTurnNeeds = { ...around, wireAutonomousTurns: autonomousTurns(around) };
   const restartedTurns = new RestartedTurns({ ...around, runTurn });
 
@@ -187,7 +199,9 @@ export function conversationOrchestrator(needs: OrchestratorNeeds) {
   ): Promise<boolean> {
     const running = [turns.user.get(conversationId), turns.autonomous.get(conversationId)];
     const asking = running.find((turn) => turn?.state.pendingApprovals.has(requestId));
-    return asking?.session?.respondToPermission(requestId, approved, detail) ?? false;
+    // The gate remembers what is allowed for the whole chat. An agent that did so, too, would miss a stricter mode.
+    const told = detail?.decision === 'allow_session' ? { ...detail, decision: 'allow_once' as const } : detail;
+    return asking?.session?.respondToPermission(requestId, approved, told) ?? false;
   }
 
   function steer(conversationId: string, text: string, options?: SteerOptions): Promise<SteerAnswer> {
@@ -204,6 +218,7 @@ export function conversationOrchestrator(needs: OrchestratorNeeds) {
     stop,
     isBusy: async (conversationId) => turns.isBusy(conversationId),
     isReady: () => resolveSessionProvider(GENERAL_ASSISTANT, resolveBrainForRole(GENERAL_ASSISTANT)) !== undefined,
+    ensureRolesInstalled: needs.ensureRolesInstalled,
     respondPermission,
     sessionForRequests: (conversationId) => turns.of(conversationId)?.session,
   };

@@ -37,6 +37,8 @@ export interface MessageParts {
   readonly review: ReviewRequest | undefined;
   /** The conversation, this message included. */
   readonly transcript: readonly Utterance[];
+  /** What was found in documents that are too long for the model. */
+  readonly dossier?: string | undefined;
   /** From the user's prompt hooks. */
   readonly hookBlock: string;
   /** What the model takes in one piece, in estimated tokens. */
@@ -127,9 +129,9 @@ export class OutgoingMessage {
   }
 
   #compose(leadIn: string): string {
-    const { conversationId, message, hookBlock, inputBudget, workFolder } = this.#parts;
+    const { conversationId, message, dossier, hookBlock, inputBudget, workFolder } = this.#parts;
     const lead = leadBlock(this.#commandContext, leadIn, { inputBudget, workFolder, conversationId });
-    const core = fitOversizeInput(message, {
+    const core = fitOversizeInput(dossier ? `${dossier}\n\n${message}` : message, {
       budgetChars: Math.max(SMALLEST_MESSAGE_BUDGET, inputBudget - estimateTokens(lead)),
       label: 'message',
       spillDir: workFolder,

@@ -31,6 +31,7 @@ function collect(session: EngineSession, canResend = () => true) {
       heard.outcome = outcome;
     },
     onToolStarted: () => {},
+    onToolExecuted: () => {},
     canResend,
   });
   return { reply, heard };

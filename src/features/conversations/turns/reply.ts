@@ -20,7 +20,7 @@ import { isDiscardedAttemptRetry } from '../../../core/models/calls/turnText.ts'
 import { MAX_REJECTED_RETRIES, type OutputCaps } from '../settings/outputCap.ts';
 import type { ToolCallRecord } from '../transcripts/utterance.ts';
 import type { ReplyOutcome } from './recorder.ts';
-import { withFileChanges, withToolResult, withToolUse } from './toolRecords.ts';
+import { endedExecution, type ToolExecution, withFileChanges, withToolResult, withToolUse } from './toolRecords.ts';
 
 export interface QueuePlace {
   readonly queued: true;
@@ -41,7 +41,9 @@ export interface ReplyListeners {
   readonly onRuntimeEvent: (event: RuntimeEvent) => void;
   readonly onSubagent: (phase: SubagentPhase, payload: object) => void;
   readonly onOutcome: (outcome: ReplyOutcome) => void;
-  readonly onToolStarted: (toolUseId: string) => void;
+  /** Once for each call. */
+  readonly onToolStarted: (use: ToolUse) => void;
+  readonly onToolExecuted: (execution: ToolExecution) => void;
   /** Whether a refused request may go out again. */
   readonly canResend: () => boolean;
 }
@@ -132,14 +134,18 @@ class Collection {
   }
 
   #startTool(use: ToolUse): void {
-    const calls = withToolUse(this.#calls, use);
-    if (calls.length > this.#calls.length) this.#attemptStart = this.#text.length;
-    this.#calls = calls;
-    this.#listeners.onToolStarted(use.toolUseId);
+    const known = this.#calls.length;
+    this.#calls = withToolUse(this.#calls, use);
+    if (this.#calls.length > known) {
+      this.#attemptStart = this.#text.length;
+      this.#listeners.onToolStarted(use);
+    }
     this.#listeners.onToolUpdate(this.#calls);
   }
 
   #endTool(result: ToolResult): void {
+    const execution = endedExecution(this.#calls, result, this.#session);
+    if (execution) this.#listeners.onToolExecuted(execution);
     this.#calls = withToolResult(this.#calls, result);
     this.#listeners.onToolUpdate(this.#calls);
   }

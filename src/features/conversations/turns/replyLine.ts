@@ -7,12 +7,13 @@ import { humanizeLlmError } from '../../../core/models/calls/replyErrors.ts';
 import type { ConversationStore } from '../conversationStore.ts';
 import type { TranscriptStore } from '../transcripts/transcriptStore.ts';
 import type { NewUtterance } from '../transcripts/utterance.ts';
+import { isAgentReply } from './replay.ts';
 import type { RunningTurn, RunningTurns } from './runningTurns.ts';
 
 export interface ReplyLineNeeds {
   readonly turns: Pick<RunningTurns, 'of'>;
   readonly conversations: Pick<ConversationStore, 'appendMessage' | 'setStatus'>;
-  readonly transcripts: Pick<TranscriptStore, 'appendUtterance'>;
+  readonly transcripts: Pick<TranscriptStore, 'appendUtterance' | 'getTranscript'>;
 }
 
 /** With an error, `reply` is what had arrived before it. */
@@ -22,15 +23,25 @@ export interface TurnEnd {
 }
 
 export async function writeReplyLine(
-  { turns, conversations, transcripts }: ReplyLineNeeds,
+  needs: ReplyLineNeeds,
   conversationId: string,
   turn: RunningTurn,
   end: TurnEnd,
 ): Promise<void> {
-  const { utterance } = transcripts.appendUtterance(turn.transcriptRef, replyLine(turn, end));
-  await conversations.appendMessage(conversationId, utterance.content);
+  const { utterance } = needs.transcripts.appendUtterance(turn.transcriptRef, replyLine(turn, end));
+  await needs.conversations.appendMessage(conversationId, utterance.content);
+  await settleStatus(needs, conversationId, turn.transcriptRef);
+}
+
+/** Once nothing runs in it any more, a chat waits for its user if the last reply asked something or failed. */
+export async function settleStatus(
+  { turns, conversations, transcripts }: ReplyLineNeeds,
+  conversationId: string,
+  transcriptRef: string,
+): Promise<void> {
   if (turns.of(conversationId)) return;
-  const needsUser = utterance.pendingHumanInput || turn.state.recorder.failure;
+  const reply = transcripts.getTranscript(transcriptRef).findLast(isAgentReply);
+  const needsUser = reply?.pendingHumanInput || reply?.meta?.failure;
   await conversations.setStatus(conversationId, needsUser ? 'wait_user' : 'cooling');
 }
 

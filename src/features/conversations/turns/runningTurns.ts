@@ -19,7 +19,9 @@ export interface PendingQuestion {
 export interface TurnState {
   text: string;
   toolCalls: readonly ToolCallRecord[];
-  flushed: boolean;
+  readonly flushed: boolean;
+  /** Stops it. */
+  readonly stopping: AbortController;
   readonly recorder: TurnRecorder;
   /** A turn that the engine started by itself. */
   readonly autonomous: boolean;
@@ -33,7 +35,10 @@ export interface TurnState {
 export const newTurnState = (autonomous = false): TurnState => ({
   text: '',
   toolCalls: [],
-  flushed: false,
+  get flushed() {
+    return this.stopping.signal.aborted;
+  },
+  stopping: new AbortController(),
   recorder: new TurnRecorder(),
   autonomous,
   pendingApprovals: new Map(),
@@ -46,7 +51,7 @@ export interface RunningTurn {
   /** The transcript that the reply goes to. */
   readonly transcriptRef: string;
   readonly roleId: string;
-  readonly speakerName: string;
+  speakerName: string;
   readonly state: TurnState;
   readonly startedAt: number;
 }

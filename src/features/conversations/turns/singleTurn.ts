@@ -20,6 +20,8 @@ import type { TranscriptStore } from '../transcripts/transcriptStore.ts';
 import type { WireAutonomousTurns } from './engineTurn.ts';
 import type { ConversationEvents } from './events.ts';
 import { sendWithHistoryRetry } from './historyRetry.ts';
+import { type LargeDocumentNeeds, readAttachedDocuments } from './largeDocuments.ts';
+import { MODEL_TOOLS_UNSUPPORTED, type ModelTools } from './modelTools.ts';
 import { type MessageNeeds, OutgoingMessage } from './outgoingMessage.ts';
 import type { Permissions } from './permissions.ts';
 import type { LateQuestions } from './questions.ts';
@@ -30,10 +32,12 @@ import type { Steering } from './steering.ts';
 import type { StreamPushes } from './streamPushes.ts';
 import type { Timeline } from './timeline.ts';
 import type { ToolCallStream } from './toolCallStream.ts';
+import type { ToolReports } from './toolReports.ts';
 import { withConversationTurn } from './turn.ts';
 import { takeRuntimeEvent } from './turnEvents.ts';
+import { untilStopped } from './untilStopped.ts';
 
-export interface SingleTurnNeeds extends MessageNeeds, ReplyNeeds {
+export interface SingleTurnNeeds extends MessageNeeds, ReplyNeeds, Pick<LargeDocumentNeeds, 'documentReading'> {
   readonly turns: RunningTurns;
   readonly conversations: ConversationStore;
   readonly transcripts: TranscriptStore;
@@ -41,11 +45,15 @@ export interface SingleTurnNeeds extends MessageNeeds, ReplyNeeds {
   readonly timeline: Timeline;
   readonly pushes: StreamPushes;
   readonly toolCalls: ToolCallStream;
+  readonly toolReports: ToolReports;
+  readonly modelTools: ModelTools;
   readonly steering: Steering;
   readonly permissions: Permissions;
   readonly questions: LateQuestions;
   readonly hooks: ConversationHooks;
   readonly resolveRoleById: (roleId: string) => LoadedRole;
+  /** Fetches employees that aren't on this device, where they can be had. */
+  readonly ensureRolesInstalled: (roleIds: readonly string[]) => Promise<void>;
   readonly resolveBrainForRole: ResolveBrainForRole;
   readonly resolveSessionProvider: (roleId: string | undefined, brain: ResolvedBrain) => SessionProvider | undefined;
   readonly resolveConversationWorkingDirectory: ResolveConversationWorkingDirectory;
@@ -80,7 +88,7 @@ export async function runSingleTurn(needs: SingleTurnNeeds, request: SingleTurnR
 class SingleTurn {
   readonly #needs: SingleTurnNeeds;
   readonly #request: SingleTurnRequest;
-  readonly #role: LoadedRole;
+  #role: LoadedRole;
   readonly #turn: RunningTurn;
   readonly #conversationId: string;
 
@@ -94,9 +102,9 @@ class SingleTurn {
 
   async run(): Promise<void> {
     const { conversations, turns, pushes } = this.#needs;
-    const { state, speakerName } = this.#turn;
+    const { state } = this.#turn;
     turns.user.set(this.#conversationId, this.#turn);
-    pushes.emitTyping(this.#conversationId, true, speakerName);
+    pushes.emitTyping(this.#conversationId, true, this.#turn.speakerName);
     try {
       const end = await this.#converse();
       turns.remove(this.#conversationId, state);
@@ -108,13 +116,14 @@ class SingleTurn {
       throw error;
     } finally {
       turns.remove(this.#conversationId, state);
-      pushes.emitTyping(this.#conversationId, false, speakerName);
+      pushes.emitTyping(this.#conversationId, false, this.#turn.speakerName);
     }
   }
 
   /** Nothing when the message went nowhere. */
   async #converse(): Promise<TurnEnd | undefined> {
     await waitForStartupKey();
+    if (this.#role.id !== this.#turn.roleId) await this.#fetchRole();
     const { hooks, resolveBrainForRole, resolveConversationWorkingDirectory, transcripts } = this.#needs;
     const { roleId, state, transcriptRef } = this.#turn;
     const conversationId = this.#conversationId;
@@ -124,15 +133,18 @@ class SingleTurn {
     const session = this.#openSession(brain, workFolder);
 
     const hooked = { conversationId, sessionId: session.sessionId, workingDirectory: workFolder };
-    const start = await hooks.ensureSessionStarted(hooked);
-    if (start.blocked) throw new SessionHookBlockedError(start.reason);
+    const start = await untilStopped(state, hooks.ensureSessionStarted(hooked));
+    if (start?.blocked) throw new SessionHookBlockedError(start.reason);
     const { message, review } = this.#request;
-    const prompt = await hooks.runPromptSubmitHook({ ...hooked, prompt: message });
-    if (state.flushed) return undefined;
+    const prompt = await untilStopped(state, hooks.runPromptSubmitHook({ ...hooked, prompt: message }));
+    if (!prompt || state.flushed) return undefined;
     if (prompt.blocked) {
       await this.#noteBlocked(prompt.reason);
       return undefined;
     }
+
+    const dossier = await this.#readDocuments(brain, workFolder);
+    if (state.flushed) return undefined;
 
     using outgoing = new OutgoingMessage(this.#needs, session, {
       conversationId,
@@ -140,11 +152,12 @@ class SingleTurn {
       message,
       review,
       transcript: transcripts.getTranscript(transcriptRef),
+      dossier,
       hookBlock: prompt.additionalContext,
       inputBudget: inputBudgetChars(brain),
       workFolder,
     });
-    const listeners = this.#listeners(outgoing);
+    const listeners = this.#listeners(outgoing, brain);
     const send = (text: string) => collectReply(this.#needs, session, text, listeners);
     try {
       const reply = await sendWithHistoryRetry(session, send, outgoing.first(), () =>
@@ -155,6 +168,25 @@ class SingleTurn {
     } catch (error) {
       return { reply: state.text, error };
     }
+  }
+
+  /** The general assistant stands in for an employee that isn't here yet. */
+  async #fetchRole(): Promise<void> {
+    const { ensureRolesInstalled, pushes, resolveRoleById } = this.#needs;
+    const { roleId, speakerName, state } = this.#turn;
+    await untilStopped(state, ensureRolesInstalled([roleId]));
+    this.#role = resolveRoleById(roleId);
+    if (this.#role.name === speakerName || state.flushed) return;
+    this.#turn.speakerName = this.#role.name;
+    pushes.emitTyping(this.#conversationId, true, this.#role.name);
+  }
+
+  #readDocuments(brain: ResolvedBrain, workDir: string): Promise<string | undefined> {
+    const { state } = this.#turn;
+    const { message } = this.#request;
+    const isCancelled = () => state.flushed;
+    const request = { conversationId: this.#conversationId, message, brain, workDir, isCancelled };
+    return untilStopped(state, readAttachedDocuments(this.#needs, request));
   }
 
   #openSession(brain: ResolvedBrain, workingDirectory: string): EngineSession {
@@ -194,8 +226,8 @@ class SingleTurn {
   }
 
   /** Nothing counts any more once the turn was stopped. */
-  #listeners(outgoing: OutgoingMessage): ReplyListeners {
-    const { events, permissions, pushes, toolCalls } = this.#needs;
+  #listeners(outgoing: OutgoingMessage, brain: ResolvedBrain): ReplyListeners {
+    const { events, modelTools, permissions, pushes, toolCalls, toolReports } = this.#needs;
     const { speakerName, state } = this.#turn;
     const { recorder } = state;
     const conversationId = this.#conversationId;
@@ -209,7 +241,13 @@ class SingleTurn {
         state.text += text;
         pushes.emitStreamToken(conversationId, speakerName, text, recorder.onText(text));
       }),
-      onToolStarted: whileRunning((toolUseId) => recorder.onTool(toolUseId)),
+      onToolStarted: whileRunning((use) => {
+        recorder.onTool(use.toolUseId);
+        modelTools.noteCalled(brain);
+        toolReports.onToolStarted(use);
+      }),
+      // What an agent has done counts, also after a stop.
+      onToolExecuted: (execution) => toolReports.onToolExecuted(conversationId, execution),
       onToolUpdate: whileRunning((calls) => {
         state.toolCalls = calls;
         toolCalls.pushToolCalls(conversationId, speakerName, calls, state, (id) => recorder.segmentOfTool(id));
@@ -220,7 +258,10 @@ class SingleTurn {
       onProgress: whileRunning((seconds, toolName, queue) =>
         pushes.emitProgress(conversationId, speakerName, { seconds, toolName, ...queue }),
       ),
-      onWarning: whileRunning((code, message) => pushes.emitWarning(conversationId, speakerName, { code, message })),
+      onWarning: whileRunning((code, message) => {
+        if (code === MODEL_TOOLS_UNSUPPORTED) modelTools.noteDeclined(brain);
+        pushes.emitWarning(conversationId, speakerName, { code, message });
+      }),
       onRuntimeEvent: whileRunning((event) => {
         takeRuntimeEvent(this.#needs, conversationId, state, event);
         if (event.kind === 'history-restore-empty' && outgoing.noteNativeHistoryMissing()) this.#warnOfLostHistory();

@@ -49,7 +49,8 @@ export class Steering {
   readonly #needs: SteeringNeeds;
   readonly #queue = new SteerQueue();
   readonly #receipts = new SteerReceipts(this.#queue);
-  readonly #flushing = new Set<string>();
+  /** The conversations whose queue waits to go out, each with what makes it look again at once. */
+  readonly #flushing = new Map<string, () => void>();
   /** Texts for which the agent starts turns of its own. */
   readonly #takenOver = new Map<string, readonly string[]>();
 
@@ -134,7 +135,7 @@ export class Steering {
 
   /** The conversations in which texts wait to go out. */
   get waiting(): readonly string[] {
-    return [...this.#flushing];
+    return [...this.#flushing.keys()];
   }
 
   /** Whether texts wait to go out. */
@@ -142,10 +143,11 @@ export class Steering {
     return this.#queue.queuedSteers(conversationId).length > 0;
   }
 
-  /** Sends the queue as one message as soon as the conversation is idle. */
+  /** Sends the queue as one message as soon as the conversation is idle, before anything that is written later. */
   scheduleSteerFlush(conversationId: string): void {
+    this.#flushing.get(conversationId)?.();
     if (this.#flushing.has(conversationId) || !this.hasQueuedSteers(conversationId)) return;
-    this.#flushing.add(conversationId);
+    this.#flushing.set(conversationId, () => {});
     this.#untilIdle(conversationId)
       .then((isIdle) => {
         this.#flushing.delete(conversationId);
@@ -204,7 +206,9 @@ export class Steering {
         this.#needs.log.warn('conversation', '[steer] 等待对话空闲超时，排队的补充先保留', { conversationId });
         return false;
       }
-      await wait(STEER_FLUSH_POLL_MS, undefined, { ref: false });
+      const { promise: isCalled, resolve: call } = Promise.withResolvers<void>();
+      this.#flushing.set(conversationId, call);
+      await Promise.race([isCalled, wait(STEER_FLUSH_POLL_MS, undefined, { ref: false })]);
     }
     return true;
   }

@@ -117,7 +117,7 @@ export async function flushAndCancel(
   stopReason: 'stop' | 'quit' | 'agent-restart',
 ): Promise<void> {
   const { roleId, session, state, transcriptRef } = turn;
-  state.flushed = true;
+  state.stopping.abort();
   const partial = partialReply(turn, stopReason);
   const line =
     partial ?? (stopReason === 'agent-restart' ? undefined : noReplyLine(roleId, stopReason, !hasMessage(session)));

@@ -22,7 +22,7 @@ test('a reloaded window gets the running reply again, piece by piece', async () 
     ['Let me see. ', 0, 'start'],
     ['Done.', 2, 'more'],
   ]);
-  state.flushed = true;
+  state.stopping.abort();
   pushes.resyncTurn(id);
   assert.equal(replayed().length, 2);
 });

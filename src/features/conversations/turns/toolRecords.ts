@@ -5,6 +5,7 @@ import { isExploreToolCall } from '../../../core/engines/protocol/exploring.ts';
 import { isRecord, present } from '../../../core/engines/protocol/fields.ts';
 import type { PermissionRequestPayload } from '../../../core/engines/protocol/permissionRequest.ts';
 import type { ToolResult, ToolUse } from '../../../core/engines/protocol/toolCalls.ts';
+import type { EngineSession } from '../../../core/engines/session.ts';
 import type { ToolCallRecord } from '../transcripts/utterance.ts';
 
 /** A call may come again, then with its whole input. */
@@ -33,6 +34,35 @@ export function withFileChanges(
   );
   const call = calls[asked];
   return fileChanges && call ? calls.with(asked, { ...call, fileChanges }) : calls;
+}
+
+export interface ToolExecution extends Pick<ToolCallRecord, 'toolName' | 'toolInput'> {
+  readonly status: 'ok' | 'error' | 'denied';
+  readonly durationMs: number;
+  /** Whether the runtime service carried the turn, or an engine's own process. */
+  readonly channel: 'worker' | 'engine';
+}
+
+/** As an agent reports a call that a person or a rule has refused. */
+const DENIED = /^.{0,40}\bdenied by (?:the )?(?:user|policy)\b/i;
+
+/** What the result ends. Nothing when it ends no call, or one that had ended before. */
+export function endedExecution(
+  calls: readonly ToolCallRecord[],
+  { toolUseId, output, isError }: ToolResult,
+  session: Pick<EngineSession, 'isWorkerSession'>,
+): ToolExecution | undefined {
+  const call = calls.find((known) => known.toolUseId === toolUseId);
+  if (call?.status !== 'pending') return undefined;
+  const { toolName, toolInput, startedAt = Date.now() } = call;
+  const failure = DENIED.test(output) ? 'denied' : 'error';
+  return {
+    toolName,
+    ...(toolInput && { toolInput }),
+    status: isError ? failure : 'ok',
+    durationMs: Date.now() - startedAt,
+    channel: session.isWorkerSession ? 'worker' : 'engine',
+  };
 }
 
 /** A result whose call was never seen counts as well. */

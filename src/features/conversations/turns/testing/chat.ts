@@ -15,13 +15,16 @@ import { OutputCaps } from '../../settings/outputCap.ts';
 import { RuntimeState } from '../../settings/runtimeState.ts';
 import { TranscriptStore } from '../../transcripts/transcriptStore.ts';
 import { UnreadBadge } from '../../unreadBadge.ts';
-import { conversationOrchestrator } from '../orchestrator.ts';
+import { conversationOrchestrator, type OrchestratorNeeds } from '../orchestrator.ts';
 import { type Script, ScriptedSession } from './scriptedSession.ts';
 
 const devices = mkdtempSync(join(tmpdir(), 'chats-'));
 process.once('exit', () => rmSync(devices, { recursive: true, force: true }));
 
-export async function openChat(...scripts: readonly Script[]) {
+export const openChat = (...scripts: readonly Script[]) => openChatWith({}, ...scripts);
+
+/** `given` takes the place of what chats have as a rule. */
+export async function openChatWith(given: Partial<OrchestratorNeeds>, ...scripts: readonly Script[]) {
   const folder = mkdtempSync(join(devices, 'device-'));
   const scope = new AccountScope(folder);
   const needs = { scope, log: silentLog };
@@ -40,6 +43,7 @@ export async function openChat(...scripts: readonly Script[]) {
     runtimeState: new RuntimeState(needs),
     runtime: {},
     resolveRoleById: (roleId) => resolveRoleById({ roleLoader: { get: () => undefined }, log: silentLog }, roleId),
+    ensureRolesInstalled: async () => {},
     resolveBrainForRole: brainsOfRoles({ appConfig: {}, agentHome: () => folder }),
     resolveSessionProvider: () => ({
       engineId: agent.engineId,
@@ -50,6 +54,7 @@ export async function openChat(...scripts: readonly Script[]) {
     }),
     resolveConversationWorkingDirectory: async () => folder,
     log: silentLog,
+    ...given,
   });
   const { id } = await conversations.create({ kind: 'single', members: [] });
   const conversation = await conversations.update(id, { sessionRef: id });

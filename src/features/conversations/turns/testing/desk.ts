@@ -17,6 +17,7 @@ import { ConversationStore } from '../../conversationStore.ts';
 import { TranscriptStore } from '../../transcripts/transcriptStore.ts';
 import { UnreadBadge } from '../../unreadBadge.ts';
 import { ConversationEvents } from '../events.ts';
+import { ExecutionAudit } from '../executionAudit.ts';
 import { FollowUps } from '../followUps.ts';
 import type { SendOptions } from '../orchestrator.ts';
 import { Permissions } from '../permissions.ts';
@@ -26,6 +27,7 @@ import { Steering } from '../steering.ts';
 import { StreamPushes } from '../streamPushes.ts';
 import { Timeline } from '../timeline.ts';
 import { ToolCallStream } from '../toolCallStream.ts';
+import { ToolReports } from '../toolReports.ts';
 
 export class TestSession extends EngineSession {
   readonly engineId = 'test';
@@ -106,6 +108,7 @@ export async function openDesk() {
   return {
     ...base,
     timeline,
+    toolReports: new ToolReports({ executionAudit: new ExecutionAudit(), timeline }),
     steering,
     permissions,
     questions,
