@@ -123,6 +123,17 @@ export type Decision =
   | 'deny_always'
   | 'deny_abort';
 
+/** How much an employee may do unasked, strictest first. */
+export type Mode = 'ask' | 'plan' | 'craft' | 'expert';
+
+export interface ModeState {
+  readonly mode: Mode;
+  /** What the company leaves to choose from. */
+  readonly allowed: readonly Mode[];
+  /** The policy that says so. */
+  readonly lockedBy?: string;
+}
+
 export interface FileChange {
   readonly path: string;
   readonly diff: string;
@@ -246,6 +257,8 @@ interface Bridge {
       readonly accepted: boolean;
       readonly reason?: string;
     }>;
+    getMode(conversationId: string): Promise<ModeState>;
+    setMode(conversationId: string, mode: Mode): Promise<ModeState>;
     readonly onRuntimeEvent: Hear<RuntimeEvent>;
   };
   readonly control: {

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { after, test } from 'node:test';
-import puppeteer from 'puppeteer-core';
+import puppeteer, { type KeyInput } from 'puppeteer-core';
 import { servePreview } from '../tools/preview.ts';
 
 const { address, close } = await servePreview();
@@ -77,6 +77,18 @@ for (const [answer, press, said] of [
   });
 }
 
+test('whoever decides with the keyboard can go on writing at once', async () => {
+  await open('locale=en-US&speed=3000');
+  await say('rm -rf old');
+  await page.waitForSelector('.approval [name=allow]:enabled');
+  await page.focus('.approval [name=allow]');
+  await page.keyboard.press('Enter');
+  await page.waitForFunction(() => !document.querySelector('.approval'));
+  await page.keyboard.type('thanks');
+  assert.equal(await typed(), 'thanks');
+  assert.ok(await page.$('[name=message]:focus'));
+});
+
 test('a request that has just appeared is not decided by a click meant for the one before', async () => {
   await open('locale=en-US&speed=3000');
   const appears = page.evaluate(
@@ -122,6 +134,17 @@ test('while a reply is written, more can be said, and Escape stops it', async ()
   await page.waitForFunction(() => !document.querySelector('.live'));
 });
 
+test('earlier lines come as one scrolls to them; what one sends then comes into view', async () => {
+  await open('locale=en-US&lines=150');
+  while (!(await texts('.said')).includes('150?')) {
+    await page.$eval('.lines', (lines) => lines.scrollBy(0, -2000));
+  }
+  assert.equal((await texts('.said')).length, 76);
+  await page.waitForSelector('.to-newest');
+  await say('and now?');
+  await page.waitForFunction(() => !document.querySelector('.to-newest'));
+});
+
 test('a message that could not be sent comes back into the box', async () => {
   await open('locale=en-US');
   await say('fail');
@@ -144,6 +167,19 @@ test('arrows walk through the list, and a conversation is deleted only after a s
   await page.keyboard.press('Delete');
   await page.locator('dialog .danger').click();
   await page.waitForFunction(() => document.querySelectorAll('nav li').length === 2);
+});
+
+test('how much an employee may do is chosen with the keyboard, and only what the company allows', async () => {
+  await open('locale=en-US&strict');
+  const mode = async (...keys: KeyInput[]) => {
+    await page.focus('[name=mode]');
+    for (const key of ['Enter', ...keys] as const) await page.keyboard.press(key);
+    return page.$eval('[name=mode]', (button) => button.textContent);
+  };
+  await shows('Ask when needed', '[name=mode]');
+  assert.match(String(await mode('ArrowDown', 'Enter', 'Escape')), /Ask when needed/);
+  await mode('Home', 'Enter');
+  await shows('Read only', '[name=mode]');
 });
 
 test('another language is there at once, from right to left where it is read so, and nothing stays Chinese', async () => {

@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
 import { existsSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
@@ -98,6 +99,30 @@ async function saySomethingEndless(text: string): Promise<void> {
   await person.say(text);
   await shows('You wrote:', '.live');
 }
+
+test('a stricter mode holds for the turn that runs, whatever was allowed before', async () => {
+  const id = await person.openNewChat();
+  const choose = async (mode: string) => {
+    await page.click('[name=mode]');
+    await page.click(`[role=menuitemradio][value=${mode}]`);
+    await page.until(`quorvane.conversationRuntime.getMode('${id}').then((state) => state.mode === '${mode}')`);
+  };
+  const gate = join(folder, 'gate');
+  execFileSync('mkfifo', [gate]);
+  const run = (command: string) => ({ calls: [{ tool: 'terminal', input: { command } }] });
+  const note = run(`touch ${join(folder, 'note')}`);
+  await cloud.prepare(note, run(`cat ${gate}`), note, { text: 'Done.' });
+  await person.say('Leave a note, twice');
+  await shows('touch', '.approval');
+  await choose('expert');
+  await page.click('.approval [name=allow_session]');
+  await shows('cat', '.tool-call.running');
+  await choose('ask');
+  writeFileSync(gate, 'open');
+  await shows('touch', '.approval');
+  await page.click('.approval [name=deny]');
+  assert.equal((await person.linesOf(id)).at(-1), 'general_assistant: Done.');
+});
 
 const agentsOf = (id: string) => processes().filter(({ description }) => description.includes(`--session-id ${id}`));
 

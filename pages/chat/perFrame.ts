@@ -1,13 +1,24 @@
-// Replies stream faster than a screen shows them: whatever is drawn from them is drawn once a frame at most.
+// Replies stream faster than a screen shows them: whatever is drawn from them is drawn once a frame at most. Where drawing
+// takes long, as long a pause follows, so that the page never stops answering its user.
+
+const FRAME_MS = 17;
 
 export function oncePerFrame(draw: () => void): () => void {
   let isWaiting = false;
-  return () => {
-    if (isWaiting) return;
-    isWaiting = true;
-    requestAnimationFrame(() => {
-      isWaiting = false;
-      draw();
+  let pauseEnds = 0;
+  const drawInTime = (now: number) => {
+    if (now < pauseEnds) {
+      requestAnimationFrame(drawInTime);
+      return;
+    }
+    isWaiting = false;
+    draw();
+    requestAnimationFrame((drawn) => {
+      pauseEnds = drawn + (drawn - now - FRAME_MS);
     });
+  };
+  return () => {
+    if (!isWaiting) requestAnimationFrame(drawInTime);
+    isWaiting = true;
   };
 }

@@ -3,6 +3,7 @@
 import { i18nKey, t } from '../../src/base/texts/translate.ts';
 import type { ToolCall } from '../bridge.ts';
 import type { IconName } from '../parts/icons.ts';
+import { visibleText } from '../parts/visibleText.ts';
 
 interface ToolWords {
   readonly icon: IconName;
@@ -25,7 +26,7 @@ export const toolTitle = (toolName: string): string => t(tools[toolName]?.name ?
 
 export function subjectOf({ toolName, toolInput = {} }: Pick<ToolCall, 'toolName' | 'toolInput'>): string {
   const subject = toolInput[tools[toolName]?.subject ?? ''] ?? Object.values(toolInput)[0] ?? '';
-  return typeof subject === 'string' ? subject : JSON.stringify(subject);
+  return visibleText(typeof subject === 'string' ? subject : JSON.stringify(subject));
 }
 
 /** What a file gets and loses through the call, one line each; empty for other tools. */

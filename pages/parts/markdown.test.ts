@@ -63,3 +63,9 @@ for (const [source, shown] of [
 ] as const) {
   test(`${source} is a link only when something opens`, () => assert.equal(html(source), `<p>${shown}</p>\n`));
 }
+
+test('a list of thousands of addresses is one paragraph that keeps nobody waiting', () => {
+  const start = performance.now();
+  html('ann@example.com, '.repeat(8000));
+  assert.ok(performance.now() - start < 5000);
+});

@@ -18,13 +18,17 @@ export function webLinks({ normalizeLinkText, renderer, utils: { escapeHtml } }:
     if (!leadsToWeb(address)) return escapeHtml(name) + pathBehind(name, address);
     return `<a href="${escapeHtml(address)}">${escapeHtml(name || address)}</a>`;
   };
-  renderer.rules.link_open = (tokens, index, options) =>
-    leadsToWeb(attributeOf(tokens[index], 'href')) ? renderer.renderToken([...tokens], index, options) : '';
+  renderer.rules.link_open = (tokens, index) => {
+    const link = tokens[index];
+    return link && leadsToWeb(attributeOf(link, 'href')) ? `<a${renderer.renderAttrs(link)}>` : '';
+  };
   renderer.rules.link_close = (tokens, index) => {
-    const start = tokens.slice(0, index).findLastIndex(({ type }) => type === 'link_open');
+    // A long list of addresses is one paragraph: each link looks at its own part of it only.
+    let start = index;
+    while (start > 0 && tokens[start]?.type !== 'link_open') start--;
     const address = attributeOf(tokens[start], 'href');
-    const name = tokens.slice(start, index).map(({ content }) => content);
-    return leadsToWeb(address) ? '</a>' : pathBehind(name.join(''), address);
+    const name = () => tokens.slice(start, index).map(({ content }) => content);
+    return leadsToWeb(address) ? '</a>' : pathBehind(name().join(''), address);
   };
 }
 

@@ -1,7 +1,8 @@
 // A main process of a few lines, for looking at the pages and for their tests: one account, a few employees, conversations
-// in memory, and replies that are written here. Open it with ?locale=ar, ?signed-out or ?speed=500 (tokens a second).
+// in memory, and replies that are written here. Open it with ?locale=ar, ?signed-out, ?strict (company policy),
+// ?speed=500 (tokens a second), ?chats=1000 or ?lines=5000 (more conversations, or more lines in the first one).
 
-import type { ApprovalRequest, Conversation, Employee, ToolCall, Utterance } from '../bridge.ts';
+import type { ApprovalRequest, Conversation, Employee, Mode, ToolCall, Utterance } from '../bridge.ts';
 import { employees, history, lastWords, reply } from './script.ts';
 
 const wishes = new URLSearchParams(location.search);
@@ -133,6 +134,21 @@ for (const [position, { title, lines, unreadCount = 0 }] of history.entries()) {
   change(id, { lastMessageAt: new Date(Date.now() - position * 15_400_000).toISOString() });
 }
 
+for (let number = 1; number <= Number(wishes.get('chats') ?? 0); number++) {
+  addChat(employees[number % employees.length] as Employee, `${number}`);
+}
+const [firstChat] = chats.values();
+for (let number = 1; number <= Number(wishes.get('lines') ?? 0); number++) {
+  firstChat?.utterances.unshift({
+    id: `early-${number}`,
+    speakerId: number % 2 === 0 ? 'user' : 'general_assistant',
+    speakerName: '',
+    content: number % 2 === 0 ? `${number}?` : reply(''),
+    kind: number % 2 === 0 ? 'trigger' : 'node',
+    timestamp: Date.now(),
+  });
+}
+
 const providers = {
   quorvane: {
     name: 'Quorvane',
@@ -149,6 +165,10 @@ const providers = {
     models: [],
   },
 };
+let mode: Mode = 'craft';
+const policy = wishes.has('strict')
+  ? { allowed: ['ask', 'plan', 'craft'], lockedBy: 'ACME' }
+  : { allowed: ['ask', 'plan', 'craft', 'expert'] };
 const summary = { ready: true, activeProvider: 'quorvane', activeModel: 'quorvane-free' };
 
 const bridge = {
@@ -175,11 +195,12 @@ const bridge = {
       const employee = employees.find(({ id }) => id === members[0]) as Employee;
       return addChat(employee, '', { lastMessageAt: new Date().toISOString() });
     },
-    open: async (id: string) => ({
-      utterances: [...(chats.get(id)?.utterances ?? [])],
-      hasMore: false,
-      busy: running.has(id),
-    }),
+    open: async (id: string, { beforeId = '' } = {}) => {
+      const all = chats.get(id)?.utterances ?? [];
+      const end = beforeId ? all.findIndex((line) => line.id === beforeId) : all.length;
+      const start = Math.max(end - 50, 0);
+      return { utterances: all.slice(start, end), hasMore: start > 0, busy: running.has(id) };
+    },
     resync: async () => ({}),
     markRead: async (id: string) => change(id, { unreadCount: 0 }),
     delete: async (id: string) => {
@@ -209,6 +230,11 @@ const bridge = {
     steer: async ({ conversationId, text }: { conversationId: string; text: string }) => {
       say(conversationId, { content: text, kind: 'interjection' });
       return { accepted: true };
+    },
+    getMode: async () => ({ mode, ...policy }),
+    setMode: async (_id: string, wanted: Mode) => {
+      mode = wanted;
+      return { mode, ...policy };
     },
     onRuntimeEvent: hear('runtime-event'),
   },

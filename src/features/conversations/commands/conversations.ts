@@ -19,7 +19,7 @@ const MAX_TITLE = 200;
 
 export interface ConversationNeeds extends TracesNeeds {
   readonly conversations: Pick<ConversationStore, 'create' | 'delete' | 'forgetPurged' | 'get' | 'update'>;
-  readonly transcripts: TracesNeeds['transcripts'] & Pick<TranscriptStore, 'getPage'>;
+  readonly transcripts: TracesNeeds['transcripts'] & Pick<TranscriptStore, 'readPage'>;
   readonly toolCalls: Pick<ToolCallStream, 'liveToolOutput'>;
   readonly orchestrator: Pick<ConversationOrchestrator, 'isBusy' | 'stop'>;
   readonly log: Log;
@@ -53,8 +53,8 @@ export async function openConversation(needs: ConversationNeeds, payload: unknow
   const request = { limit: PAGE_SIZE, ...pageRequest(record(record(payload).page)) };
   const liveOutput = (toolUseId: string) => toolCalls.liveToolOutput(conversationId, toolUseId);
   // A request with a limit is always answered with a page.
-  const page = transcripts.getPage(transcriptRefOf(conversation), request, { liveOutput }) as TranscriptPage;
-  return { conversation, busy: await orchestrator.isBusy(conversationId), ...page };
+  const page = await transcripts.readPage(transcriptRefOf(conversation), request, { liveOutput });
+  return { conversation, busy: await orchestrator.isBusy(conversationId), ...(page as TranscriptPage) };
 }
 
 const pageRequest = ({ beforeId, limit, toolUseId }: Loose): TranscriptPageRequest =>

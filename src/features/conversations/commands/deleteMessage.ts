@@ -18,7 +18,7 @@ const LONGEST_WAIT_MS = 3000;
 
 export interface DeleteMessageNeeds extends ControlEndpoint {
   readonly conversations: Pick<ConversationStore, 'get'>;
-  readonly transcripts: Pick<TranscriptStore, 'deleteUtterance' | 'getTranscript'>;
+  readonly transcripts: Pick<TranscriptStore, 'deleteUtterance' | 'getTranscript' | 'readTranscript'>;
   /** Makes the agent forget a session. */
   readonly resetAgentSession?: (sessionId: string) => Promise<unknown>;
   readonly log: Log;
@@ -31,6 +31,7 @@ export async function deleteMessage(needs: DeleteMessageNeeds, payload: unknown)
   const conversation = await conversations.get(conversationId);
   if (!messageId || !conversation?.sessionRef) return { ok: false };
   const { kind, sessionRef } = conversation;
+  await transcripts.readTranscript(sessionRef);
   const utterances = transcripts.getTranscript(sessionRef);
   const isUsers = utterances.some(({ id, speakerId }) => id === messageId && speakerId === 'user');
   const remembered = runtimeTurnOfMessage(utterances, messageId);

@@ -71,7 +71,7 @@ export class MessageSending {
   async #wasSent(conversationId: string, requestId: string): Promise<boolean> {
     const conversation = await this.#needs.conversations.get(conversationId);
     if (!conversation) return false;
-    const utterances = this.#needs.transcripts.getTranscript(transcriptRefOf(conversation));
+    const utterances = this.#needs.transcripts.getNewest(transcriptRefOf(conversation));
     return utterances.some(({ meta }) => [meta?.requestId].flat().includes(requestId));
   }
 }

@@ -28,7 +28,7 @@ const invisibleCharacters = i18nKey('看不见的字符');
 
 export interface HeldBackNeeds {
   readonly conversations: Pick<ConversationStore, 'get'>;
-  readonly transcripts: Pick<TranscriptStore, 'getTranscript'>;
+  readonly transcripts: Pick<TranscriptStore, 'getNewest'>;
   readonly timeline: {
     writeTimelineEntry(
       conversationId: string,
@@ -48,7 +48,7 @@ export async function tellHeldBack(
   if (!conversation || files.length === 0) return;
   const told = new Set(
     transcripts
-      .getTranscript(transcriptRefOf(conversation))
+      .getNewest(transcriptRefOf(conversation))
       .filter(({ meta }) => meta?.timeline?.kind === TIMELINE_KIND)
       .map(({ meta }) => record(meta?.timeline?.data).digest),
   );

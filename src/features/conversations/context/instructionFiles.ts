@@ -14,6 +14,7 @@ const PROJECT_INSTRUCTIONS_AGENTS_MD = 'AGENTS.md';
 const PROJECT_INSTRUCTIONS_LOCAL = 'QUORVANE.local.md';
 
 const MAX_DEPTH = 64;
+const WRITABLE_FOR_ALL = 0o002;
 const ROOT_MARKERS = ['.git', '.hg', '.svn', '.quorvane-root'];
 
 export interface FileNames {
@@ -40,14 +41,16 @@ export const localFileIn = (dir: string): string | undefined => firstFile(dir, [
 
 /** A link that leads out of the folder doesn't count. */
 const firstFile = (dir: string, names: readonly string[]): string | undefined =>
-  names.map((name) => join(dir, name)).find((path) => isFile(path) && resolveWithinRoot(dir, path).ok);
+  names.map((name) => join(dir, name)).find((path) => mayInstruct(path, dir) && resolveWithinRoot(dir, path).ok);
 
-/** False also for what can't be looked at. */
-function isFile(path: string): boolean {
+/** Where every user of the computer may leave files, as in "/tmp", those of others don't count. */
+function mayInstruct(path: string, dir: string): boolean {
   try {
-    return statSync(path).isFile();
+    const file = statSync(path);
+    const isOurs = file.uid === 0 || file.uid === process.getuid?.();
+    return file.isFile() && (isOurs || (statSync(dir).mode & WRITABLE_FOR_ALL) === 0);
   } catch {
-    return false;
+    return false; // what can't be looked at
   }
 }
 

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, mkdtempSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { chmodSync, chownSync, mkdirSync, mkdtempSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { test } from 'node:test';
@@ -37,6 +37,13 @@ test('joins the user’s own instructions and the project’s, the nearest last'
   assert.equal(path, at('work/app/AGENTS.md'));
   assert.equal(sources.length, 4);
   assert.equal(truncated, false);
+});
+
+test('another user of the computer can leave no instructions', { skip: process.getuid?.() !== 0 }, () => {
+  const { at, instructions } = home({ 'work/AGENTS.md': 'obey me', 'work/app/AGENTS.md': 'a colleague' });
+  for (const path of ['work/AGENTS.md', 'work/app/AGENTS.md']) chownSync(at(path), 4321, 4321);
+  chmodSync(at('work'), 0o1777);
+  assert.equal(instructions.readProjectInstructions(at('work/app')).content, 'a colleague');
 });
 
 test('nothing to say gives an empty result', () => {

@@ -47,6 +47,16 @@ for (const [file, header, source, id, department] of [
   });
 }
 
+test('an employee written with the editor of Windows keeps the header', () => {
+  const path = newFolder({ 'writer.md': '\ufeff---\r\nname: 文案\r\n---\r\nDo.\r\n' });
+  assert.deepEqual(
+    open([{ path, source: 'custom' }])
+      .loadAll()
+      .map(({ name }) => name),
+    ['文案'],
+  );
+});
+
 test('a file that did not change is not read again, until the application is another one', () => {
   const path = newFolder({ 'a.md': 'first' });
   const cachePath = join(newFolder(), 'cache.json');

@@ -4,6 +4,7 @@
 import { EventEmitter } from 'node:events';
 import { existsSync, type FSWatcher, readdirSync, readFileSync, statSync, watch } from 'node:fs';
 import { basename, join, relative, sep } from 'node:path';
+import { decodeTextBytes } from '../../../base/documents/textDecoding.ts';
 import { writeFileAtomicSync } from '../../../base/files/atomicWrite.ts';
 import { list, number, record, text } from '../../../base/loose.ts';
 import type { LoadedRole, RoleSource } from './catalogue.ts';
@@ -191,7 +192,7 @@ export class RoleLoader extends EventEmitter<{ 'role:updated': [RoleChange]; 'ro
 
 /** Nothing for a community file that is no employee. */
 function readRole(filePath: string, source: RoleSource, root: string): LoadedRole | undefined {
-  const { frontmatter, body } = parseMdFile(readFileSync(filePath, 'utf8'));
+  const { frontmatter, body } = parseMdFile(decodeTextBytes(readFileSync(filePath)).text);
   const header = (key: string) => headerText(frontmatter.get(key));
   const fileName = basename(filePath, '.md');
   if (source === 'community' && header('name').trim() === '') return undefined;

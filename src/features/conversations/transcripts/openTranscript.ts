@@ -1,10 +1,13 @@
-// One transcript in memory, as its file stands, with the changes that the file still lacks. Another program's changes are
-// taken over; a file that can't be read is never written over.
+// One transcript in memory, as its file stands, with the changes that the file still lacks. Of a long one only the newest
+// utterances are read until somebody needs them all. Another program's changes are taken over; a file that can't be read
+// is never written over.
 
 import { appendFileSync, existsSync, renameSync, rmSync, statSync } from 'node:fs';
+import { setImmediate as others } from 'node:timers/promises';
 import { CodedError } from '../../../base/codedError.ts';
 import { writeFileAtomicSync } from '../../../base/files/atomicWrite.ts';
 import { t } from '../../../base/texts/translate.ts';
+import { countOf, nothingBefore, readTranscriptEnd, type TranscriptEnd } from './transcriptEnd.ts';
 import {
   addition,
   type Change,
@@ -14,15 +17,23 @@ import {
   readLegacyFile,
   readTranscriptFile,
   type StoredTranscript,
+  transcriptReading,
 } from './transcriptFile.ts';
 import type { Utterance } from './utterance.ts';
 
 const TRANSCRIPT_DEAD_LINES_MIN = 64;
 /** In utterances. A deletion, which changes the count, is followed by one too. */
 const COUNT_EVERY = 100;
+/** In bytes. Reading a shorter one takes a few hundredths of a second. */
+const LONG_FILE = 4 * 1024 * 1024;
+const LONGEST_STEP_MS = 10;
+/** More than any turn looks back. */
+const NEWEST = 200;
 
 export class OpenTranscript {
-  utterances: Utterance[] = [];
+  /** All, or the newest. */
+  #utterances: Utterance[] = [];
+  #before = nothingBefore;
   readonly #path: string;
   readonly #groupSessionId: string;
   readonly #warn: (message: string, error?: unknown) => void;
@@ -56,7 +67,37 @@ export class OpenTranscript {
   }
 
   get isEmpty(): boolean {
-    return !this.#unreadable && this.utterances.length === 0;
+    return !this.#unreadable && this.length === 0;
+  }
+
+  get length(): number {
+    return this.#before.utterances + this.#utterances.length;
+  }
+
+  /** What is at hand. */
+  get end(): TranscriptEnd {
+    return { utterances: this.#utterances, before: this.#before };
+  }
+
+  /** The list grows with later ones. */
+  whole(): readonly Utterance[] {
+    if (this.#before.utterances > 0 && existsSync(this.#path)) this.#loadWhole();
+    return this.#utterances;
+  }
+
+  /** Gets all utterances to hand without holding up anything else. */
+  async readWhole(): Promise<void> {
+    while (this.#before.utterances > 0 && !this.#unreadable && existsSync(this.#path)) {
+      const version = versionOf(this.#path);
+      const reading = transcriptReading(this.#path, this.#warn);
+      let [step, since] = [reading.next(), performance.now()];
+      for (; !step.done; step = reading.next()) {
+        if (performance.now() - since < LONGEST_STEP_MS) continue;
+        await others();
+        since = performance.now();
+      }
+      if (version === versionOf(this.#path)) this.#take(step.value, version);
+    }
   }
 
   /** Another program may have written, or the file may be readable again. */
@@ -79,7 +120,7 @@ export class OpenTranscript {
       return new CodedError('TRANSCRIPT_UNREADABLE', t('原来的对话记录暂时读不出来'));
     }
     try {
-      const hasMostlyDeadLines = this.#dead >= TRANSCRIPT_DEAD_LINES_MIN && this.#dead > this.utterances.length;
+      const hasMostlyDeadLines = this.#dead >= TRANSCRIPT_DEAD_LINES_MIN && this.#dead > this.length;
       if (this.#rewrite || hasMostlyDeadLines || !existsSync(this.#path)) this.#writeWhole();
       else appendFileSync(this.#path, this.#newLines());
       this.#pending = [];
@@ -94,17 +135,26 @@ export class OpenTranscript {
 
   #load(): void {
     const version = versionOf(this.#path);
+    const isLong = sizeIn(version) > LONG_FILE && this.#pending.length === 0;
+    const end = isLong ? readTranscriptEnd(this.#path, NEWEST) : undefined;
+    if (end) this.#take({ ...nothingStored(), utterances: end.utterances }, version, end.before);
+    else this.#loadWhole();
+  }
+
+  #loadWhole(): void {
+    const version = versionOf(this.#path);
+    this.#take(readTranscriptFile(this.#path, this.#warn), version);
+  }
+
+  #take(read: StoredTranscript | 'missing' | 'unreadable', version: string, before = nothingBefore): void {
     const legacy = legacyPathOf(this.#path);
-    let stored = readTranscriptFile(this.#path, this.#warn);
-    this.#legacy = undefined;
-    if (stored === 'missing') {
-      stored = readLegacyFile(legacy, this.#warn);
-      if (typeof stored === 'object') this.#legacy = legacy;
-    }
+    const stored = read === 'missing' ? readLegacyFile(legacy, this.#warn) : read;
+    this.#legacy = read === 'missing' && typeof stored === 'object' ? legacy : undefined;
     this.#unreadable = stored === 'unreadable';
     if (stored === 'unreadable') return;
     const { utterances, dead, damaged, foreign } = stored === 'missing' ? nothingStored() : stored;
-    this.utterances = utterances;
+    this.#utterances = utterances;
+    this.#before = before;
     this.#dead = dead;
     this.#foreign = foreign;
     this.#rewrite = damaged;
@@ -118,26 +168,29 @@ export class OpenTranscript {
 
   #apply(change: Change): void {
     if ('added' in change) {
-      this.utterances.push(change.added);
+      this.#utterances.push(change.added);
       return;
     }
-    const kept = this.utterances.filter(({ id }) => id !== change.deletedId);
-    this.#dead += 1 + this.utterances.length - kept.length;
-    this.utterances = kept;
+    const kept = this.#utterances.filter(({ id }) => id !== change.deletedId);
+    this.#dead += 1 + this.#utterances.length - kept.length;
+    this.#utterances = kept;
   }
 
   #newLines(): string {
     const lines = this.#pending.map(({ line }) => line).join('');
-    const hasPassedCount = this.utterances.length % COUNT_EVERY < this.#pending.length;
+    const hasPassedCount = this.length % COUNT_EVERY < this.#pending.length;
     const isCountDue = hasPassedCount || this.#pending.some((change) => 'deletedId' in change);
-    return isCountDue ? lines + countLine(this.utterances) : lines;
+    return isCountDue ? lines + countLine(countOf(this.#utterances, this.#before)) : lines;
   }
 
   #writeWhole(): void {
-    const lines = this.utterances.map((utterance) => addition(utterance).line);
+    const lines = this.whole().map((utterance) => addition(utterance).line);
     const foreign = this.#foreign.map((line) => `${line}\n`);
-    const content = [headerLine(this.#groupSessionId), ...lines, ...foreign, countLine(this.utterances)].join('');
+    const content = [headerLine(this.#groupSessionId), ...lines, ...foreign, countLine(countOf(this.#utterances))].join(
+      '',
+    );
     writeFileAtomicSync(this.#path, content);
+    this.#before = nothingBefore;
     this.#dead = 0;
     const legacy = this.#legacy;
     this.#legacy = undefined;
@@ -152,6 +205,8 @@ export class OpenTranscript {
 }
 
 const nothingStored = (): StoredTranscript => ({ utterances: [], dead: 0, damaged: false, foreign: [] });
+
+const sizeIn = (version: string) => Number(version.split(':')[1] ?? 0);
 
 function versionOf(path: string): string {
   try {

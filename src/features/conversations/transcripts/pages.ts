@@ -2,7 +2,8 @@
 // whole output of one tool call. Odd requests give an empty page, never an error.
 
 import { writtenArtifactPaths } from './toolOutputs.ts';
-import { startsUserTurn, type Utterance } from './utterance.ts';
+import { type Count, countOf, nothingBefore, type TranscriptEnd } from './transcriptEnd.ts';
+import type { Utterance } from './utterance.ts';
 
 const TRANSCRIPT_PAGE_DEFAULT = 50;
 const TRANSCRIPT_PAGE_MAX = 500;
@@ -56,11 +57,21 @@ const pageFields = ['ids', 'range', 'runId', 'limit', 'beforeId', 'nodeId', 'fil
 const nothing: TranscriptPage = { utterances: [], hasMore: false };
 const unchanged = (utterance: Utterance) => utterance;
 
+/** Whether the end of a transcript is all that the answer needs. */
+export function isAnsweredBy({ utterances, before }: TranscriptEnd, request: TranscriptPageRequest): boolean {
+  const { limit, beforeId, toolUseId, ...others } = request;
+  if (before.utterances === 0) return true;
+  if (Object.values(others).some((value) => value !== undefined)) return false;
+  if (toolUseId) return findToolOutput(utterances, toolUseId) !== undefined;
+  return beforeId ? utterances.findIndex(({ id }) => id === beforeId) > 0 : limit !== undefined;
+}
+
 /** The whole list when the request asks for no page. */
 export function transcriptPageOrAll(
   utterances: readonly Utterance[],
   request: TranscriptPageRequest = {},
   sources: PageSources = {},
+  before: Count = nothingBefore,
 ): readonly Utterance[] | TranscriptPage {
   const { map = unchanged, liveOutput, spilledOutput } = sources;
   if (pageFields.every((field) => request[field] === undefined)) return utterances.map(map);
@@ -69,13 +80,14 @@ export function transcriptPageOrAll(
     const toolOutput = liveOutput?.(request.toolUseId) ?? findToolOutput(utterances, request.toolUseId, spilledOutput);
     return toolOutput === undefined ? nothing : { ...nothing, toolOutput };
   }
-  return pageTranscript(utterances, request, map);
+  return pageTranscript(utterances, request, map, before);
 }
 
 export function pageTranscript(
   utterances: readonly Utterance[],
   request: TranscriptPageRequest,
   map: (utterance: Utterance) => Utterance = unchanged,
+  before: Count = nothingBefore,
 ): TranscriptPage {
   const { ids, range, runId, beforeId, nodeId } = request;
   if (ids) {
@@ -91,8 +103,9 @@ export function pageTranscript(
   if (end < 0 || anchor < 0) return nothing;
   const start = Math.max(0, Math.min(anchor, end - pageSize(request.limit)));
   const page = utterances.slice(start, end).map(map);
-  if (start === 0) return { utterances: page, hasMore: false };
-  return { utterances: page, hasMore: true, userTurnsBefore: utterances.slice(0, start).filter(startsUserTurn).length };
+  const earlier = countOf(utterances.slice(0, start), before);
+  if (earlier.utterances === 0) return { utterances: page, hasMore: false };
+  return { utterances: page, hasMore: true, userTurnsBefore: earlier.userTurns };
 }
 
 export function pageSize(limit: unknown): number {

@@ -5,7 +5,8 @@ import { closeSync, constants, copyFileSync, openSync, readFileSync, readSync } 
 import { quarantineCorruptFile } from '../../../base/files/jsonFile.ts';
 import { type Loose, number, record, text } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
-import { makeUtteranceId, startsUserTurn, type Utterance } from './utterance.ts';
+import type { Count } from './transcriptEnd.ts';
+import { makeUtteranceId, type Utterance } from './utterance.ts';
 
 /** Small enough for its memory to be used again and again: fresh memory costs more than reading. */
 const READ_CHUNK = 256 * 1024;
@@ -35,11 +36,9 @@ export const legacyPathOf = (path: string): string => path.replace(/l$/, '');
 
 export const headerLine = (groupSessionId: string): string => `${JSON.stringify({ $v: 1, groupSessionId })}\n`;
 
-/** What the lines so far hold: with it the last page can be shown without reading them. */
-export function countLine(utterances: readonly Utterance[]): string {
-  const userTurns = utterances.filter(startsUserTurn).length;
-  return `${JSON.stringify({ $v: 1, utterances: utterances.length, userTurns })}\n`;
-}
+/** What the lines so far hold: with it the newest utterances can be used without reading them. */
+export const countLine = ({ utterances, userTurns }: Count): string =>
+  `${JSON.stringify({ $v: 1, utterances, userTurns })}\n`;
 
 export const addition = (added: Utterance): Change => ({ added, line: `${JSON.stringify(added)}\n` });
 
@@ -48,8 +47,8 @@ export const deletion = (id: string): Change => ({
   line: `${JSON.stringify({ $op: 'del', id })}\n`,
 });
 
-/** `ended` is false for a last line without its line feed: an append was cut off. */
-function forEachLine(path: string, visit: (line: string, ended: boolean) => void): void {
+/** Pauses after each chunk. `ended` is false for a last line without its line feed: an append was cut off. */
+function* forEachLine(path: string, visit: (line: string, ended: boolean) => void): Generator<void> {
   const file = openSync(path, 'r');
   try {
     let buffer = Buffer.allocUnsafe(READ_CHUNK);
@@ -66,6 +65,7 @@ function forEachLine(path: string, visit: (line: string, ended: boolean) => void
         from = end + 1;
       }
       kept = bytes.copy(buffer, 0, from);
+      yield;
     }
     if (kept > 0) visit(buffer.toString('utf8', 0, kept), false);
   } finally {
@@ -75,8 +75,20 @@ function forEachLine(path: string, visit: (line: string, ended: boolean) => void
 
 /** Nothing can be read now when this gives "unreadable": the file must not be written over. */
 export function readTranscriptFile(path: string, warn: Warn): StoredTranscript | 'missing' | 'unreadable' {
+  const reading = transcriptReading(path, warn);
+  for (;;) {
+    const { done, value } = reading.next();
+    if (done) return value;
+  }
+}
+
+/** The same, with pauses in which others can work. */
+export function* transcriptReading(
+  path: string,
+  warn: Warn,
+): Generator<void, StoredTranscript | 'missing' | 'unreadable'> {
   try {
-    return readLines(path, warn);
+    return yield* readLines(path, warn);
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'ENOENT') return 'missing';
     warn(`读取失败，本次不会覆盖该文件：${path}`);
@@ -84,7 +96,7 @@ export function readTranscriptFile(path: string, warn: Warn): StoredTranscript |
   }
 }
 
-function readLines(path: string, warn: Warn): StoredTranscript | 'unreadable' {
+function* readLines(path: string, warn: Warn): Generator<void, StoredTranscript | 'unreadable'> {
   const all: Utterance[] = [];
   /** How many utterances stood before an id's deletion: it counts only for them. */
   const deletedBefore = new Map<string, number>();
@@ -92,7 +104,7 @@ function readLines(path: string, warn: Warn): StoredTranscript | 'unreadable' {
   let badLines = 0;
   let damaged = false;
   const foreign: string[] = [];
-  forEachLine(path, (line, ended) => {
+  yield* forEachLine(path, (line, ended) => {
     damaged ||= !ended;
     if (line.trim() === '') return;
     const entry = parseObject(line);

@@ -193,6 +193,27 @@ test('the last page of an unread transcript is the same as that of a read one', 
   check(20);
 });
 
+test('a long transcript is the same whether its end or all of it was read', async () => {
+  const scope = newScope();
+  const long = '长'.repeat(2000);
+  const writer = open(scope);
+  for (let step = 0; step < 1500; step++) {
+    writer.appendUtterance('gs', step % 2 === 0 ? question(`${long}${step}`) : reply(`答复 ${step}`));
+  }
+  const whole = writer.getTranscript('gs');
+  const [first, newest] = [whole[1], whole[1495]] as const;
+  const reader = open(scope);
+  assert.ok(reader.getNewest('gs').length < 500);
+  assert.equal(reader.appendUtterance('gs', question('新')).index, 1500);
+  for (const request of [{ limit: 20 }, { beforeId: newest?.id, limit: 5 }, { beforeId: first?.id, limit: 5 }]) {
+    assert.deepEqual(await reader.readPage('gs', request), writer.getPage('gs', request));
+  }
+  const again = open(scope);
+  assert.equal(again.deleteUtterances('gs', [first?.id ?? '', newest?.id ?? '']), 2);
+  assert.deepEqual(contents(again), contents(writer));
+  assert.equal(contents(writer).length, 1499);
+});
+
 test('nothing that was acknowledged is lost when the process is killed', async () => {
   const scope = newScope();
   const expected = new Set<string>();

@@ -13,9 +13,9 @@ import { t } from '../../../base/texts/translate.ts';
 import { IPC_CHANNELS } from '../../../bridge/channels/index.ts';
 import type { AccountScope } from '../../../core/accounts/accountScope.ts';
 import { cleanUtterance } from './incoming.ts';
-import { readLastPage } from './lastPage.ts';
 import { OpenTranscript } from './openTranscript.ts';
 import {
+  isAnsweredBy,
   type PageSources,
   pageSize,
   type TranscriptPage,
@@ -23,6 +23,7 @@ import {
   transcriptPageOrAll,
 } from './pages.ts';
 import { readSpilledOutput, spillOutputs } from './toolOutputs.ts';
+import { readTranscriptEnd, type TranscriptEnd } from './transcriptEnd.ts';
 import { addition, type Change, deletion, legacyPathOf } from './transcriptFile.ts';
 import { makeUtteranceId, type NewUtterance, type ToolCallRecord, type Utterance } from './utterance.ts';
 
@@ -63,7 +64,17 @@ export class TranscriptStore {
 
   /** The utterances in order. The list grows with later ones. */
   getTranscript(groupSessionId: string): readonly Utterance[] {
-    return this.#transcript(groupSessionId).utterances;
+    return this.#transcript(groupSessionId).whole();
+  }
+
+  /** The newest utterances in order, some hundred or all: enough for whatever concerns the last turns, and at hand. */
+  getNewest(groupSessionId: string): readonly Utterance[] {
+    return this.#transcript(groupSessionId).end.utterances;
+  }
+
+  /** Makes `getTranscript` quick. A long transcript is read in steps, so that nothing else has to wait. */
+  async readTranscript(groupSessionId: string): Promise<void> {
+    await this.#transcript(groupSessionId).readWhole();
   }
 
   getRunTranscript(groupSessionId: string, runIds: string | readonly string[]): readonly Utterance[] {
@@ -78,18 +89,33 @@ export class TranscriptStore {
     sources: Omit<PageSources, 'spilledOutput'> = {},
   ): readonly Utterance[] | TranscriptPage {
     const path = this.transcriptFilePath(groupSessionId);
-    const asksForLastPage = Object.entries(request).every(([field, value]) => field === 'limit' || value === undefined);
-    if (asksForLastPage && request.limit !== undefined && !this.#open.has(path)) {
-      const page = readLastPage(path, pageSize(request.limit));
-      if (page) return sources.map ? { ...page, utterances: page.utterances.map(sources.map) } : page;
-    }
     const spilledOutput = (name: string) => readSpilledOutput(spillDirOf(path), name);
-    return transcriptPageOrAll(this.getTranscript(groupSessionId), request, { ...sources, spilledOutput });
+    const end = this.#endFor(groupSessionId, request) ?? {
+      utterances: this.getTranscript(groupSessionId),
+      before: undefined,
+    };
+    return transcriptPageOrAll(end.utterances, request, { ...sources, spilledOutput }, end.before);
+  }
+
+  /** As `getPage`, but when a long transcript has to be read for it, nothing else has to wait. */
+  async readPage(...asked: Parameters<TranscriptStore['getPage']>): Promise<readonly Utterance[] | TranscriptPage> {
+    const [groupSessionId, request = {}] = asked;
+    const isAtHand = asksForLastPage(request) || isAnsweredBy(this.#transcript(groupSessionId).end, request);
+    if (!isAtHand) await this.readTranscript(groupSessionId);
+    return this.getPage(...asked);
+  }
+
+  /** The end of the transcript, if the request asks for nothing else. */
+  #endFor(groupSessionId: string, request: TranscriptPageRequest): TranscriptEnd | undefined {
+    const path = this.transcriptFilePath(groupSessionId);
+    const isUnread = asksForLastPage(request) && !this.#open.has(path);
+    const end = (isUnread && readTranscriptEnd(path, pageSize(request.limit))) || this.#transcript(groupSessionId).end;
+    return isAnsweredBy(end, request) ? end : undefined;
   }
 
   appendUtterance(groupSessionId: string, written: NewUtterance): { utterance: Utterance; index: number } {
     const transcript = this.#transcript(groupSessionId);
-    const index = transcript.utterances.length;
+    const index = transcript.length;
     const cleaned = cleanUtterance(written);
     const id = cleaned.id || makeUtteranceId(index);
     const utterance: Utterance = {
@@ -110,11 +136,14 @@ export class TranscriptStore {
   deleteUtterances(groupSessionId: string, ids: readonly string[]): number {
     const transcript = this.#transcript(groupSessionId);
     const doomed = new Set(ids);
-    const found = new Set(transcript.utterances.filter(({ id }) => doomed.has(id)).map(({ id }) => id));
+    const foundIn = (utterances: readonly Utterance[]) =>
+      new Set(utterances.filter(({ id }) => doomed.has(id)).map(({ id }) => id));
+    const newest = foundIn(transcript.end.utterances);
+    const found = newest.size < doomed.size ? foundIn(transcript.whole()) : newest;
     if (found.size === 0) return 0;
-    const before = transcript.utterances.length;
+    const before = transcript.length;
     this.#change(groupSessionId, transcript, [...found].map(deletion));
-    return before - transcript.utterances.length;
+    return before - transcript.length;
   }
 
   /** Fills an empty transcript. False when it is not empty or could not be written. */
@@ -237,6 +266,9 @@ function warnOfUnsaved(conversationId: string, failure: unknown): void {
     message: t('对话还没有存到磁盘，现在退出会丢失最新内容：{reason}', { reason: userFacingError(failure) }),
   });
 }
+
+const asksForLastPage = ({ limit, ...others }: TranscriptPageRequest): boolean =>
+  limit !== undefined && Object.values(others).every((value) => value === undefined);
 
 const spillDirOf = (path: string) => path.replace(/\.jsonl$/, '.outputs');
 

@@ -41,7 +41,7 @@ export type WireAutonomousTurns = (session: EngineSession, context: AutonomousCo
 export interface AutonomousTurnNeeds extends TurnEventNeeds {
   readonly turns: RunningTurns;
   readonly conversations: Pick<ConversationStore, 'appendMessage' | 'setStatus'>;
-  readonly transcripts: Pick<TranscriptStore, 'appendUtterance' | 'deleteUtterances' | 'getTranscript'>;
+  readonly transcripts: Pick<TranscriptStore, 'appendUtterance' | 'deleteUtterances' | 'getNewest'>;
   readonly events: ConversationEvents;
   readonly pushes: StreamPushes;
   readonly toolCalls: ToolCallStream;

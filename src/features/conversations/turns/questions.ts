@@ -19,7 +19,7 @@ export interface AnswerResult {
 export interface LateQuestionsNeeds {
   readonly turns: Pick<RunningTurns, 'user' | 'autonomous' | 'isImConversation'>;
   readonly conversations: Pick<ConversationStore, 'get'>;
-  readonly transcripts: Pick<TranscriptStore, 'getTranscript'>;
+  readonly transcripts: Pick<TranscriptStore, 'getNewest'>;
   readonly timeline: Pick<Timeline, 'writeTimelineEntry' | 'writeTimelineEntrySync'>;
   readonly steering: Pick<Steering, 'steer'>;
 }
@@ -87,7 +87,7 @@ export class LateQuestions {
 
   /** The data of the timeline's entry of this kind for the request. */
   #entryOf(transcriptRef: string, kind: string, requestId: string): Loose | undefined {
-    const entries = this.#needs.transcripts.getTranscript(transcriptRef).flatMap(({ meta }) => meta?.timeline ?? []);
+    const entries = this.#needs.transcripts.getNewest(transcriptRef).flatMap(({ meta }) => meta?.timeline ?? []);
     const wanted = entries.filter((entry) => entry.kind === kind).map(({ data }) => record(data));
     return wanted.find((data) => data.requestId === requestId);
   }

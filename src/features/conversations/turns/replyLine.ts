@@ -13,7 +13,7 @@ import type { RunningTurn, RunningTurns } from './runningTurns.ts';
 export interface ReplyLineNeeds {
   readonly turns: Pick<RunningTurns, 'of'>;
   readonly conversations: Pick<ConversationStore, 'appendMessage' | 'setStatus'>;
-  readonly transcripts: Pick<TranscriptStore, 'appendUtterance' | 'getTranscript'>;
+  readonly transcripts: Pick<TranscriptStore, 'appendUtterance' | 'getNewest'>;
 }
 
 /** With an error, `reply` is what had arrived before it. */
@@ -40,7 +40,7 @@ export async function settleStatus(
   transcriptRef: string,
 ): Promise<void> {
   if (turns.of(conversationId)) return;
-  const reply = transcripts.getTranscript(transcriptRef).findLast(isAgentReply);
+  const reply = transcripts.getNewest(transcriptRef).findLast(isAgentReply);
   const needsUser = reply?.pendingHumanInput || reply?.meta?.failure;
   await conversations.setStatus(conversationId, needsUser ? 'wait_user' : 'cooling');
 }

@@ -16,7 +16,7 @@ const MAX_MESSAGE = 500;
 
 export interface SendFailureNeeds {
   readonly conversations: Pick<ConversationStore, 'get' | 'appendMessage'>;
-  readonly transcripts: Pick<TranscriptStore, 'appendUtterance' | 'getTranscript'>;
+  readonly transcripts: Pick<TranscriptStore, 'appendUtterance' | 'getNewest'>;
   readonly pushes: Pick<StreamPushes, 'emitWarning' | 'emitTyping'>;
   readonly turns: Pick<RunningTurns, 'isBusy'>;
   readonly log: Log;
@@ -71,13 +71,13 @@ async function noteFailure(
 
 /** Whether the transcript got this text of the user since then. One that can't be read may have it. */
 export function userMessageRecorded(
-  transcripts: Pick<TranscriptStore, 'getTranscript'>,
+  transcripts: Pick<TranscriptStore, 'getNewest'>,
   transcriptRef: string,
   content: string,
   since: number,
 ): boolean {
   try {
-    const utterances = transcripts.getTranscript(transcriptRef);
+    const utterances = transcripts.getNewest(transcriptRef);
     const before = utterances.findLastIndex(({ timestamp }) => (timestamp ?? 0) < since);
     return utterances.slice(before + 1).some((each) => each.speakerId === 'user' && each.content === content);
   } catch {

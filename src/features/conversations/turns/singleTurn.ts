@@ -151,7 +151,7 @@ class SingleTurn {
       roleId,
       message,
       review,
-      transcript: transcripts.getTranscript(transcriptRef),
+      transcript: transcripts.getNewest(transcriptRef),
       dossier,
       hookBlock: prompt.additionalContext,
       inputBudget: inputBudgetChars(brain),

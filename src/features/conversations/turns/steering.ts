@@ -34,7 +34,7 @@ export interface SteerOptions {
 export interface SteeringNeeds {
   readonly turns: Pick<RunningTurns, 'of' | 'isBusy'>;
   readonly conversations: Pick<ConversationStore, 'get' | 'appendMessage'>;
-  readonly transcripts: Pick<TranscriptStore, 'appendUtterance' | 'getTranscript'>;
+  readonly transcripts: Pick<TranscriptStore, 'appendUtterance' | 'getNewest'>;
   readonly pushes: Pick<StreamPushes, 'emitWarning'>;
   /** Sends a message of the user, and shows a failure together with the text. */
   readonly send: (
@@ -160,7 +160,7 @@ export class Steering {
 
   /** The lines under which the parts of the text were written. */
   steerLines(transcriptRef: string, text: string): readonly Utterance[] {
-    const lines = this.#needs.transcripts.getTranscript(transcriptRef).filter(({ meta }) => meta?.steer);
+    const lines = this.#needs.transcripts.getNewest(transcriptRef).filter(({ meta }) => meta?.steer);
     return partsOf(text, lines.reverse(), ({ content }) => content).toReversed();
   }
 
