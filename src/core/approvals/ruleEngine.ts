@@ -288,7 +288,7 @@ const promptReason = (rule: DecidingRule): string =>
 
 const joined = (reasons: readonly string[]) => reasons.map((reason) => t(reason)).join(t('、'));
 
-const dangerReason = (reasons: readonly string[]): string =>
+export const dangerReason = (reasons: readonly string[]): string =>
   t('高危动作（{p0}）任何模式下都需要人工确认', { p0: joined(reasons) });
 
 const unattendedDangerReason = (reasons: readonly string[]): string =>

@@ -1,6 +1,6 @@
 // What a tool call is about: the commands, paths and other values found in its arguments.
 
-import { type Loose, record, text } from '../../../base/loose.ts';
+import { isRecord, type Loose, record, text } from '../../../base/loose.ts';
 import type { CommandAnalysis } from '../command/analyze.ts';
 import { quoteArg } from '../command/normalize.ts';
 import { isShellTool } from '../toolNames.ts';
@@ -46,8 +46,6 @@ const MAX_LEAVES = 100;
 const MAX_LEAF_CHARACTERS = 4096;
 
 const isText = (value: unknown): value is string => typeof value === 'string' && value.trim() !== '';
-const isRecord = (value: unknown): value is Loose =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
 const commandOf = (words: readonly string[]) => words.map(quoteArg).join(' ');
 
 const isWords = (value: unknown): value is string[] =>

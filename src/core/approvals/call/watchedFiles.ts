@@ -12,11 +12,16 @@ export const HOLDS_SECRETS = either(
   /application_default_credentials|[/\\]gh[/\\]+hosts\.yml/,
   // Of browsers.
   /[/\\]login data\b|[/\\](?:default|network)[/\\]+cookies\b|cookies\.sqlite|[/\\]logins\.json/,
+  // Our own: whoever changes the address beside a key gets the key, too.
+  /local-config-crypto-v1\.key|service-auth-session\.json|app-config-overrides/,
+  /(?:quorvane-agent|\.quorvane|\bquorvane_home\}?)["']?[/\\]+(?:\.env|config\.yaml)/,
+  // What a running program was given when it started.
+  /\/proc\/\S{1,40}\/(?:environ|mem)\b/,
 );
 const USES_KEYS = /^(?:ssh\S*|scp|sftp|rsync|git|ls|dir|stat|chmod|test|\[\[?|mkdir|kubectl|docker)$/;
 
 export const SAYS_WHAT_MAY_RUN =
-  /(?:exec-policy(?:-trust)?|unattended-policy|automation-level|interaction-mode)\.json/i;
+  /(?:exec-policy(?:-trust)?|unattended-policy|automation-level|interaction-mode|project-instructions(?:-trust)?)\.json/i;
 
 /** Settings of git that name programs which it runs by itself. */
 const GIT_SETTING =
@@ -31,9 +36,14 @@ const HOME = /^(?:~|\$\{?HOME\}?|\/(?:home|Users)\/[^/]+|\/root)\/?$/;
 const UNKNOWN_HIDDEN_FILE = />\s*(?:\S*\/)?\.[\w-]*[?*[{$`]/;
 const COPIES = /^(?:cp|mv|install|scp|rsync|copy|xcopy|move)$/;
 
+/** In these letters "ps" shows the variables of all programs. */
+const showsVariables = ({ program, args }: ReadCommand): boolean =>
+  program === 'ps' && args.some((word) => /^(?:-\w*E\w*|(?=\w*e)[aefjluvwx]+)$/.test(word));
+
 export const readsSecret = ({ program, args }: ReadCommand, text: string): boolean =>
-  HOLDS_SECRETS.test(text) &&
-  (!USES_KEYS.test(program) || args.some((word) => /^(?:--no-index|hash-object|add)$/.test(word)));
+  showsVariables({ program, args }) ||
+  (HOLDS_SECRETS.test(text) &&
+    (!USES_KEYS.test(program) || args.some((word) => /^(?:--no-index|hash-object|add)$/.test(word))));
 
 /** The words of a command that may name a file which it changes. */
 function changedBy({ program, args }: ReadCommand): readonly string[] {

@@ -53,10 +53,23 @@ for (const [what, command, marker] of [
   test(`says so when a command is ${what}`, () => assert.deepEqual(analyzeCommand(command).opaque, [marker]));
 }
 
-for (const piece of ['$(', '${', 'npx ', 'ssh a ', 'find -exec ', 'sh -c "', '<<E ', '{a,', 'curl | ', '\\\n']) {
+const pieces = [
+  '$(',
+  '${',
+  '${ ',
+  'npx ',
+  'ssh a ',
+  'find -exec ',
+  'sh -c "',
+  '<<E ',
+  'sqlite3 <<E\n',
+  '{a,',
+  'curl | ',
+];
+for (const piece of [...pieces, '\\\n', '%x%\\\n', '|x=>.']) {
   test(`a command full of ${JSON.stringify(piece)} doesn't keep the application busy`, () => {
     const start = performance.now();
     assessToolCall('terminal', { command: piece.repeat(MAX_SUBJECT_LENGTH / piece.length) });
-    assert.ok(performance.now() - start < 3000);
+    assert.ok(performance.now() - start < 1000);
   });
 }

@@ -82,18 +82,16 @@ export function analyzeCommand(command: unknown, depth = 0): CommandAnalysis {
 const isFull = (reading: Reading) => reading.segments.size > MAX_SEGMENTS || reading.opaque.has('too-complex');
 
 function readCommand(reading: Reading, given: string, manner: Manner): void {
+  if (isFull(reading)) return;
   if (given.length > MAX_SUBJECT_LENGTH) {
     reading.opaque.add('too-long');
     return;
   }
   const text = normalizeForMatch(given);
   if (text.trim() === '') return;
-  if (manner.depth > MAX_DEPTH) {
-    reading.opaque.add('too-deep');
-    return;
-  }
+  if (!isWithinDepth(reading, manner)) return;
   const key = `${manner.source === 'fragment'} ${manner.isWindows} ${manner.isData} ${given}`;
-  if (reading.seen.has(key) || isFull(reading)) return;
+  if (reading.seen.has(key)) return;
   reading.seen.add(key);
   reading.charactersRead += given.length;
   if (reading.charactersRead > MAX_CHARACTERS_READ) {
@@ -112,6 +110,11 @@ function readCommand(reading: Reading, given: string, manner: Manner): void {
     else add(reading, buildSegment(fragment, 'fragment'));
   }
   if (manner.isWindows && WINDOWS_QUOTES_DIFFER.test(given)) readText(reading, withoutQuotes(text), asPiece);
+}
+
+function isWithinDepth(reading: Reading, { depth }: Manner): boolean {
+  if (depth > MAX_DEPTH) reading.opaque.add('too-deep');
+  return depth <= MAX_DEPTH;
 }
 
 /** Lines that a backslash joins are given both joined and apart. */
@@ -178,7 +181,8 @@ function readDocument(reading: Reading, document: HereDocument, manner: Manner):
   if (codeReachesFurther(program, body)) reading.opaque.add('program-code');
   const isWritten = program === 'tee' || /[>]/.test(receiver + restOfLine);
   const isScript = isWritten && !OTHER_FILE.test(restOfLine.trim() || receiver.trim());
-  if (readsSql(program) || (isScript && !(isLast && manner.depth === 0))) {
+  const mayRun = readsSql(program) || (isScript && !(isLast && manner.depth === 0));
+  if (mayRun && isWithinDepth(reading, inner)) {
     readText(reading, body, { ...inner, source: 'fragment', isData: true });
   }
 }

@@ -24,6 +24,7 @@ interface DocumentsRead {
   readonly isUnclear: boolean;
 }
 
+const NOT_BLANK = /\S/g;
 const MARK = /<<(-?) *((?:'[^'\n]*'|"[^"\\\n]*"|\\.|[^\s;&|<>()'"\\])+)(?=[\s;&|<>()]|$)/y;
 
 export function isEscaped(text: string, at: number): boolean {
@@ -55,6 +56,21 @@ export function readMark(text: string, at: number, receiver: string): { mark: Do
 /** Without the line breaks that a backslash takes back. */
 const joinLines = (text: string) => text.replace(/\\[\s\S]/g, (pair) => (pair === '\\\n' ? '' : pair));
 
+function hasTextFrom(text: string, at: number): boolean {
+  NOT_BLANK.lastIndex = at;
+  return NOT_BLANK.test(text);
+}
+
+/** Whether a line from there on holds only the delimiter, however far it is indented. */
+function hasDelimiterFrom(text: string, start: number, delimiter: string): boolean {
+  if (delimiter === '') return true;
+  const [following, end] = [`${text.slice(start)}\n`, `${delimiter}\n`];
+  for (let at = following.indexOf(end); at >= 0; at = following.indexOf(end, at + 1)) {
+    if (following.slice(following.lastIndexOf('\n', at - 1) + 1, at).trim() === '') return true;
+  }
+  return false;
+}
+
 /** Reads the documents whose marks stand on the line that ends at `newline`. */
 export function readDocuments(text: string, newline: number, marks: readonly DocumentMark[]): DocumentsRead {
   const documents: HereDocument[] = [];
@@ -64,10 +80,9 @@ export function readDocuments(text: string, newline: number, marks: readonly Doc
     const end = endOfDocument(text, next, mark, isDelimiter);
     const body = text.slice(next, end);
     next = Math.min(endOfLine(text, end) + 1, text.length);
-    const following = text.slice(next);
-    documents.push({ ...mark, body, isLast: following.trim() === '' });
+    documents.push({ ...mark, body, isLast: !hasTextFrom(text, next) });
     const isJoinedEnd = !mark.isLiteral && joinLines(body).split('\n').some(isDelimiter);
-    isUnclear ||= isJoinedEnd || (mark.isIndented && following.split('\n').some(isDelimiter));
+    isUnclear ||= isJoinedEnd || (mark.isIndented && hasDelimiterFrom(text, next, mark.delimiter));
   }
   return { documents, next, isUnclear };
 }

@@ -20,7 +20,9 @@ export function normalizeForMatch(value: unknown): string {
 /** The name by which a program is known: no folder, no ending, in lower case. */
 export function normalizeProgram(word: string): string {
   if (/^[a-z\d_-]+$/.test(word)) return word;
-  const name = (/[^\\/]*$/.exec(word.trim())?.[0] ?? '').toLowerCase().replace(/^[@=,]+/, '');
+  const path = word.trim();
+  const file = path.slice(Math.max(path.lastIndexOf('/'), path.lastIndexOf('\\')) + 1);
+  const name = file.toLowerCase().replace(/^[@=,]+/, '');
   return name === '%comspec%' ? 'cmd' : name.replace(/\.(?:exe|com|cmd|bat)$/, '');
 }
 

@@ -117,10 +117,11 @@ const gitOptions = option(/^(?:-x|--(?:exec|extcmd|up\w*-?\w*|rec\w*-p\w*|open-f
 const GIT_TRANSPORT = /^ext::(.*)/s;
 
 const git: Reader = (args) => {
+  const isConfig = args.includes('config');
   const settings = args.flatMap((word, at) => {
     const transport = GIT_TRANSPORT.exec(word)?.[1];
     if (transport !== undefined) return [{ text: transport.replace(/%(.)/g, (_, sign) => (sign === 's' ? '' : ' ')) }];
-    if (!/^(?:-c|--config)$/.test(args[at - 1] ?? '') && !args.includes('config')) return [];
+    if (!/^(?:-c|--config)$/.test(args[at - 1] ?? '') && !isConfig) return [];
     const [, key = '', value = args[at + 1] ?? ''] = /^([\w.-]+)(?:=(.*))?$/s.exec(word) ?? [];
     if (!GIT_COMMANDS.test(key)) return [];
     const isAlias = /^alias\./i.test(key);

@@ -3,6 +3,7 @@
 
 import { type DocumentMark, endOfLine, type HereDocument, readDocuments, readMark } from './documents.ts';
 import { beginsWord, endOfAnsiQuotes, type Group, readBacktick, readBraceCommand, readParenGroup } from './groups.ts';
+import { MAX_CHARACTERS_READ } from './tables.ts';
 
 export interface Scan {
   readonly pipelines: readonly (readonly string[])[];
@@ -45,6 +46,7 @@ class Scanner {
   #marks: DocumentMark[] = [];
   /** Open "${", within which other rules hold for quotes and comments. */
   #variables = 0;
+  #braceCharacters = 0;
   #rest = '';
   #restStart = 0;
   #isUnclear = false;
@@ -93,7 +95,7 @@ class Scanner {
     if (char !== '$') return undefined;
     if (next === '(') return this.#copy(at, this.#readDollarGroup(readParenGroup(text, at + 2)));
     if (next !== '{') return undefined;
-    if (/[\s|]/.test(text[at + 2] ?? '')) this.#inners.push(readBraceCommand(text, at + 3));
+    if (/[\s|]/.test(text[at + 2] ?? '')) this.#readBraceCommand(at + 3);
     this.#variables++;
     return this.#copy(at, at + 2);
   }
@@ -190,6 +192,14 @@ class Scanner {
     this.#isUnclear ||= !isClear || CASE_WORD.test(content);
     this.#inners.push(content);
     return next;
+  }
+
+  /** They lie within one another, so that a few thousand would make up a hundred megabytes. */
+  #readBraceCommand(at: number): void {
+    if (this.#braceCharacters > MAX_CHARACTERS_READ) return;
+    const command = readBraceCommand(this.#text, at);
+    this.#braceCharacters += command.length;
+    this.#inners.push(command);
   }
 
   /** $((…)) is a sum, in which only substitutions run. */

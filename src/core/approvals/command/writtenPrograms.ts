@@ -44,6 +44,7 @@ export function writtenPrograms({ pipelines, documents }: Scan): readonly Writte
   const written = new Map<string, string | undefined>();
   return pipelines.flatMap((segments) => {
     const commands = segments.map((text) => ({ text, read: stripWrappers(tokenize(text)) }));
+    const printed = printedBy(commands.map(({ read }) => read));
     const run = commands.flatMap(({ read }) =>
       filesRun(read)
         .map(nameOf)
@@ -55,7 +56,7 @@ export function writtenPrograms({ pipelines, documents }: Scan): readonly Writte
         const document = documents.find(({ receiver, restOfLine }) => {
           return text.startsWith(receiver.trim()) && `${receiver}${restOfLine}`.toLowerCase().includes(name);
         });
-        written.set(name, document?.body ?? printedBy(commands.map((command) => command.read)));
+        written.set(name, document?.body ?? printed);
       }
     }
     return run;

@@ -1,6 +1,6 @@
 // What a caller asks the approval gate, made fit to be judged, shown and kept: bounded, and with known words only.
 
-import { type Loose, list, record, text } from '../../../base/loose.ts';
+import { isRecord, type Loose, list, record, text } from '../../../base/loose.ts';
 import { type ConsequenceClass, isConsequenceClass } from '../call/consequence.ts';
 import { APPROVAL_DECISIONS, type ApprovalDecision } from '../decisions.ts';
 import { type ApprovalLevel, isApprovalLevel } from '../levels.ts';
@@ -89,7 +89,7 @@ export function normalizeAsk(ask: ApprovalAsk): CheckedAsk {
     // A word that nobody knows must not let a model decide.
     autoReview: ask.autoReview && (oneOf(REVIEW_MODES, ask.autoReview) ?? 'advisory'),
     cwd: filled(ask.cwd, 4096),
-    callInput: ask.callInput && record(ask.callInput) === ask.callInput ? ask.callInput : undefined,
+    callInput: isRecord(ask.callInput) ? ask.callInput : undefined,
     subagentId: matching(/^[\w.:-]{1,128}$/, ask.subagentId),
     networkHost: matching(/^[\w.:[\]-]{1,255}$/, ask.networkHost),
     justification: filled(ask.justification, 2000),

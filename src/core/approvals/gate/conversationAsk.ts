@@ -1,8 +1,7 @@
 // The permission request of a conversation's agent, as it is put to the approval gate.
 
 import { stringify } from 'yaml';
-import { type Loose, record } from '../../../base/loose.ts';
-import { t } from '../../../base/texts/translate.ts';
+import { isRecord, type Loose, record } from '../../../base/loose.ts';
 import { type ConsequenceClass, isRuntimeCatastrophic } from '../call/consequence.ts';
 import { describeToolInput, extractSubjects } from '../call/subjects.ts';
 import { isReadOnlyToolName, isShellTool } from '../toolNames.ts';
@@ -41,7 +40,7 @@ export function conversationAsk(permission: ConversationPermission): ApprovalAsk
     subject: subjectOf(toolName, callInput),
     callInput,
     level: isDangerous ? 'elevated' : 'normal',
-    reason: permission.description || t('智能体请求执行需要授权的操作'),
+    reason: permission.description ?? '',
     conversationId: permission.conversationId,
     cwd: permission.cwd,
     justification: permission.justification,
@@ -56,7 +55,7 @@ export function conversationAsk(permission: ConversationPermission): ApprovalAsk
 
 /** A bare command is judged like any other. */
 function inputOf({ toolName, toolInput }: ConversationPermission): Loose {
-  const isNamed = (toolInput ?? undefined) === undefined || record(toolInput) === toolInput;
+  const isNamed = (toolInput ?? undefined) === undefined || isRecord(toolInput);
   return isNamed ? record(toolInput) : { [isShellTool(toolName) ? 'command' : 'input']: toolInput };
 }
 

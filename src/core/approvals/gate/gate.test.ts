@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { mkdtempSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { mock, test } from 'node:test';
@@ -195,6 +195,22 @@ for (const [what, changes, response, expected] of [
     assert.equal(Boolean(result.message), isReduced);
   });
 }
+
+test('a card says why the call is dangerous, besides what the asker says', async () => {
+  const { gate, shown } = openGate();
+  const reasons = [];
+  for (const [requestId, command, description] of [
+    ['1', 'rm -r notes', 'tidies up'],
+    ['2', 'npm install', undefined],
+  ] as const) {
+    await track(gate, permission({ command }, { requestId, ...(description && { description }) }));
+    reasons.push(shown().reason);
+  }
+  assert.deepEqual(reasons, [
+    '高危动作（删除文件）任何模式下都需要人工确认\ntidies up',
+    '智能体请求执行需要授权的操作',
+  ]);
+});
 
 test('a card offers only what the request can have', () => {
   const { gate, shown } = openGate();
@@ -405,3 +421,26 @@ test('the audit trail tells who decided what', async () => {
     ],
   );
 });
+
+for (const [toolName, toolInput] of [
+  ['write_file', { path: 'docs/notes.txt', content: 'x' }],
+  ['read_file', { path: './docs/key' }],
+  ['write_file', { path: 'docs/all/authorized_keys' }],
+  ['terminal', { command: 'echo x >>docs/notes.txt' }],
+  ['terminal', { command: 'head "docs/key"' }],
+] as const) {
+  test(`${toolName} on ${JSON.stringify(toolInput)} is judged by the file behind the link, which the card shows`, async () => {
+    const home = mkdtempSync(join(tmpdir(), 'home-'));
+    const cwd = join(home, 'project');
+    for (const made of ['.ssh', 'project/docs']) mkdirSync(join(home, made), { recursive: true });
+    for (const file of ['.bashrc', '.ssh/id_rsa', 'project/docs/plain.txt']) writeFileSync(join(home, file), '');
+    symlinkSync('../../.bashrc', join(cwd, 'docs/notes.txt'));
+    symlinkSync('../../.ssh/id_rsa', join(cwd, 'docs/key'));
+    symlinkSync('../../.ssh', join(cwd, 'docs/all'));
+    const { gate, shown } = openGate({ conversationMode: () => 'expert' });
+    const harmless = permission({ path: 'docs/plain.txt' }, { toolName: 'write_file', requestId: 'plain', cwd });
+    assert.equal((await track(gate, harmless)).result, 'auto-allowed');
+    assert.equal((await track(gate, permission(toolInput, { toolName, cwd }))).result, 'pending');
+    assert.match(shown().subject, /\n→ .*\/home-[^/]+\/\.(?:bashrc|ssh\/\w+)$/);
+  });
+}

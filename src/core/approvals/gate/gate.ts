@@ -183,7 +183,7 @@ export class ApprovalGate {
     const entry = this.#pending.withKey(externalKey);
     if (!entry || entry.settling) return;
     this.#pending.end(entry, { approved });
-    auditDecision(entry.ask, actor, { approved, reason: entry.ask.reason });
+    auditDecision(entry.ask, actor, { approved, reason: entry.request.reason });
   }
 
   /** Only requests that live elsewhere can be withdrawn by id. */
@@ -290,7 +290,7 @@ export class ApprovalGate {
     const approved = isAllowDecision(decision);
 
     this.#remember(entry, decision);
-    auditDecision(entry.ask, actor, { approved, reason: reason ?? entry.ask.reason });
+    auditDecision(entry.ask, actor, { approved, reason: reason ?? entry.request.reason });
     this.#pending.end(entry, { approved });
     const detail = { decision, requested, ...(reason && { reason }), ...(prefix && { prefix }) };
     const failure = await failureToDeliver(entry.owner.decide, approved, detail);

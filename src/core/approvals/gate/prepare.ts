@@ -17,6 +17,7 @@ import { editsOnlyInside, folderNamedBy } from '../workingFolder.ts';
 import { type ApprovalSource, type CheckedAsk, MAX_FILE_CHANGES, type ReviewMode } from './ask.ts';
 import type { SessionMemory } from './grants.ts';
 import { canonicalJson, type JustApprovedCalls, type Road } from './justApproved.ts';
+import { linkedFiles } from './linkedFiles.ts';
 
 export interface Preparation {
   readonly road: Road;
@@ -29,6 +30,8 @@ export interface Preparation {
   readonly alwaysConfirm: boolean;
   /** Source texts. */
   readonly alwaysConfirmReasons: readonly string[];
+  /** The files behind the links that the call names. */
+  readonly linkTargets: readonly string[];
   /** The user or a rule wants to be asked about such calls. */
   readonly userRequired: boolean;
   /** Of a shell call that runs a single command. */
@@ -84,19 +87,22 @@ export function prepare(
   const cwd = ask.cwd ?? namedFolder;
   const input = toolInput ?? (isShellTool(toolName) ? { command: subject } : { subject });
   const call = assessToolCall(toolName, input, needs.getRules(cwd));
-  const alwaysConfirm = call.highRisk.length > 0 || consequence?.note !== undefined;
+  const linked = linkedFiles(toolName, call, cwd);
+  const highRisk = [...new Set([...call.highRisk, ...linked.highRisk])];
+  const alwaysConfirm = highRisk.length > 0 || consequence?.note !== undefined;
   const userRequired = USER_REQUIRED_SOURCES.includes(ask.source) || call.policy.decision === 'prompt';
   const isAsked = alwaysConfirm || userRequired;
   const sessionKey = ask.conversationId ?? ask.sessionId;
   const preparation: Preparation = {
     road,
     level: maxLevel(ask.level, alwaysConfirm ? 'elevated' : userRequired ? 'normal' : 'auto'),
-    // The same words mean something else in another folder.
-    grantKey: JSON.stringify([approvalKindKey(toolName, subject, { cwd }), namedFolder]),
+    // The same words mean something else in another folder, or once a link leads elsewhere.
+    grantKey: JSON.stringify([approvalKindKey(toolName, subject, { cwd }), namedFolder, ...linked.targets]),
     sessionKey,
     rememberable: !isAsked && sessionKey !== undefined,
     alwaysConfirm,
-    alwaysConfirmReasons: call.highRisk,
+    alwaysConfirmReasons: highRisk,
+    linkTargets: linked.targets,
     userRequired,
     command: isShellTool(toolName) ? singleCommand(call) : undefined,
     reviewMode: ask.autoReview === 'off' ? 'off' : isAsked ? 'advisory' : (ask.autoReview ?? 'decide'),

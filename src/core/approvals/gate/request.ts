@@ -3,9 +3,11 @@
 
 import { randomUUID } from 'node:crypto';
 import { clipMiddle } from '../../../base/texts/clip.ts';
+import { t } from '../../../base/texts/translate.ts';
 import type { ConsequenceClass } from '../call/consequence.ts';
 import type { ApprovalDecision } from '../decisions.ts';
 import type { ApprovalLevel } from '../levels.ts';
+import { dangerReason } from '../ruleEngine.ts';
 import type { CheckedAsk, ConnectorCall, FileChange } from './ask.ts';
 import { offeredDecisions } from './effectiveDecision.ts';
 import type { Preparation } from './prepare.ts';
@@ -21,7 +23,7 @@ export interface ApprovalRequest {
   readonly conversationId?: string;
   readonly sessionId?: string;
   readonly toolName: string;
-  /** The real command, path or address; of a very long one the beginning and the end. */
+  /** The real command, path or address; of a very long one the beginning and the end. Then the files behind links. */
   readonly subject: string;
   readonly level: ApprovalLevel;
   readonly reason: string;
@@ -51,7 +53,7 @@ export interface ApprovalRequest {
 const SUBJECT_DTO_MAX = 16_000;
 
 export function requestFor(ask: CheckedAsk, preparation: Preparation, createdAt: number): ApprovalRequest {
-  const { alwaysConfirm, userRequired, command } = preparation;
+  const { alwaysConfirm, userRequired, command, linkTargets } = preparation;
   const mayAllowPrefix = command !== undefined && !alwaysConfirm && !userRequired;
   const request: ApprovalRequest = {
     id: `apv_${randomUUID()}`,
@@ -59,9 +61,9 @@ export function requestFor(ask: CheckedAsk, preparation: Preparation, createdAt:
     conversationId: ask.conversationId,
     sessionId: ask.sessionId,
     toolName: ask.toolName,
-    subject: clipMiddle(ask.subject, SUBJECT_DTO_MAX),
+    subject: [clipMiddle(ask.subject, SUBJECT_DTO_MAX), ...linkTargets.map((path) => `→ ${path}`)].join('\n'),
     level: preparation.level,
-    reason: ask.reason,
+    reason: reasonFor(ask, preparation),
     createdAt,
     subagentId: ask.subagentId,
     networkHost: ask.networkHost,
@@ -77,4 +79,10 @@ export function requestFor(ask: CheckedAsk, preparation: Preparation, createdAt:
     outsideStepIntent: ask.consequence?.note === 'external_unintended' || undefined,
   };
   return Object.fromEntries(Object.entries(request).filter(([, value]) => value !== undefined)) as typeof request;
+}
+
+/** What makes the call dangerous, and what the asker says. */
+function reasonFor({ reason }: CheckedAsk, { alwaysConfirmReasons: dangers }: Preparation): string {
+  const told = dangers.length > 0 ? [dangerReason(dangers), reason] : [reason];
+  return told.filter(Boolean).join('\n') || t('智能体请求执行需要授权的操作');
 }
