@@ -14,7 +14,8 @@ ${service ? 'set -- --__serve "$@"\n' : ''}if [ "$1" = --__serve ]; then shift; 
 exec ${quoted(node)} ${quoted(program)} "$@"
 `;
 
-const windowsScript = (node: string, program: string) => `@"${node}" "${program}" %*\r\n`;
+/** In this form the application reads from it what to start. */
+const windowsScript = (...command: readonly string[]) => `@${command.map((word) => `"${word}"`).join(' ')} %*\r\n`;
 
 /** Where a development run of the application looks. */
 const developmentFolder = join(import.meta.dirname, '..', 'resources', 'vendor', 'quorvane-agent');
@@ -27,6 +28,8 @@ export function layOutAgent(
   const platformFolder = join(folder, 'dist', `${process.platform}-${process.arch}`);
   if (process.platform === 'win32') {
     write(join(folder, 'quorvane.cmd'), windowsScript(node, program));
+    const service = windowsScript(node, program, '--__serve', SERVICE_MARK);
+    write(join(platformFolder, SERVICE_MARK, `${SERVICE_MARK}.cmd`), service);
     return;
   }
   write(join(folder, 'quorvane'), unixScript(node, program, false));

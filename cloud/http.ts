@@ -72,8 +72,8 @@ interface ListenOptions {
 
 const plainRefusalBody = ({ message, code }: Refusal) => ({ message, code });
 const withoutChange: Intercept = (_call, answer) => answer();
-/** A web page whose own name was made to lead to this machine would otherwise count as its owner. */
-const OWN_NAME = /^(?:127\.0\.0\.1|localhost|\[::1\])(?::\d+)?$/i;
+/** Any web page can send requests here, and its own name may be made to lead to this machine. */
+const OWN_NAME = /^(?:http:\/\/)?(?:127\.0\.0\.1|localhost|\[::1\])(?::\d+)?$/i;
 
 export async function listen({ port, services, log, intercept = withoutChange }: ListenOptions): Promise<Listening> {
   const table = services.flatMap(({ routes, refusalBody = plainRefusalBody }) =>
@@ -87,7 +87,7 @@ export async function listen({ port, services, log, intercept = withoutChange }:
 
   async function answer(request: IncomingMessage, signal: AbortSignal): Promise<Response> {
     const { method = 'GET', headers } = request;
-    if (!OWN_NAME.test(headers.host ?? ''))
+    if (![headers.host ?? '', headers.origin ?? 'localhost'].every((name) => OWN_NAME.test(name)))
       return Response.json({ message: 'Not for other machines' }, { status: 403 });
     const url = new URL(`http://127.0.0.1:${request.socket.localPort}${request.url}`);
     const { pathname } = url;

@@ -243,12 +243,18 @@ test('an endpoint of the same form learns which features a call uses, but not th
   assert.deepEqual([key, features], ['developers-key', 'long-context']);
 });
 
-test('answers no web page that calls this machine by a name of its own', async () => {
-  const call = request(`${cloud.url}/relay/api/pricing/public`, { headers: { host: 'evil.example' } }).end();
-  const [answer] = await once(call, 'response');
-  answer.resume();
-  assert.equal(answer.statusCode, 403);
-});
+for (const [what, headers] of [
+  ['calls this machine by a name of its own', { host: 'evil.example' }],
+  ['stands elsewhere', { origin: 'https://evil.example' }],
+  ['hides where it stands', { origin: 'null' }],
+] as const) {
+  test(`answers no web page that ${what}`, async () => {
+    const call = request(`${cloud.url}/relay/api/pricing/public`, { headers }).end();
+    const [answer] = await once(call, 'response');
+    answer.resume();
+    assert.equal(answer.statusCode, 403);
+  });
+}
 
 test('tests prepare replies; a tagged prompt takes only its own', async () => {
   await post('/_cloud/replies', { replies: [{ text: 'for people' }, { task: 'draft', text: 'for the draft' }] });

@@ -3,6 +3,7 @@
 
 import { globSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { pathToFileURL } from 'node:url';
 
 /** With a baseline the limits count for value / baseline, else for the value itself. */
 interface Row {
@@ -34,7 +35,7 @@ const root = dirname(import.meta.dirname);
 const chosen = process.argv.slice(2);
 for (const file of globSync('{src,agent,cloud,tests}/**/bench.ts', { cwd: root }).sort()) {
   if (chosen.length > 0 && !chosen.some((path) => file.startsWith(path))) continue;
-  const measures: Record<string, unknown> = await import(join(root, file));
+  const measures: Record<string, unknown> = await import(pathToFileURL(join(root, file)).href);
   for (const measure of Object.values(measures)) {
     if (typeof measure !== 'function') continue;
     const rows: Row | Row[] = await measure();

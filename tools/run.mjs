@@ -94,6 +94,15 @@ for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) {
     if (signal !== 'SIGINT') child.kill(signal);
   });
 }
+/** On Windows `ppid` stays what it was. */
+function parentIsGone() {
+  try {
+    process.kill(parent, 0);
+    return process.ppid !== parent;
+  } catch ({ code }) {
+    return code === 'ESRCH';
+  }
+}
 // Whoever started this may be killed without a word to it.
-setInterval(() => process.ppid === parent || child.kill(), 1000).unref();
+setInterval(() => parentIsGone() && child.kill(), 1000).unref();
 child.on('exit', (code, signal) => process.exit(signal ? 1 : (code ?? 1)));

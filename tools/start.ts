@@ -46,6 +46,8 @@ async function showApplication(): Promise<void> {
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
     process.on(signal, () => {
       isOver = true;
+      // On Windows the console tells them too, and a signal from here would end them before they have cleaned up.
+      if (process.platform === 'win32') return;
       for (const child of running) child.kill(signal);
     });
   }

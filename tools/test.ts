@@ -76,7 +76,7 @@ if (testFiles.length > 0) {
   // Whatever the tests leave behind goes when they end.
   const temporary = mkdtempSync(join(tmpdir(), 'quorvane-tests-'));
   const tests = spawn(
-    'node',
+    process.execPath,
     ['--test', '--test-timeout=300000', '--test-reporter=./tools/reporter.ts', ...testFiles],
     {
       cwd: root,

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { test } from 'node:test';
@@ -137,6 +137,21 @@ test('what changed while somebody was asked is not overwritten', async () => {
   agent.send({ type: 'control_response', request_id, behavior: 'allow' });
   assert.match(String((await agent.next('toolResult')).output), /changed.*Nothing was done/);
   assert.equal(readFileSync(join(agent.folder, 'a.txt'), 'utf8'), "the user's");
+});
+
+test('a file that a link replaces while somebody is asked is not read', async () => {
+  const [harmless, secret] = [emptyFolder(), emptyFolder()];
+  for (const folder of [harmless, secret]) writeFileSync(join(folder, 'a.txt'), folder);
+  await using model = await startModelServer([{ call: 'read_file', input: { path: 'linked/a.txt' } }, 'I see.']);
+  await using agent = new AgentProcess({ address: model.address });
+  const link = join(agent.folder, 'linked');
+  symlinkSync(harmless, link);
+  agent.send({ type: 'turn', message: 'Read it' });
+  const { request_id } = await agent.next('permissionRequest');
+  rmSync(link);
+  symlinkSync(secret, link);
+  agent.send({ type: 'control_response', request_id, behavior: 'allow' });
+  assert.match(String((await agent.next('toolResult')).output), /changed.*Nothing was done/);
 });
 
 test('an answer for the whole session is remembered for the same call only', async () => {

@@ -155,13 +155,11 @@ class ChatSession {
 
 /** Everything that a turn needs, loaded while the desktop still reads "ready". */
 async function equip({ sessionId, model, role, toolsets }: ChatOptions, home: string) {
-  const [{ runTurn }, { Session }, { Approvals }, { useProxies }] = await Promise.all([
+  const [{ runTurn }, { Session }, { Approvals }] = await Promise.all([
     import('../turn/turn.ts'),
     import('../memory/session.ts'),
     import('../turn/approval.ts'),
-    import('../model/proxies.ts'),
   ]);
-  useProxies(process.env);
   const session = new Session(home, sessionId);
   const employee: Employee = {
     session,

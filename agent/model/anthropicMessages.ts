@@ -82,7 +82,8 @@ interface Block {
 }
 
 export function reader(listener: Listener): ReplyReader {
-  const blocks: Block[] = [];
+  /** By the position that the provider names. */
+  const begun = new Map<unknown, Block>();
   let stop = '';
   let usage: Loose = {};
 
@@ -105,14 +106,14 @@ export function reader(listener: Listener): ReplyReader {
 
   return {
     take(event) {
-      const position = number(event.index);
       if (event.type === 'message_start') usage = record(record(event.message).usage);
       if (event.type === 'content_block_start') {
         const start = record(event.content_block);
-        blocks[position] = { type: text(start.type), start, written: '', signature: '' };
-        if (text(start.text)) hear.text_delta?.(blocks[position], start);
+        const block = { type: text(start.type), start, written: '', signature: '' };
+        begun.set(event.index, block);
+        if (text(start.text)) hear.text_delta?.(block, start);
       }
-      const block = blocks[position];
+      const block = begun.get(event.index);
       const delta = record(event.delta);
       if (event.type === 'content_block_delta' && block) hear[text(delta.type)]?.(block, delta);
       if (event.type === 'message_delta') {
@@ -122,6 +123,7 @@ export function reader(listener: Listener): ReplyReader {
     },
     reply() {
       if (!stop) return undefined;
+      const blocks = [...begun.values()];
       const thoughts = blocks.filter(({ type }) => type.endsWith('thinking')).map(thoughtOf);
       return {
         content: blocks.map(({ type, written }) => (type === 'text' ? written : '')).join(''),

@@ -2,6 +2,8 @@
 
 import { createParser } from 'eventsource-parser';
 import { type Loose, record } from '../../src/base/loose.ts';
+import { systemFetch } from '../../src/base/systemFetch.ts';
+import { i18nKey } from '../../src/base/texts/translate.ts';
 import * as anthropicMessages from './anthropicMessages.ts';
 import * as chatCompletions from './chatCompletions.ts';
 import type { Endpoint } from './endpoint.ts';
@@ -10,6 +12,9 @@ import type { Listener, ModelRequest, Reply } from './message.ts';
 
 /** Longest silence of a provider; below the time after which the desktop gives a silent turn up. */
 const SILENCE_MS = 150_000;
+/** Many times what any model writes; a broken one may go on for ever. */
+const MAX_REPLY_CHARS = 4_000_000;
+const ENDLESS = i18nKey('模型写个不停，已在这里停下。请换一个模型再试');
 
 const formats = { anthropic_messages: anthropicMessages, chat_completions: chatCompletions };
 
@@ -25,14 +30,14 @@ export async function askModel(
   const silent = new ModelError({ kind: 'server_overloaded', message }, 'once');
   const timer = setTimeout(() => silence.abort(silent), SILENCE_MS);
   try {
-    const response = await fetch(format.address(endpoint.baseUrl), {
+    const response = await systemFetch(format.address(endpoint.baseUrl), {
       method: 'POST',
       headers: { 'content-type': 'application/json', ...format.headers(endpoint), ...endpoint.headers },
       body: JSON.stringify(format.body(endpoint, request), whole),
       signal: AbortSignal.any([signal, silence.signal]),
     });
     if (!response.ok) throw refusal(response.status, await response.text(), response.headers.get('retry-after'));
-    const reader = format.reader(listener);
+    const reader = format.reader(withinLimit(listener));
     for await (const event of eventsOf(response)) {
       timer.refresh();
       if (event.error) throw refusalInStream(event.error);
@@ -47,6 +52,19 @@ export async function askModel(
   } finally {
     clearTimeout(timer);
   }
+}
+
+function withinLimit(listener: Listener): Listener {
+  let length = 0;
+  const count = (text: string) => {
+    length += text.length;
+    if (length > MAX_REPLY_CHARS) throw new ModelError({ kind: 'other', message: ENDLESS });
+    return text;
+  };
+  return {
+    onText: (text) => listener.onText(count(text)),
+    onReasoning: (text) => listener.onReasoning?.(count(text)),
+  };
 }
 
 /** Half a character, left where a text was cut, makes some providers refuse the whole request. */

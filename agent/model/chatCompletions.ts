@@ -84,18 +84,18 @@ export function reader(listener: Listener): ReplyReader {
   let thoughts = '';
   let finish = '';
   let usage: Loose = {};
-  const calls: { givenId: string; name: string; input: string; thoughts?: Loose }[] = [];
+  const calls: { index: unknown; givenId: string; name: string; input: string; thoughts?: Loose }[] = [];
 
   function takeCall(part: Loose): void {
     const { name, arguments: input } = record(part.function);
     // Some servers leave the position out and tell calls apart by their ids.
-    const known = part.id ? calls.findIndex((call) => call.givenId === part.id) : calls.length - 1;
-    let position = number(part.index, known < 0 ? calls.length : known);
+    const begun = calls.findLast(({ index, givenId }) =>
+      typeof part.index === 'number' ? index === part.index : !part.id || givenId === part.id,
+    );
     // Others give every call the first position.
-    const begun = calls[position];
-    if (part.id && name && begun?.name && begun.givenId !== part.id) position = calls.length;
-    const call = calls[position] ?? { givenId: text(part.id), name: '', input: '' };
-    calls[position] = call;
+    const isAnother = part.id && name && begun?.name && begun.givenId !== part.id;
+    const call = (!isAnother && begun) || { index: part.index, givenId: text(part.id), name: '', input: '' };
+    if (call !== begun) calls.push(call);
     call.name ||= text(name);
     if (part.extra_content) call.thoughts = record(part.extra_content);
     call.input += typeof input === 'object' ? JSON.stringify(input) : text(input);
@@ -123,9 +123,7 @@ export function reader(listener: Listener): ReplyReader {
       if (!finish) return undefined;
       return {
         content,
-        calls: calls
-          .filter(Boolean)
-          .map(({ name, input, thoughts }) => ({ ...newCall(name, input), ...(thoughts && { thoughts }) })),
+        calls: calls.map(({ name, input, thoughts }) => ({ ...newCall(name, input), ...(thoughts && { thoughts }) })),
         ...(thoughts && { thoughts }),
         ending: endings[finish] ?? 'whole',
         usage: usageOf(usage),

@@ -20,6 +20,7 @@ for (const [what, parts] of [
     [part(0, 'a', 'one', '{"n"'), part(0, 'x', undefined, ':1}'), part(1, 'b', 'two', '{"n":2}')],
   ],
   ['the same position for all', [part(0, 'a', 'one', '{"n":1}'), part(0, 'b', 'two', '{"n":2}')]],
+  ['positions that no list can have', [part(4e9, 'a', 'one', '{"n":1}'), part(-1, 'b', 'two', '{"n":2}')]],
   ['no positions', [part(undefined, 'a', 'one', '{"n":1}'), part(undefined, 'b', 'two', '{"n":2}')]],
 ] as const) {
   test(`two tool calls are kept apart when a server sends ${what}`, () => {

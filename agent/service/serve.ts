@@ -7,7 +7,6 @@ import { parseArgs } from 'node:util';
 import { sha256Hex } from '../../src/base/digest.ts';
 import { type Loose, record } from '../../src/base/loose.ts';
 import { CAPABILITIES, ENVIRONMENT, SERVICE_PATHS } from '../contract.ts';
-import { useProxies } from '../model/proxies.ts';
 import { complete, providers } from './completions.ts';
 import { deleteConversation, deleteMessages } from './conversations.ts';
 import { Refusal } from './refusal.ts';
@@ -52,7 +51,6 @@ export async function serve(args: readonly string[], home: string, version: stri
   if (!token) throw new Error(`${ENVIRONMENT.serviceToken} is not set: the service would answer anybody.`);
   const expected = Buffer.from(sha256Hex(`Bearer ${token}`));
   const routes = routesFor(version);
-  useProxies(process.env);
 
   createServer(async (request, response) => {
     try {

@@ -90,7 +90,7 @@ async function linesIn(path: string, pattern: RegExp): Promise<string[]> {
   const bytes = await readFile(path).catch(() => Buffer.alloc(0));
   if (bytes.includes(0)) return [];
   return decodeTextBytes(bytes)
-    .text.split('\n')
+    .text.split(/\r?\n/)
     .flatMap((line, index) =>
       pattern.test(line) ? [`${path}:${index + 1}: ${line.trim().slice(0, MAX_LINE_CHARS)}`] : [],
     );

@@ -13,8 +13,9 @@ const MAX_SECONDS = 1500;
 const LAST_OUTPUT_MS = 100;
 const MAX_KEPT_CHARS = 1_000_000;
 
-const shell = existsSync('/bin/bash') ? '/bin/bash' : true;
-const shellName = process.platform === 'win32' ? 'cmd.exe' : shell === true ? 'sh' : 'bash';
+const onWindows = process.platform === 'win32';
+const shell = !onWindows && existsSync('/bin/bash') ? '/bin/bash' : true;
+const shellName = onWindows ? 'cmd.exe' : shell === true ? 'sh' : 'bash';
 
 export const terminalTool: Tool = {
   name: 'terminal',
@@ -30,10 +31,13 @@ export const terminalTool: Tool = {
     context.signal.throwIfAborted();
     const seconds = Math.min(MAX_SECONDS, number(input.timeout) > 0 ? number(input.timeout) : DEFAULT_SECONDS);
     const timeUp = AbortSignal.timeout(seconds * 1000);
+    const command = text(input.command);
     const cwd = pathIn(input, context, 'cwd');
     // The system would say that the shell is missing.
     if (!existsSync(cwd)) throw new Error(`The folder ${cwd} doesn't exist.`);
-    const child = spawn(text(input.command), {
+    if (onWindows) refuseForCmd(command, cwd);
+    // In the usual code pages of Windows, names in other scripts become question marks.
+    const child = spawn(onWindows ? `chcp 65001>nul&${command}` : command, {
       cwd,
       env: context.environment,
       shell,
@@ -72,3 +76,17 @@ export const terminalTool: Tool = {
     }
   },
 };
+
+/** cmd.exe would leave out all lines but the first, and go to the system's folder from one of the network. */
+function refuseForCmd(command: string, cwd: string): void {
+  if (command.trim().includes('\n')) {
+    throw new Error(
+      'cmd.exe takes a single line. Nothing was run. Join the commands with "&&", or write them into a .cmd file and run that.',
+    );
+  }
+  if (cwd.startsWith('\\\\')) {
+    throw new Error(
+      `cmd.exe can't start in the network folder ${cwd}. Nothing was run. Give a local folder as "cwd" and begin the command with: pushd "${cwd}" &&`,
+    );
+  }
+}

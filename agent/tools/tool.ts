@@ -2,7 +2,8 @@
 // model repair it.
 
 import { homedir } from 'node:os';
-import { isAbsolute, join, resolve } from 'node:path';
+import { join, parse, resolve, sep } from 'node:path';
+import { isReservedFileName } from '../../src/base/files/fileName.ts';
 import { resolveWithinRoot } from '../../src/base/files/insideRoot.ts';
 import { type Loose, record, text } from '../../src/base/loose.ts';
 import type { ToolDescription } from '../model/message.ts';
@@ -74,9 +75,15 @@ function parsed(written: string, name: string): Loose {
 
 export function pathIn(input: Loose, { folder }: Pick<ToolContext, 'folder'>, field = 'path'): string {
   const path = text(input[field]) || '.';
-  const expanded = path === '~' || path.startsWith('~/') ? join(homedir(), path.slice(1)) : path;
-  return isAbsolute(expanded) ? resolve(expanded) : resolve(folder, expanded);
+  const isInHome = path === '~' || path.startsWith('~/') || path.startsWith(`~${sep}`);
+  const found = resolve(folder, isInHome ? join(homedir(), path.slice(1)) : path);
+  const name = process.platform === 'win32' && found.slice(parse(found).root.length).split(sep).find(isTrapOnWindows);
+  if (name) throw new Error(`Windows has no files named "${name}". Nothing was done. Choose another name.`);
+  return found;
 }
+
+/** Node makes such a file, and then no other program can open or delete it; a colon leads into a hidden part of one. */
+const isTrapOnWindows = (name: string) => /:|[. ]$/.test(name) || isReservedFileName(name);
 
 export const isWithin = (roots: readonly string[], path: string): boolean =>
   roots.some((root) => resolveWithinRoot(root, path).ok);

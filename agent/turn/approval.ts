@@ -2,8 +2,11 @@
 // answers, and replies in the person's place where nobody need be asked: also in "full_auto" some calls need a person.
 
 import { randomUUID } from 'node:crypto';
+import { parse } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
+import { resolveWithinRoot } from '../../src/base/files/insideRoot.ts';
 import type { Loose } from '../../src/base/loose.ts';
+import { clipMiddle } from '../../src/base/texts/clip.ts';
 import { i18nKey } from '../../src/base/texts/translate.ts';
 import { MAX_FILE_CHANGE_DIFF } from '../contract.ts';
 import { isWithin, pathIn, type Tool, type ToolContext } from '../tools/tool.ts';
@@ -16,6 +19,12 @@ export const consequenceOf = ({ access }: Tool): { readonly consequence?: 'read'
   const consequence = consequences[access];
   return consequence ? { consequence } : {};
 };
+
+/** Where a path leads at the moment: a link may be changed. */
+function placeOf(path: string): string | undefined {
+  const found = resolveWithinRoot(parse(path).root, path);
+  return found.ok ? found.realPath : undefined;
+}
 
 export class Approvals {
   /** Calls that need no further question in this session. */
@@ -30,13 +39,15 @@ export class Approvals {
   ): Promise<Answer> {
     const cwd = pathIn(input, context, 'cwd');
     const roots = [context.folder, ...(frame.writable_roots ?? [])];
+    const paths = [cwd, pathIn(input, context)];
     const foresee = async () => ({
-      isOutside: ![cwd, pathIn(input, context)].every((path) => isWithin(roots, path)),
+      isOutside: !paths.every((path) => isWithin(roots, path)),
+      places: paths.map(placeOf),
       changes: await tool.preview?.(input, context),
     });
     const foreseen = await foresee();
-    const { isOutside, changes } = foreseen;
-    const key = JSON.stringify([tool.name, input, isOutside]);
+    const { isOutside, places, changes } = foreseen;
+    const key = JSON.stringify([tool.name, input, isOutside, places]);
     if ((tool.access === 'read' && !isOutside) || this.#remembered.has(key)) return { allowed: true };
 
     const answer = await desk.ask({
@@ -49,7 +60,10 @@ export class Approvals {
       cwd,
       ...consequenceOf(tool),
       ...(changes && {
-        file_changes: changes.map(({ path, diff }) => ({ path, diff: home.mask(diff).slice(0, MAX_FILE_CHANGE_DIFF) })),
+        file_changes: changes.map(({ path, diff }) => ({
+          path,
+          diff: clipMiddle(home.mask(diff), MAX_FILE_CHANGE_DIFF),
+        })),
       }),
     });
     if (answer.allowed && !isDeepStrictEqual(await foresee(), foreseen)) {

@@ -31,3 +31,17 @@ test('a service that never says a word is asked once more, then given up', async
     ['retryStatus'],
   );
 });
+
+test('a model that never stops writing is cut off', async () => {
+  await using model = await startModelServer(['again and '.repeat(500_000)]);
+  const endpoint = { provider: 'custom', model: 'm', baseUrl: model.address, apiKey: '', headers: {}, efforts: [] };
+  const desk = { emit() {}, signal: new AbortController().signal };
+  const reply = patientReply(
+    { ...endpoint, format: 'chat_completions', contextTokens: 1000 },
+    { system: '', messages: [] },
+    desk,
+    't1',
+    { onText() {} },
+  );
+  await assert.rejects(reply, /写个不停/);
+});

@@ -1,13 +1,15 @@
 // What stands before everything else: the places of this installation, its brand and language, the log, and the desktop
 // host, through which the application shows its windows.
 
+import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { applyBrandEarly, findRepositoryRoot, getBrand } from '../base/brand/current.ts';
 import { openBroadcast } from '../base/broadcast.ts';
 import { Logger } from '../base/log/logger.ts';
 import type { Installation } from '../base/places/resources.ts';
 import { openDictionaries } from '../base/texts/dictionaries.ts';
-import { initMainLocale, readSystemLocaleSignals } from '../base/texts/mainLocale.ts';
+import { initMainLocale } from '../base/texts/mainLocale.ts';
+import { formatterLocale } from '../base/texts/uiLocale.ts';
 import { type Host, openHost } from '../host/index.ts';
 import { readDeviceLocale } from './deviceLocale.ts';
 import { explainHostFailure } from './hostFailures.ts';
@@ -38,7 +40,10 @@ export async function openDesktop(): Promise<Desktop> {
     moveUserData: () => {}, // the folder is named just below
   });
   const installation = findInstallation(getBrand()?.dataName ?? DATA_FOLDER);
-  initMainLocale(readDeviceLocale(installation.userDataDir).locale, readSystemLocaleSignals({}));
+  // What lies in there is nobody else's business.
+  mkdirSync(installation.userDataDir, { recursive: true, mode: 0o700 });
+  // The first window will tell which languages the user prefers.
+  initMainLocale(readDeviceLocale(installation.userDataDir).locale, formatterLocale());
   const logPush = new LogPush();
   const log = new Logger({
     logDir: join(installation.userDataDir, 'logs'),

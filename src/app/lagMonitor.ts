@@ -4,6 +4,8 @@ import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { onAppWillQuit } from '../base/quitCleanups.ts';
 
 const NANOSECONDS = 1e6;
+/** Every measurement wakes the processor, in which nothing else may be going on. */
+const MEASURE_EVERY_MS = 100;
 
 export interface LagReport {
   readonly p99Ms: number;
@@ -22,7 +24,11 @@ export interface LagMonitorOptions {
 /** Looks once an interval; gives the function that ends it. */
 export function startEventLoopLagMonitor(
   report: (lag: LagReport) => void,
-  { histogram = monitorEventLoopDelay(), thresholdMs = 200, intervalMs = 60_000 }: LagMonitorOptions = {},
+  {
+    histogram = monitorEventLoopDelay({ resolution: MEASURE_EVERY_MS }),
+    thresholdMs = 200,
+    intervalMs = 60_000,
+  }: LagMonitorOptions = {},
 ): () => void {
   histogram.enable();
   const timer = setInterval(() => {

@@ -1,5 +1,5 @@
-// The first file of the main code: guards the process and opens the desktop with its splash. Only then is the rest of the
-// code read, so that people see at once that the application starts.
+// The first file of the main code: guards the process and opens the desktop with its splash. The rest of the code is read
+// while the browser comes up, so that people see at once that the application starts and soon after can use it.
 
 import './processGuards.ts';
 import { openDesktop } from './desktop.ts';
@@ -7,8 +7,9 @@ import { createSplashWindow } from './splash.ts';
 
 async function main(): Promise<void> {
   const desktop = await openDesktop();
-  await createSplashWindow(desktop);
+  const splash = createSplashWindow(desktop);
   const { start } = await import('./start.ts');
+  await splash;
   await start(desktop);
 }
 

@@ -125,8 +125,13 @@ function launch({ program, profile, headless, address, bounds, hosts }: BrowserO
       ...(width && height ? [`--window-size=${width},${height}`] : []),
       ...(x !== undefined && y !== undefined ? [`--window-position=${x},${y}`] : []),
     ],
-    // A group of its own: Ctrl+C in a terminal reaches only this process, which then ends things in order.
-    { stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'], detached: globalThis.process.platform !== 'win32' },
+    {
+      stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
+      // A group of its own: Ctrl+C in a terminal reaches only this process, which then ends things in order.
+      detached: globalThis.process.platform !== 'win32',
+      // Else Windows would start it with its first window out of sight.
+      windowsHide: false,
+    },
   );
   let complaints = '';
   process.stderr?.setEncoding('utf8').on('data', (text: string) => {

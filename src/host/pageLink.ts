@@ -155,7 +155,7 @@ function connectPage(facts: LinkFacts, bridge: (link: Link) => void): void {
   for (const event of ['focus', 'blur', 'resize', 'languagechange']) window.addEventListener(event, look);
   document.addEventListener('visibilitychange', look);
   dark.addEventListener('change', look);
-  setInterval(look, 250);
+  setInterval(look, 1000);
   look();
   type Details = EventTarget;
   const { getScreenDetails } = window as { getScreenDetails?: () => Promise<Details> };

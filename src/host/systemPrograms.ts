@@ -10,7 +10,12 @@ const PATIENCE_MS = 2000;
 /** Addresses of other kinds could start programs or read files. */
 const openable = ['http:', 'https:', 'mailto:', 'ms-settings:', 'x-apple.systempreferences:'];
 
-const openers: Partial<Record<NodeJS.Platform, readonly [string, ...string[]]>> = {
+/** Else Windows would hide what these programs show. */
+const inSight = { windowsHide: false } as const;
+
+type Opener = readonly [program: string, ...args: string[]];
+
+const openers: Partial<Record<NodeJS.Platform, Opener>> = {
   win32: ['rundll32', 'url.dll,FileProtocolHandler'],
   darwin: ['open'],
 };
@@ -21,14 +26,19 @@ export async function openAddress(address: string): Promise<boolean> {
 }
 
 /** Shows a folder, or a file in the program made for it. */
-export const openPath = (path: string): Promise<boolean> => openWithSystem(resolvePath(path));
+export const openPath = (path: string): Promise<boolean> =>
+  // The opener of addresses on Windows knows only the letters of the system's own language.
+  openWithSystem(resolvePath(path), process.platform === 'win32' ? ['explorer'] : undefined);
 
-async function openWithSystem(target: string): Promise<boolean> {
-  const [program, ...args] = openers[process.platform] ?? ['xdg-open'];
+async function openWithSystem(
+  target: string,
+  [program, ...args]: Opener = openers[process.platform] ?? ['xdg-open'],
+): Promise<boolean> {
   const { promise, resolve } = Promise.withResolvers<boolean>();
-  const opener = spawn(program, [...args, target], { stdio: 'ignore', detached: true });
+  const opener = spawn(program, [...args, target], { ...inSight, stdio: 'ignore', detached: true });
   opener.once('error', () => resolve(false));
-  opener.once('exit', (code) => resolve(code === 0));
+  // Explorer never tells whether it worked.
+  opener.once('exit', (code) => resolve(code === 0 || program === 'explorer'));
   opener.unref();
   const patience = setTimeout(() => resolve(true), PATIENCE_MS);
   const opened = await promise;
@@ -60,7 +70,7 @@ export async function tellBySystem({ title = '', message, detail = '' }: Questio
   const text = `${message}\n\n${detail}`.trim();
   const [program, ...args] = (announcers[process.platform] ?? zenity)(title, text);
   try {
-    await promisify(execFile)(program, args, { env: { ...process.env, BOX_TITLE: title, BOX_TEXT: text } });
+    await promisify(execFile)(program, args, { ...inSight, env: { ...process.env, BOX_TITLE: title, BOX_TEXT: text } });
     return true;
   } catch {
     return false;

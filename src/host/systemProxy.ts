@@ -7,6 +7,10 @@ import { promisify } from 'node:util';
 /** So soon does a change of the settings, such as another network, take effect. */
 const SETTINGS_AGE_MS = 60_000;
 const loopback = ['localhost', '127.0.0.1', '::1'];
+const isLoopback = (input: string | URL | Request) =>
+  /^https?:\/\/(?:localhost|127\.0\.0\.1|\[::1\])(?:[:/]|$)/i.test(
+    input instanceof Request ? input.url : String(input),
+  );
 
 export interface ProxySettings {
   readonly httpProxy?: string;
@@ -33,6 +37,7 @@ export function systemFetch(
     return new EnvHttpProxyAgent(settings);
   };
   return async (input, init) => {
+    if (isLoopback(input)) return fetch(input, init);
     if (now() - readAt > SETTINGS_AGE_MS) {
       readAt = now();
       dispatcher = renewed(dispatcher);

@@ -65,7 +65,7 @@ test('a brand renames every translated text, the windows and the headers', () =>
     splashGlyph: '',
     extra: ' x ',
   });
-  assert.equal(brandIdentity().logoUrl, '/brands/acme/generated/logo.png');
+  assert.equal(brandIdentity().logoUrl, join('/brands/acme/generated/logo.png'));
   assert.equal('mascotUrl' in brandIdentity(), false);
   assert.deepEqual(brandRequestHeaders(), { 'X-Quorvane-Brand': 'acme' });
   assert.deepEqual(moved, ['acme']);
@@ -173,5 +173,5 @@ test('malformed fields fall back one by one', () => {
 
 test('finds the repository from the folder of the main program', () => {
   assert.equal(findRepositoryRoot(import.meta.dirname), join(import.meta.dirname, '../../..'));
-  assert.equal(findRepositoryRoot('/a/b/c/d/e'), '/a');
+  assert.equal(findRepositoryRoot('/a/b/c/d/e'), join('/a'));
 });

@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { join } from 'node:path';
 import { test } from 'node:test';
 import { ensureSaveExtension, fileFiltersForName, saveBufferViaDialog } from './saveFile.ts';
 
@@ -26,7 +27,7 @@ test('the dialog proposes the name and its kind; cancelling writes nothing', asy
       title: '保存文件',
       defaultDir: '/downloads',
       dialog: async ({ at, filters }) => {
-        assert.equal(at, '/downloads/报告.pdf');
+        assert.equal(at, join('/downloads/报告.pdf'));
         assert.deepEqual(filters, [{ name: 'PDF 文档', extensions: ['pdf'] }]);
         return answer;
       },

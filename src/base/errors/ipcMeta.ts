@@ -1,7 +1,7 @@
 // An error that has crossed to a page carries, after a mark, the message that it had before it was worded for people;
 // pages may translate that one with dictionaries of their own.
 
-import { record, text } from '../loose.ts';
+import { jsonIn, record, text } from '../loose.ts';
 
 export const IPC_META_SENTINEL = '⟪quorvane-ipc-meta⟫';
 
@@ -18,10 +18,4 @@ export function splitIpcMessage(message: string): SplitMessage {
   return { visible: message.slice(0, end).trimEnd(), source: sourceIn(message.slice(end + IPC_META_SENTINEL.length)) };
 }
 
-function sourceIn(meta: string): string {
-  try {
-    return text(record(JSON.parse(meta)).sourceMessage);
-  } catch {
-    return '';
-  }
-}
+const sourceIn = (meta: string): string => text(record(jsonIn(meta)).sourceMessage);

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { join, sep } from 'node:path';
 import { Readable } from 'node:stream';
 import { test } from 'node:test';
 import { createGunzip, gzipSync } from 'node:zlib';
@@ -39,8 +39,13 @@ function tarOf(entries: readonly Entry[]): Buffer {
 async function extract(entries: readonly Entry[], options: Omit<ExtractOptions, 'cwd'> = {}) {
   const cwd = emptyFolder();
   await extractTarSafely(Readable.from([gzipSync(tarOf(entries))]), { cwd, ...options });
-  return readdirSync(cwd, { recursive: true }).map(String).sort();
+  return filesIn(cwd);
 }
+
+const filesIn = (folder: string) =>
+  readdirSync(folder, { recursive: true })
+    .map((path) => String(path).replaceAll(sep, '/'))
+    .sort();
 
 test('files and folders are unpacked, other kinds are passed over', async () => {
   const entries: Entry[] = [
@@ -139,7 +144,7 @@ test('a zip is unpacked into a folder of its own', () => {
   zip.addFile('sub/a.txt', Buffer.from('a'));
   zip.addFile('empty/', Buffer.alloc(0));
   const folder = extractZipSafely(zip.toBuffer());
-  assert.deepEqual(readdirSync(folder, { recursive: true }).sort(), ['empty', 'sub', 'sub/a.txt']);
+  assert.deepEqual(filesIn(folder), ['empty', 'sub', 'sub/a.txt']);
 });
 
 test('a zip with a name that climbs out or a link writes nothing', () => {

@@ -4,6 +4,7 @@ import { closeSync, fsyncSync, mkdirSync, openSync, renameSync, rmSync, writeFil
 import { mkdir, open, rm } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
+import { fsRetryPolicy } from './lockRetry.ts';
 
 export interface WriteOptions {
   /** Owner only, unless given. */
@@ -27,6 +28,7 @@ const FIRST_WAIT_MS = 10;
 const LONGEST_WAIT_MS = 500;
 /** On Windows another program may hold the target for a moment. */
 const transientCodes = new Set(['EPERM', 'EACCES', 'EBUSY']);
+const waitAfter = (attempt: number) => Math.min(FIRST_WAIT_MS * 2 ** (attempt - 1), LONGEST_WAIT_MS);
 
 let asyncWrites = 0;
 
@@ -41,6 +43,7 @@ export function renameWithRetrySync(
       return;
     } catch (error) {
       if (attempt >= attempts || !isTransient(error)) throw error;
+      if (fsRetryPolicy.active) fsRetryPolicy.sleep(waitAfter(attempt));
     }
   }
 }
@@ -56,7 +59,7 @@ export async function renameWithRetry(
       return;
     } catch (error) {
       if (attempt >= attempts || !isTransient(error)) throw error;
-      await wait(Math.min(FIRST_WAIT_MS * 2 ** (attempt - 1), LONGEST_WAIT_MS));
+      await wait(waitAfter(attempt));
     }
   }
 }

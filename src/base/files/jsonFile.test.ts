@@ -11,6 +11,7 @@ for (const [stored, given, warnings, stays] of [
   [undefined, { usual: true }, 0, false],
   ['[]', [], 0, true],
   ['{"a":1}', { a: 1 }, 0, true],
+  ['\ufeff{"a":1}', { a: 1 }, 0, true],
   ['42', { usual: true }, 1, true],
   ['{"a":', { usual: true }, 1, false],
 ] as const) {

@@ -29,7 +29,8 @@ export function quarantineCorruptFile(path: string, reason: string, onWarn: Warn
 export function readJsonSafe<T extends object>(path: string, fallback: T, onWarn: Warn = () => {}): T {
   let value: unknown;
   try {
-    value = JSON.parse(retryOnLock(() => readFileSync(path, 'utf8')));
+    // Editors of Windows put a byte order mark before what people wrote.
+    value = JSON.parse(retryOnLock(() => readFileSync(path, 'utf8')).replace(/^\ufeff/, ''));
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'ENOENT') quarantineCorruptFile(path, messageOf(error), onWarn);
     return fallback;

@@ -2,6 +2,7 @@
 // set aside, and a file that can't be read now is never written over.
 
 import { readFileSync } from 'node:fs';
+import { basename } from 'node:path';
 import { CodedError } from '../codedError.ts';
 import { t } from '../texts/translate.ts';
 import { writeJsonAtomic } from './atomicWrite.ts';
@@ -42,7 +43,9 @@ export class StateFile<T> {
     const mayLoseContent = this.#unreadable;
     this.read();
     if (mayLoseContent || this.#unreadable) {
-      const message = t('暂时无法读取 {path}，为避免覆盖原有内容，这次修改没有保存', { path: this.#path });
+      // Pages show no whole paths.
+      const path = basename(this.#path);
+      const message = t('暂时无法读取 {path}，为避免覆盖原有内容，这次修改没有保存', { path });
       throw new CodedError('STATE_FILE_UNREADABLE', message);
     }
     writeJsonAtomic(this.#path, value);

@@ -26,6 +26,7 @@ const cases: readonly (readonly [what: string, text: string, masked: string])[] 
     'GET https://ann:***@files.example/a?b=1',
   ],
   ['an address without a user', 'redis://:hunter22@10.0.0.5:6379/0', 'redis://:***@10.0.0.5:6379/0'],
+  ['a password with an "@"', 'mysql://root:P@ssw0rd@db/a?to=b@c.example', 'mysql://root:***@db/a?to=b@c.example'],
   ['query parameters', '/v1?page=2&api_key=abcdef123&sig=a1b2c3d4#top', '/v1?page=2&api_key=***&sig=***#top'],
   ['a model key', `using ${openAi} now`, 'using sk-*** now'],
   ['another model key', `sk-${'ant-'}api03-${random}`, 'sk-***'],
@@ -106,3 +107,11 @@ test('copies records without their secrets, however they are nested', () => {
     },
   );
 });
+
+for (const piece of ['cookie:', 'QUORVANE_SECRET_', 'http://a:b@', 'eyJaaaaaa']) {
+  test(`a long text full of "${piece}" keeps nobody waiting`, () => {
+    const start = performance.now();
+    redactSecrets(piece.repeat(300_000 / piece.length));
+    assert.ok(performance.now() - start < 2000);
+  });
+}

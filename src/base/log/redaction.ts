@@ -33,8 +33,8 @@ const rules: readonly Rule[] = [
       /\b([Bb]asic|BASIC|[Tt]oken|TOKEN)\s+(?![A-Za-z]?[a-z]+(?:-[a-z]+)*\.*(?![\w.~+/=-]))[A-Za-z0-9._~+/=-]{8,}/g,
     masked: '$1 ***',
   },
-  // The user may be missing: "redis://:password@host".
-  { secret: /(?<=[a-z0-9+.-]:\/\/)([^\s:/@]*):[^\s/@]+@/gi, masked: '$1:***@' },
+  // The user may be missing: "redis://:password@host". Passwords have an "@" more often than they should.
+  { secret: /(?<=[a-z0-9+.-]:\/\/)([^\s:/@]*):[^\s/@]+(?:@[^\s/@?#]+)*@/gi, masked: '$1:***@' },
   {
     secret: /([?&](?:api[_-]?key|key|token|access[_-]?token|secret|password|sig|signature)=)[^&#\s]{6,}/gi,
     masked: '$1***',
@@ -51,7 +51,7 @@ const rules: readonly Rule[] = [
   { secret: /\bGOCSPX-[A-Za-z0-9_-]{10,}/g, masked: 'GOCSPX-***' },
   { secret: /\bctx7sk-[A-Za-z0-9_-]{8,}/g, masked: 'ctx7sk-***' },
   { secret: /\beyJ[A-Za-z0-9_-]{5,1000}\.[A-Za-z0-9_-]{8,}\.[A-Za-z0-9_-]{8,}/g, masked: 'eyJ***' },
-  assignment(String.raw`(QUORVANE_SECRET_[A-Z0-9_]+${assigned})[^\s"']+`, 'g'),
+  assignment(String.raw`(QUORVANE_SECRET_[A-Z0-9_]{1,128}${assigned})[^\s"']+`, 'g'),
   assignment(
     String.raw`\b(?=[A-Z0-9_]+\s*=)([A-Z][A-Z0-9_]*_(?:SECRET|SECRET_[A-Z0-9_]+|API_?KEY|TOKEN|PASSWORD|PASSWD)${assigned})[^\s"']{6,}`,
     'g',
@@ -59,7 +59,7 @@ const rules: readonly Rule[] = [
   assignment(String.raw`(?<![A-Za-z0-9])((?:${secretField})\b${assigned})[^\s"',;&{}\]]{6,}`),
   // Headers that are a secret as a whole; schemes that the rules above have masked stay readable.
   assignment(String.raw`\b(authorization${assigned})(?!(?:bearer|basic|token)\s)[^\s"',;]{6,}`),
-  assignment(String.raw`\b(cookie${assigned})[^\s=;"']+=[^\r\n"']+`),
+  assignment(String.raw`\b(cookie${assigned})[^\s=;"']{1,256}=[^\r\n"']+`),
 ];
 
 /** Whatever a rule masks holds one of these, so most texts are done after one look. */

@@ -37,6 +37,6 @@ for (const [platform, data, place] of [
 ] as const) {
   test(`on ${platform} the twin of ${data} is ${place ?? 'missing'}`, () => {
     const env = { APPDATA: '/roaming', LOCALAPPDATA: '/local' };
-    assert.equal(deviceLocalDir('models', data, { platform, env }), place);
+    assert.equal(deviceLocalDir('models', data, { platform, env }), place && join(place));
   });
 }

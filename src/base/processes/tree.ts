@@ -68,6 +68,8 @@ export function createProcTreeSys(): ProcTreeSys {
     taskkillTree: (pid) => {
       const args = ['/PID', String(pid), '/T', '/F'];
       attempt(() => execFileSync('taskkill', args, { timeout: LISTING_MS, stdio: 'ignore', windowsHide: true }));
+      // Where a company's rules forbid that program, at least the process itself ends.
+      attempt(() => process.kill(pid, 'SIGKILL'));
     },
   };
 }
@@ -137,9 +139,11 @@ export function waitExit(child: ChildProcess, milliseconds: number): Promise<boo
 
 /** Asks the child to end, and after the grace period kills it with all that it started. */
 export async function terminateChild(child: ChildProcess, options: TerminateOptions): Promise<TerminateOutcome> {
-  const { graceMs, killWaitMs = KILL_WAIT_MS, onEscalate } = options;
+  const { graceMs, killWaitMs = KILL_WAIT_MS, onEscalate, sys = realSystem } = options;
   if (hasExited(child)) return 'already-exited';
-  attempt(() => child.kill('SIGTERM'));
+  // Windows can't ask: it would end the child at once, and leave running what that started.
+  if (sys.platform === 'win32') forceKillChildSync(child, options);
+  else attempt(() => child.kill('SIGTERM'));
   if (await waitExit(child, graceMs)) {
     sweepGroupLeftoversSync(child, options);
     return 'exited';

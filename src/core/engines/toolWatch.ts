@@ -2,8 +2,8 @@
 // tool waits for an approval that nobody was asked for.
 
 import type { Log } from '../../base/log/log.ts';
+import { present } from '../../base/loose.ts';
 import { t } from '../../base/texts/translate.ts';
-import { present } from './protocol/fields.ts';
 import { detectApprovalRequiredText, toolInputDigest, toolLoopFingerprint } from './protocol/toolCalls.ts';
 import type { SessionEmitter } from './sessionEvents.ts';
 

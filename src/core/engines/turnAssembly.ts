@@ -1,6 +1,6 @@
 // What is known of a session's turns before any of them starts. Conversations decide from it what each turn carries.
 
-import { present } from './protocol/fields.ts';
+import { present } from '../../base/loose.ts';
 import type { TurnOptions } from './protocol/turnFields.ts';
 import type { EngineSessionOptions } from './session.ts';
 import { type SessionGovernance, sessionGovernanceAssembly } from './sessionGovernance.ts';

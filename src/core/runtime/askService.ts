@@ -4,6 +4,7 @@ import type { ChildProcess } from 'node:child_process';
 import { setTimeout as wait } from 'node:timers/promises';
 import { SERVICE_PATHS } from '../../../agent/contract.ts';
 import { hasExited } from '../../base/processes/tree.ts';
+import { safeParseJson } from './serviceError.ts';
 
 export interface ServiceAddress {
   readonly baseUrl: string;
@@ -25,7 +26,7 @@ export async function askService(
       signal: AbortSignal.timeout(timeoutMs),
     });
     const body = await response.text();
-    return response.ok ? parseJson(body) : undefined;
+    return response.ok ? safeParseJson(body) : undefined;
   } catch {
     return undefined;
   }
@@ -40,12 +41,4 @@ export async function waitForHealth(address: ServiceAddress, child: ChildProcess
     await wait(HEALTH_POLL_INTERVAL_MS);
   }
   return undefined;
-}
-
-function parseJson(body: string): unknown {
-  try {
-    return JSON.parse(body);
-  } catch {
-    return null;
-  }
 }

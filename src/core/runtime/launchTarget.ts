@@ -63,6 +63,8 @@ export function resolveSpawnTarget(options: TargetOptions, env: Environment = pr
     case 'unified-binary':
       warnOfMissingWrapper(exe, log);
       return { kind: 'binary', exe, args: [...argsPrefix, ...host, ...at], quorvaneAgentExec: exe };
+    case 'launcher':
+      return { kind: 'binary', exe, args: [...argsPrefix, ...at, ...host] };
     case 'yelvo-api-binary':
       return { kind: 'binary', exe, args: [...at, ...host] };
     case 'embed-python': {

@@ -3,7 +3,7 @@
 import { CodedError } from '../../base/codedError.ts';
 import { formatErrorCodePrefix, normalizeErrorCode } from '../../base/errors/codePrefix.ts';
 import { messageOf } from '../../base/errors/messageOf.ts';
-import { record, text } from '../../base/loose.ts';
+import { jsonIn, record, text } from '../../base/loose.ts';
 import { parseRetryAfter } from '../../base/retry.ts';
 
 const MAX_DETAIL_CHARS = 500;
@@ -68,10 +68,4 @@ function errorCodeIn(body: string): string | undefined {
 }
 
 /** Null for whatever isn't JSON. */
-export function safeParseJson(body: string): unknown {
-  try {
-    return JSON.parse(body);
-  } catch {
-    return null;
-  }
-}
+export const safeParseJson = (body: string): unknown => jsonIn(body) ?? null;

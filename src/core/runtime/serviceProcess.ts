@@ -8,7 +8,7 @@ import { promisify } from 'node:util';
 import { messageOf } from '../../base/errors/messageOf.ts';
 import type { Log } from '../../base/log/log.ts';
 import { armParentWatchdog, launchManaged } from '../../base/processes/managed.ts';
-import { hasExited, terminateChild } from '../../base/processes/tree.ts';
+import { hasExited, terminateChild, waitExit } from '../../base/processes/tree.ts';
 import { type EnvironmentOptions, type SpawnTarget, serviceEnvironment } from './launchTarget.ts';
 import { writePidLock } from './pidLock.ts';
 import { keepOutput, type ServiceOutput } from './serviceOutput.ts';
@@ -67,4 +67,5 @@ async function endOnWindows(child: ChildProcess, log: Log): Promise<void> {
     log.warn('yelvo-api', '[yelvo-api] Win taskkill 失败，fallback SIGKILL', { message: messageOf(error) });
     child.kill('SIGKILL');
   }
+  await waitExit(child, GRACE_MS);
 }

@@ -3,7 +3,7 @@
 
 import { messageOf } from '../../base/errors/messageOf.ts';
 import type { Log } from '../../base/log/log.ts';
-import { type Loose, record } from '../../base/loose.ts';
+import { isRecord, type Loose, record } from '../../base/loose.ts';
 import type { AppConfig } from '../accounts/appConfig.ts';
 
 export interface ConfigGovernance {
@@ -44,13 +44,11 @@ export const ungoverned: ConfigGovernance = {
 };
 
 const forbiddenNames: ReadonlySet<string> = new Set(['__proto__', 'constructor', 'prototype']);
-const isRecord = (value: unknown) => record(value) === value;
-
 function merge(base: Loose, overrides: Loose): AppConfig {
   const merged: AppConfig = { ...base };
   for (const [key, value] of Object.entries(overrides)) {
     if (forbiddenNames.has(key) || value === undefined) continue;
-    merged[key] = isRecord(value) ? merge(record(base[key]), record(value)) : value;
+    merged[key] = isRecord(value) ? merge(record(base[key]), value) : value;
   }
   return merged;
 }

@@ -52,7 +52,9 @@ function writeFile(settings: OpenSettings): readonly string[] {
   const { appConfig, governance, log, models, scope, sealedFields } = settings;
   const path = scope.accountPath(USER_CONFIG_OVERRIDES_FILE);
   if (settings.isFileUnread) {
-    const message = t('暂时无法读取 {path}，为避免覆盖原有内容，这次修改没有保存', { path });
+    const message = t('暂时无法读取 {path}，为避免覆盖原有内容，这次修改没有保存', {
+      path: USER_CONFIG_OVERRIDES_FILE,
+    });
     throw new CodedError('STATE_FILE_UNREADABLE', message);
   }
   const payload = persistedSettings(appConfig);

@@ -1,7 +1,7 @@
 // The profile of the user's company, which the account service keeps for each user and brand.
 
 import { CodedError } from '../../../base/codedError.ts';
-import { type Loose, record } from '../../../base/loose.ts';
+import { isRecord, type Loose, record } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
 import type { SignedInClient } from './signedInRequests.ts';
 
@@ -19,7 +19,7 @@ export function enterpriseProfileOperations({ apiRequest, readSession, withRetry
     /** Null when none was saved. */
     async enterpriseLeadMine(brand: string): Promise<Loose | null> {
       const reply = await ask('GET', `${PATH}/mine?brand=${encodeURIComponent(brand)}`);
-      return record(reply) === reply ? record(reply) : null;
+      return isRecord(reply) ? reply : null;
     },
 
     /** The credits for a first profile. Never fails: null when the service doesn't tell. */

@@ -2,10 +2,9 @@
 // nobody: only the key's own list says what an account can use.
 
 import { CodedError } from '../../../base/codedError.ts';
-import { record, text } from '../../../base/loose.ts';
+import { numeric, record, text } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
 import { diagnose } from './diagnostics.ts';
-import { numeric } from './numeric.ts';
 import type { SignedInClient } from './signedInRequests.ts';
 
 /** Prices are in yuan. */

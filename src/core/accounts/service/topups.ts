@@ -2,12 +2,11 @@
 
 import { QUOTA_PER_ORVEL } from '../../../base/billing/units.ts';
 import { messageOf } from '../../../base/errors/messageOf.ts';
-import { type Loose, list, number, record, text } from '../../../base/loose.ts';
+import { type Loose, list, number, numeric, record, text } from '../../../base/loose.ts';
 import { withRetry } from '../../../base/retry.ts';
 import { filled } from '../userRecord.ts';
 import { isSignInExpired, unlessUnavailable } from './billingErrors.ts';
 import { diagnose } from './diagnostics.ts';
-import { numeric } from './numeric.ts';
 import type { SignedInClient } from './signedInRequests.ts';
 
 export interface TopupOrder {

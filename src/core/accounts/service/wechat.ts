@@ -1,8 +1,7 @@
 // WeChat as a way to sign in: the code to scan, whether it has been scanned, and joining a WeChat identity to an account.
 
-import { type Loose, record, text } from '../../../base/loose.ts';
+import { type Loose, numeric, record, text } from '../../../base/loose.ts';
 import { filled } from '../userRecord.ts';
-import { numeric } from './numeric.ts';
 import type { SignedInClient } from './signedInRequests.ts';
 
 /** The picture is itself the code to scan. */

@@ -3,11 +3,11 @@
 // that belonged to an earlier session with the same id.
 
 import type { Log } from '../../../base/log/log.ts';
+import { present } from '../../../base/loose.ts';
 import type { Environment } from '../../../base/processes/environment.ts';
 import type { AgentLaunch } from '../launch/forms.ts';
 import { reportStartFailure } from '../launch/startHooks.ts';
 import type { EngineHealthTracker } from '../own/health.ts';
-import { present } from '../protocol/fields.ts';
 import { declaredCapabilities, type Frame } from '../protocol/frames.ts';
 import {
   type AgentPolicyStatus,

@@ -4,6 +4,7 @@
 import { existsSync, statSync } from 'node:fs';
 import { posix, win32 } from 'node:path';
 import { isBatchFile } from '../../../base/childProcess.ts';
+import { programBehind } from './batchLauncher.ts';
 
 export type LaunchForm =
   /** A launcher script. */
@@ -124,7 +125,7 @@ export function cliLaunchCandidates({ launcher, ...machine }: CliOptions): reado
     findEmbedded(folders, CLI_MODULE),
     find('venv-python', [venv('python')], CLI_MODULE),
   ];
-  return [...others.filter((launch) => launch !== undefined), launcherAt(launcher)];
+  return [...others.filter((launch) => launch !== undefined), programBehind(launcher) ?? launcherAt(launcher)];
 }
 
 function resolveServer({ vendorDir, devMode = false, forceBinary = false, ...machine }: ServerOptions) {
@@ -138,7 +139,8 @@ function resolveServer({ vendorDir, devMode = false, forceBinary = false, ...mac
   if (usesBinaries && separate) {
     return direct ?? find('unified-binary', [at(folder, 'quorvane', program('quorvane'))], SERVE) ?? separate;
   }
-  return findEmbedded([folder], SERVICE_MODULE) ?? find('venv-python', [venv('python')]);
+  const interpreter = findEmbedded([folder], SERVICE_MODULE) ?? find('venv-python', [venv('python')]);
+  return interpreter ?? (windows ? programBehind(at(folder, SERVICE_NAME, `${SERVICE_NAME}.cmd`)) : undefined);
 }
 
 function resolveGateway({ vendorDir, ...machine }: GatewayOptions) {

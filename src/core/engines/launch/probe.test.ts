@@ -25,8 +25,10 @@ test('our own agent is found and runs, and its service is found too', async () =
   const vendorDir = newFolder();
   layOutAgent(vendorDir);
   const { exe } = resolveAgentLaunch('launcher', { vendorDir });
-  assert.deepEqual(await probeAgentLaunch({ launcher: exe }), { ok: true, form: 'launcher', exe, code: 0 });
-  if (!skip) assert.deepEqual(resolveAgentLaunch('server', { vendorDir })?.argsPrefix, ['--__serve']);
+  // On Windows what the script starts is started directly.
+  const started = skip ? process.execPath : exe;
+  assert.deepEqual(await probeAgentLaunch({ launcher: exe }), { ok: true, form: 'launcher', exe: started, code: 0 });
+  assert.ok(resolveAgentLaunch('server', { vendorDir })?.argsPrefix.includes('--__serve'));
 });
 
 for (const [what, script, code, error] of [

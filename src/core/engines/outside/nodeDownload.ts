@@ -2,14 +2,16 @@
 // changed download never runs.
 
 import { createHash } from 'node:crypto';
-import { createReadStream, createWriteStream, mkdirSync, mkdtempSync, renameSync } from 'node:fs';
+import { createReadStream, createWriteStream, mkdirSync, mkdtempSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { Transform } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { createGunzip } from 'node:zlib';
 import { CodedError } from '../../../base/codedError.ts';
 import { extractTarSafely, LARGE_ARCHIVE_LIMITS } from '../../../base/files/archive.ts';
+import { renameWithRetry } from '../../../base/files/atomicWrite.ts';
 import { removeTreeQuietly } from '../../../base/files/removeTree.ts';
+import { systemFetch } from '../../../base/systemFetch.ts';
 import { t } from '../../../base/texts/translate.ts';
 
 export const EXECUTABLE = process.platform === 'win32' ? 'node.exe' : 'node';
@@ -49,7 +51,8 @@ export async function downloadNode(version: string, download: NodeDownload): Pro
     const unpacked = join(workshop, 'unpacked');
     await unpack(archive, unpacked);
     removeTreeQuietly(join(folder, name));
-    renameSync(unpacked, join(folder, name));
+    // Virus scanners look at new programs first.
+    await renameWithRetry(unpacked, join(folder, name));
     return name;
   } finally {
     removeTreeQuietly(workshop);
@@ -72,7 +75,7 @@ async function publishedDigest(address: string, file: string): Promise<string> {
 async function request(address: string): Promise<Response> {
   const { protocol, hostname } = new URL(address);
   if (protocol !== 'https:' && hostname !== '127.0.0.1') throw new Error(`Not a secure address: ${address}`);
-  const response = await fetch(address);
+  const response = await systemFetch(address);
   if (response.status === 404) throw new CodedError('VERSION_NOT_FOUND', t('找不到这个运行时版本，请换一个版本'));
   if (!response.ok) throw new Error(`HTTP ${response.status} from ${address}`);
   return response;
@@ -102,7 +105,7 @@ async function save(address: string, path: string, onProgress: NodeDownload['onP
 async function unpack(archive: string, folder: string): Promise<void> {
   mkdirSync(folder);
   if (!archive.endsWith('.tar.gz')) {
-    renameSync(archive, join(folder, EXECUTABLE));
+    await renameWithRetry(archive, join(folder, EXECUTABLE));
     return;
   }
   await extractTarSafely([createReadStream(archive), createGunzip()], {

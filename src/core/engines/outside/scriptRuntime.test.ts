@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { once } from 'node:events';
-import { copyFileSync, existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -47,7 +47,7 @@ for (const [what, active] of [
   test(`a downloaded version that is ${what} is not used`, () => {
     const folder = newFolder();
     mkdirSync(join(folder, 'versions', 'v1.2.3'), { recursive: true });
-    copyFileSync('/dev/null', join(folder, 'versions', 'v1.2.3', skip ? 'node.exe' : 'node'));
+    writeFileSync(join(folder, 'versions', 'v1.2.3', skip ? 'node.exe' : 'node'), '');
     writeFileSync(join(folder, 'active.json'), JSON.stringify(active));
     assert.equal(runtimeIn(folder).resolveExecutable(), process.execPath);
   });

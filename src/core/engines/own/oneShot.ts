@@ -93,7 +93,9 @@ async function runToEnd({ launch, environment, home, log }: OneShotProgram, { ki
   if (signal?.aborted) stop();
   const events = startEventsLogTailer(home, log, kind);
   try {
-    const exitCode = await endOf(child, home);
+    const code = await endOf(child, home);
+    // On Windows a process that was ended by force has a usual code.
+    const exitCode = signal?.aborted ? -1 : code;
     return { exitCode, output: Buffer.concat(output).toString().trim(), errorOutput, hasTimedOut };
   } finally {
     clearTimeout(timer);

@@ -2,8 +2,8 @@
 // commands and presented files. Each reader gives nothing for a frame of another type or one without its essentials.
 
 import { TOOL_OUTPUT_DELTA_MAX_CHARS } from '../../../../agent/contract.ts';
-import { type Loose, list, number, record, text } from '../../../base/loose.ts';
-import { cut, finiteNumber, id, path, present, turnIdOf } from './fields.ts';
+import { finiteNumber, type Loose, list, number, present, record, text } from '../../../base/loose.ts';
+import { cut, id, path, turnIdOf } from './fields.ts';
 import { CHANGE_KINDS, MAX_DELIVERABLES, MAX_DESCRIPTION, MAX_DIFF_FILES } from './frames.ts';
 
 export interface ToolOutputDelta {

@@ -1,8 +1,8 @@
 // The user's answers to the agent's questions, from what a page sends to the one text that the agent reads.
 
-import { list, text } from '../../../base/loose.ts';
+import { isRecord, list, present, text } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
-import { isRecord, oneLine, present } from './fields.ts';
+import { oneLine } from './fields.ts';
 import { CLARIFY_ANSWER_MAX, CLARIFY_ITEMS_MAX } from './frames.ts';
 
 export interface ClarifyAnswer {

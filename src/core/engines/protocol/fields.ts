@@ -2,12 +2,8 @@
 // type counts as absent. Texts are cut; ids and paths that are too long are left out, since a cut one names another thing.
 
 import { MAX_TURN_ID } from '../../../../agent/contract.ts';
-import { type Loose, text } from '../../../base/loose.ts';
+import { finiteNumber, type Loose, numeric, text } from '../../../base/loose.ts';
 import { MAX_PATH } from './frames.ts';
-
-/** For values of which nothing may stand in for an absent one. */
-export const isRecord = (value: unknown): value is Loose =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
 
 export const cut = (value: unknown, longest: number): string => text(value).slice(0, longest);
 
@@ -31,13 +27,6 @@ export const path = (value: unknown): string => {
   return given.includes('\0') || given.trim() === '' ? '' : given;
 };
 
-export const finiteNumber = (value: unknown): number | undefined =>
-  typeof value === 'number' && Number.isFinite(value) ? value : undefined;
-
-/** Like `finiteNumber`, but a text that holds a number counts as well. */
-export const numeric = (value: unknown): number | undefined =>
-  finiteNumber(typeof value === 'string' && value.trim() !== '' ? Number(value) : value);
-
 /** Seconds reach this figure in the year 5138, milliseconds had it in 1973. */
 const FIRST_MILLISECONDS = 100_000_000_000;
 
@@ -54,10 +43,3 @@ export const oneLine = (value: unknown, longest: number): string =>
     .replace(/[\s\0-\x1f\x7f]+/g, ' ')
     .trim()
     .slice(0, longest);
-
-/** The record without those of its fields that have no value. */
-export function present<Fields extends object>(fields: Fields): Fields {
-  const kept: Partial<Fields> = {};
-  for (const name in fields) if (fields[name] !== undefined) kept[name] = fields[name];
-  return kept as Fields;
-}

@@ -1,7 +1,6 @@
 // The goal that an agent works towards over several turns, as the runtime reports it.
 
-import { type Loose, list, record, text } from '../../../base/loose.ts';
-import { finiteNumber, present } from './fields.ts';
+import { finiteNumber, type Loose, list, present, record, text } from '../../../base/loose.ts';
 import { GOAL_STATUSES, MAX_PAUSED_REASON_CHARS, MAX_SUBGOALS } from './frames.ts';
 
 export interface Goal {

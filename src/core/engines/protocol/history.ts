@@ -2,8 +2,7 @@
 // gets a result that says so; results that belong to no open call are left out.
 
 import { INTERRUPTED_TOOL_RESULT_TEXT } from '../../../../agent/contract.ts';
-import { type Loose, list, record, text } from '../../../base/loose.ts';
-import { isRecord, present } from './fields.ts';
+import { isRecord, type Loose, list, present, record, text } from '../../../base/loose.ts';
 
 export interface HistoryCall {
   readonly id: string;

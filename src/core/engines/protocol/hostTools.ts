@@ -3,8 +3,7 @@
 
 import { messageOf } from '../../../base/errors/messageOf.ts';
 import type { Log } from '../../../base/log/log.ts';
-import type { Loose } from '../../../base/loose.ts';
-import { isRecord } from './fields.ts';
+import { isRecord, type Loose } from '../../../base/loose.ts';
 import { type Frame, MAX_HOST_TOOLS } from './frames.ts';
 import {
   buildHostToolResultFrame,

@@ -4,8 +4,8 @@
 import { CODES } from '../../../../agent/contract.ts';
 import { messageOf } from '../../../base/errors/messageOf.ts';
 import type { Log } from '../../../base/log/log.ts';
+import { isRecord } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
-import { isRecord } from './fields.ts';
 import type { Frame } from './frames.ts';
 
 const LONGEST_LINE = 64 * 1024 * 1024;

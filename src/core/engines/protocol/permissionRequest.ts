@@ -2,10 +2,10 @@
 // input and the file changes are the real ones, never a summary.
 
 import { MAX_FILE_CHANGE_DIFF } from '../../../../agent/contract.ts';
-import { type Loose, list, record, text } from '../../../base/loose.ts';
+import { type Loose, list, present, record, text } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
 import { type ConsequenceClass, isConsequenceClass } from '../../approvals/call/consequence.ts';
-import { cut, path, present, turnIdOf } from './fields.ts';
+import { cut, path, turnIdOf } from './fields.ts';
 
 export interface FileChange {
   readonly path: string;

@@ -2,7 +2,7 @@
 // contradicts itself becomes a denial or the narrowest allowance, never more than the person gave.
 
 import type { DesktopFrame } from '../../../../agent/contract.ts';
-import { text } from '../../../base/loose.ts';
+import { present, text } from '../../../base/loose.ts';
 import {
   APPROVAL_REASON_MAX,
   type ApprovalDecision,
@@ -10,7 +10,6 @@ import {
   isApprovalDecision,
 } from '../../approvals/decisions.ts';
 import type { DecisionDetail } from '../session.ts';
-import { present } from './fields.ts';
 
 export interface NormalizedDecision {
   readonly allow: boolean;

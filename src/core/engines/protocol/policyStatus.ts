@@ -1,8 +1,8 @@
 // What an agent reports of itself when it is ready: the company policy that it follows and the sandbox that it runs
 // commands in.
 
-import { type Loose, list, record, text } from '../../../base/loose.ts';
-import { cut, finiteNumber, isRecord, present } from './fields.ts';
+import { finiteNumber, isRecord, type Loose, list, present, record, text } from '../../../base/loose.ts';
+import { cut } from './fields.ts';
 
 export interface AgentPolicyStatus {
   /** Where its policy comes from. */

@@ -1,9 +1,9 @@
 // What the agent asks the user during a turn, a question or a connector's form, and the answers on their way back.
 
 import type { DesktopFrame } from '../../../../agent/contract.ts';
-import { type Loose, list, record, text } from '../../../base/loose.ts';
+import { isRecord, type Loose, list, record, text } from '../../../base/loose.ts';
 import type { ElicitationAction } from '../session.ts';
-import { cut, id, isRecord, turnIdOf } from './fields.ts';
+import { cut, id, turnIdOf } from './fields.ts';
 import { MAX_CHOICES, MAX_PROMPT_TEXT, MAX_SCHEMA_JSON } from './frames.ts';
 
 export interface ClarifyRequest {

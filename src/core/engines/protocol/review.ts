@@ -1,7 +1,7 @@
 // Code reviews: what the user wants reviewed on the way to the agent, and its findings on the way back.
 
-import { type Loose, list, number, record, text } from '../../../base/loose.ts';
-import { cut, finiteNumber, isRecord, present } from './fields.ts';
+import { finiteNumber, isRecord, type Loose, list, number, present, record, text } from '../../../base/loose.ts';
+import { cut } from './fields.ts';
 import { REVIEW_MAX_FINDINGS } from './frames.ts';
 
 export type ReviewTarget =

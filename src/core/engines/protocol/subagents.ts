@@ -1,7 +1,7 @@
 // Subtasks that the agent hands to helpers of its own: their start, progress and end.
 
-import { type Loose, number, text } from '../../../base/loose.ts';
-import { finiteNumber, id, present, turnIdOf } from './fields.ts';
+import { finiteNumber, type Loose, number, present, text } from '../../../base/loose.ts';
+import { id, turnIdOf } from './fields.ts';
 import { SUBAGENT_PROGRESS_KINDS } from './frames.ts';
 
 export interface SubagentIdentity {

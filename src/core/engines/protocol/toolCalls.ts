@@ -1,9 +1,9 @@
 // The agent's tool calls and their results, and how the same call is recognised when it comes again.
 
 import { canonicalJson } from '../../../base/canonicalJson.ts';
-import { type Loose, record, text } from '../../../base/loose.ts';
+import { isRecord, jsonIn, type Loose, present, record, text } from '../../../base/loose.ts';
 import { type ConsequenceClass, isConsequenceClass } from '../../approvals/call/consequence.ts';
-import { cut, isRecord, present, turnIdOf } from './fields.ts';
+import { cut, turnIdOf } from './fields.ts';
 import { TOOLSET_NAME } from './frames.ts';
 
 export interface ToolUse {
@@ -62,17 +62,9 @@ const outputText = (output: unknown): string =>
 
 /** Tools often report a failure inside a result that counts as successful. */
 function tellsOfError(output: unknown): boolean {
-  const { is_error, success, error } = record(typeof output === 'string' ? parsedRecord(output) : output);
+  const said = typeof output === 'string' && /^\s*\{/.test(output) ? jsonIn(output) : output;
+  const { is_error, success, error } = record(said);
   return is_error === true || success === false || Boolean(error);
-}
-
-function parsedRecord(output: string): unknown {
-  if (!/^\s*\{/.test(output)) return undefined;
-  try {
-    return JSON.parse(output);
-  } catch {
-    return undefined; // Plain text that happens to begin like a record.
-  }
 }
 
 /** Values nested thousands deep overflow the serialiser; they still need a text. */

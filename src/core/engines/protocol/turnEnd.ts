@@ -2,9 +2,9 @@
 // stopped short always says so, with a failure that a person can read; one that was stopped on purpose has none.
 
 import { FAILURE_KINDS, type FailureKind, MAX_FAILURE_MESSAGE } from '../../../../agent/contract.ts';
-import { type Loose, record } from '../../../base/loose.ts';
+import { finiteNumber, isRecord, type Loose, numeric, present, record } from '../../../base/loose.ts';
 import { i18nKey, t } from '../../../base/texts/translate.ts';
-import { cut, finiteNumber, id, isRecord, numeric, present, time, turnIdOf } from './fields.ts';
+import { cut, id, time, turnIdOf } from './fields.ts';
 import { MAX_RATE_LIMITS } from './frames.ts';
 
 export interface TurnFailure {

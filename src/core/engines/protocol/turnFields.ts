@@ -3,8 +3,7 @@
 
 import type { ApprovalMode } from '../../../../agent/contract.ts';
 import { sha256Hex } from '../../../base/digest.ts';
-import { type Loose, text } from '../../../base/loose.ts';
-import { present } from './fields.ts';
+import { type Loose, present, text } from '../../../base/loose.ts';
 import { CONTEXT_SECTION_MAX_CHARS } from './frames.ts';
 import { hostToolsToWire } from './hostTools.ts';
 import { type ReviewRequest, reviewRequestToWire } from './review.ts';

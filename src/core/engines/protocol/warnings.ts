@@ -2,9 +2,9 @@
 // the desktop did or waits for; it becomes an event of its own instead of a notice.
 
 import { CODES, MAX_STEER_CHARS } from '../../../../agent/contract.ts';
-import { type Loose, text } from '../../../base/loose.ts';
+import { type Loose, numeric, present, text } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
-import { cut, numeric, present } from './fields.ts';
+import { cut } from './fields.ts';
 
 export type Receipt =
   | { readonly kind: 'history-restore-empty' }

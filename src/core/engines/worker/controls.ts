@@ -2,10 +2,10 @@
 // and goal. No call throws: what goes wrong comes back with a reason and a sentence for people.
 
 import { MAX_STEER_CHARS, SERVICE_PATHS } from '../../../../agent/contract.ts';
-import { type Loose, list, number, record, text } from '../../../base/loose.ts';
+import { finiteNumber, type Loose, list, number, numeric, present, record, text } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
 import { YelvoApiClient } from '../../runtime/client.ts';
-import { cut, finiteNumber, numeric, present } from '../protocol/fields.ts';
+import { cut } from '../protocol/fields.ts';
 import type { ElicitationAction, SubagentAction } from '../session.ts';
 import { type ControlFailure, classifyAgentError, unavailable } from './controlFailure.ts';
 

@@ -3,8 +3,8 @@
 
 import { PROTOCOL_VERSION, SERVICE_PATHS } from '../../../../agent/contract.ts';
 import type { Log } from '../../../base/log/log.ts';
+import { present } from '../../../base/loose.ts';
 import { streamSse } from '../../runtime/eventStream.ts';
-import { present } from '../protocol/fields.ts';
 import { cancelSessionTurn } from './controls.ts';
 
 const REMOTE_CANCEL_WAIT_MS = 3000;

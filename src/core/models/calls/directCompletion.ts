@@ -1,7 +1,8 @@
 // One answer straight from a provider's endpoint, with the user's own key: no service and no agent in between.
 
 import { messageOf } from '../../../base/errors/messageOf.ts';
-import { type Loose, list, record, text } from '../../../base/loose.ts';
+import { jsonIn, type Loose, list, record, text } from '../../../base/loose.ts';
+import { systemFetch } from '../../../base/systemFetch.ts';
 import { chatAddress } from '../catalog/addresses.ts';
 import { withMaskedSecret } from '../catalog/maskedSecret.ts';
 import { brainWire, isReasoningOnly } from '../catalog/wire.ts';
@@ -55,7 +56,7 @@ export async function directCompletion(
     request,
   );
   const raw = status >= 400 ? withMaskedSecret(body, credential.apiKey) : body;
-  const response = parsed(raw);
+  const response = jsonIn(raw);
   const detail = messageOf(response) || raw.slice(0, MAX_BODY_IN_DETAIL);
   if (status >= 400) {
     throw new DirectCompletionError(`HTTP ${status}: ${raw.slice(0, MAX_BODY_IN_MESSAGE)}`, status, detail);
@@ -74,7 +75,7 @@ async function post(
   const timeUp = new AbortController();
   const timer = setTimeout(() => timeUp.abort(), timeoutMs);
   try {
-    const answer = await fetch(url, {
+    const answer = await systemFetch(url, {
       method: 'POST',
       headers,
       body: JSON.stringify(body),
@@ -85,14 +86,6 @@ async function post(
     return { status: answer.status, body: await answer.text() };
   } finally {
     clearTimeout(timer);
-  }
-}
-
-function parsed(raw: string): unknown {
-  try {
-    return JSON.parse(raw);
-  } catch {
-    return undefined;
   }
 }
 

@@ -3,7 +3,7 @@
 
 import { balanceNoticeOf } from '../../../base/billing/balanceNotice.ts';
 import { noteBillingFailure } from '../../../base/billing/spendGuard.ts';
-import { record, text } from '../../../base/loose.ts';
+import { jsonIn, record, text } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
 import { PLATFORM_CHANNEL_PROVIDER } from '../catalog/providers.ts';
 import { ping, type TestTarget } from '../settings/connectionTest.ts';
@@ -60,11 +60,7 @@ export function extractMessage(status: number, rawBody: string): string {
 }
 
 function saidIn(rawBody: string): string {
-  try {
-    const { error, message, detail } = record(JSON.parse(rawBody));
-    const said = record(error).message ?? message ?? detail ?? error;
-    return (text(said) || text(record(said).message)).trim();
-  } catch {
-    return ''; // no JSON
-  }
+  const { error, message, detail } = record(jsonIn(rawBody));
+  const said = record(error).message ?? message ?? detail ?? error;
+  return (text(said) || text(record(said).message)).trim();
 }

@@ -12,7 +12,7 @@ import {
 import { contextWindowSizes, kindHint } from '../../../base/errors/kindHints.ts';
 import { messageOf } from '../../../base/errors/messageOf.ts';
 import { userFacingError } from '../../../base/errors/userFacing.ts';
-import { type Loose, list, record, text } from '../../../base/loose.ts';
+import { isRecord, type Loose, list, record, text } from '../../../base/loose.ts';
 import { i18nKey, type TextValues, t } from '../../../base/texts/translate.ts';
 import { ModelCallError } from './channelError.ts';
 
@@ -178,5 +178,5 @@ function isErrorFrame({ type, error, choices }: Loose): boolean {
   if (type === 'error' || reason === 'error') return true;
   const { content, tool_calls: toolCalls } = record(delta);
   const hasContent = (content ?? toolCalls ?? null) !== null;
-  return record(error) === error && type === undefined && !hasContent;
+  return isRecord(error) && type === undefined && !hasContent;
 }

@@ -2,6 +2,7 @@
 // Without it, the built-in lists serve.
 
 import { type Loose, list, number, record } from '../../../base/loose.ts';
+import { systemFetch } from '../../../base/systemFetch.ts';
 import { normalizeBaseUrl } from '../../accounts/cloudAddresses.ts';
 import { PROVIDER_ID_RE } from './providers.ts';
 
@@ -53,7 +54,7 @@ export async function fetchModelCatalog(baseUrl: string): Promise<ModelCatalog |
   const base = normalizeBaseUrl(baseUrl);
   if (!base) return undefined;
   try {
-    const answer = await fetch(`${base}${MODEL_CATALOG_PATH}`, {
+    const answer = await systemFetch(`${base}${MODEL_CATALOG_PATH}`, {
       headers: { accept: 'application/json' },
       signal: AbortSignal.timeout(FETCH_TIMEOUT_MS),
     });

@@ -2,7 +2,7 @@
 // token. A refused renewal is told from one that may work later.
 
 import { userFacingError } from '../../../base/errors/userFacing.ts';
-import { type Loose, number, record, text } from '../../../base/loose.ts';
+import { isRecord, jsonIn, type Loose, number, text } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
 import type { GatewayOAuthConfig } from './config.ts';
 import { type GatewayFailure, GatewayOAuthError } from './signInError.ts';
@@ -127,12 +127,8 @@ async function post(request: typeof fetch, url: string, form: Readonly<Record<st
 }
 
 function objectIn(json: string): Loose | undefined {
-  try {
-    const value: unknown = JSON.parse(json);
-    return record(value) === value ? record(value) : undefined;
-  } catch {
-    return undefined;
-  }
+  const value = jsonIn(json);
+  return isRecord(value) ? value : undefined;
 }
 
 /** Nothing without an access token. */

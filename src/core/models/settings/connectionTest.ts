@@ -2,7 +2,8 @@
 // user left blank are taken from what is stored.
 
 import { userFacingError } from '../../../base/errors/userFacing.ts';
-import { type Loose, record, text } from '../../../base/loose.ts';
+import { jsonIn, type Loose, record, text } from '../../../base/loose.ts';
+import { systemFetch } from '../../../base/systemFetch.ts';
 import { t } from '../../../base/texts/translate.ts';
 import {
   type CredentialContext,
@@ -83,7 +84,7 @@ export async function ping(target: TestTarget, timeoutMs?: number): Promise<Http
   };
   const answer = await httpPostJson(chatAddress(baseUrl, provider), brainWire(target).headers, body, timeoutMs);
   const raw = withMaskedSecret(answer.raw, apiKey);
-  return { ...answer, json: parsed(raw), raw };
+  return { ...answer, json: jsonIn(raw), raw };
 }
 
 /** Web pages and relays also answer 200 to what they don't understand. */
@@ -103,19 +104,11 @@ export async function httpPostJson(
   try {
     // A key must not follow to another address.
     const request: RequestInit = { method: 'POST', headers, body: JSON.stringify(body), redirect: 'manual', signal };
-    const answer = await fetch(url, request);
+    const answer = await systemFetch(url, request);
     const raw = await answer.text();
-    return { status: answer.status, json: parsed(raw), raw };
+    return { status: answer.status, json: jsonIn(raw), raw };
   } catch (error) {
     throw signal.aborted ? new Error('timeout') : error;
-  }
-}
-
-function parsed(raw: string): unknown {
-  try {
-    return JSON.parse(raw);
-  } catch {
-    return undefined;
   }
 }
 

@@ -3,9 +3,8 @@
 import { CodedError } from '../../../base/codedError.ts';
 import { messageOf } from '../../../base/errors/messageOf.ts';
 import type { Log } from '../../../base/log/log.ts';
-import { type Loose, list, record, text } from '../../../base/loose.ts';
+import { type Loose, list, present, record, text } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
-import { present } from '../../../core/engines/protocol/fields.ts';
 import { type Conversation, GENERAL_ASSISTANT, transcriptRefOf } from '../conversation.ts';
 import type { ConversationStore } from '../conversationStore.ts';
 import type { TranscriptPage, TranscriptPageRequest } from '../transcripts/pages.ts';

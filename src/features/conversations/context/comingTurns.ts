@@ -1,7 +1,7 @@
 // What is settled for a turn before it starts and reaches the agent beside its message. Kept in memory until whoever
 // settled it takes it back.
 
-import { present } from '../../../core/engines/protocol/fields.ts';
+import { present } from '../../../base/loose.ts';
 import type { ReviewRequest } from '../../../core/engines/protocol/review.ts';
 import type { TurnOptions } from '../../../core/engines/protocol/turnFields.ts';
 import { type EphemeralTurnContext, spliceTurnMessage, type TurnMessageParts } from './turnMessage.ts';

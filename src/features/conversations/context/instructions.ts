@@ -8,11 +8,10 @@ import { completeUtf8PrefixLength } from '../../../base/documents/textDecoding.t
 import { userFacingError } from '../../../base/errors/userFacing.ts';
 import { safeFileName } from '../../../base/files/fileName.ts';
 import type { Log } from '../../../base/log/log.ts';
-import { list, record, text } from '../../../base/loose.ts';
+import { list, present, record, text } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
 import { AccountFile } from '../../../core/accounts/accountFile.ts';
 import type { AccountScope } from '../../../core/accounts/accountScope.ts';
-import { present } from '../../../core/engines/protocol/fields.ts';
 import { type CappedText, candidateIn, localFileIn, readCapped, searchDirs } from './instructionFiles.ts';
 import { scanInstructionsContent } from './instructionScan.ts';
 

@@ -3,7 +3,7 @@
 
 import { type Dirent, readdirSync } from 'node:fs';
 import { basename, join } from 'node:path';
-import { record, text } from '../../../base/loose.ts';
+import { jsonIn, record, text } from '../../../base/loose.ts';
 import { readCapped } from './instructionFiles.ts';
 
 const MAX_FOLDERS = 30;
@@ -73,19 +73,11 @@ function entriesOf(dir: string): readonly Dirent[] {
 }
 
 function scriptPackage(dir: string, names: ReadonlySet<string>): Pick<ProjectFacts, 'name' | 'commands'> {
-  const manifest = record(parseJson(readCapped(join(dir, 'package.json'), MAX_MANIFEST)?.content));
+  const manifest = record(jsonIn(readCapped(join(dir, 'package.json'), MAX_MANIFEST)?.content ?? ''));
   const scripts = record(manifest.scripts);
   const runner = names.has('pnpm-lock.yaml') ? 'pnpm' : names.has('yarn.lock') ? 'yarn' : 'npm run';
   const defined = SCRIPTS.filter((script) => typeof scripts[script] === 'string');
   return { name: text(manifest.name), commands: defined.map((script) => `${runner} ${script}`) };
-}
-
-function parseJson(content = ''): unknown {
-  try {
-    return JSON.parse(content);
-  } catch {
-    return undefined;
-  }
 }
 
 const firstParagraph = (content: string): string | undefined =>

@@ -3,9 +3,8 @@
 
 import { messageOf } from '../../../base/errors/messageOf.ts';
 import type { Log } from '../../../base/log/log.ts';
-import { list, number, record, text } from '../../../base/loose.ts';
+import { list, number, present, record, text } from '../../../base/loose.ts';
 import { getLocale } from '../../../base/texts/translate.ts';
-import { present } from '../../../core/engines/protocol/fields.ts';
 import type { TurnOptions } from '../../../core/engines/protocol/turnFields.ts';
 import type { TurnAssembly, TurnContext } from '../../../core/engines/turnAssembly.ts';
 import type { Lineage } from '../lineage.ts';

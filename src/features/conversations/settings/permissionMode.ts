@@ -1,8 +1,8 @@
 // Which mode a conversation's turns run in: the one that the user chose, else that of the project, of the company, or the
 // usual one. A mode that the company doesn't allow never counts.
 
+import { present } from '../../../base/loose.ts';
 import { ALL_CONVERSATION_MODES, type ConversationMode } from '../../../core/approvals/modes.ts';
-import { present } from '../../../core/engines/protocol/fields.ts';
 
 /** What the company says about modes. */
 export interface ModeGovernance {

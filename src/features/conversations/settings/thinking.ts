@@ -1,8 +1,8 @@
 // How hard a conversation's turns think: as the user chose, else as the project says, else as the task needs; always
 // fitted to what the model can do.
 
+import { present } from '../../../base/loose.ts';
 import type { ConversationMode } from '../../../core/approvals/modes.ts';
-import { present } from '../../../core/engines/protocol/fields.ts';
 import type { ModelCapabilities, ThinkingLevel } from '../../../core/models/catalog/registry.ts';
 import {
   ALL_THINKING_LEVELS,

@@ -2,8 +2,8 @@
 
 import { messageOf } from '../../../base/errors/messageOf.ts';
 import type { Log } from '../../../base/log/log.ts';
+import { present } from '../../../base/loose.ts';
 import { ALL_CONVERSATION_MODES, type ConversationMode, isConversationMode } from '../../../core/approvals/modes.ts';
-import { present } from '../../../core/engines/protocol/fields.ts';
 import type { TurnOptions } from '../../../core/engines/protocol/turnFields.ts';
 import { capabilitiesOf, type ThinkingLevel } from '../../../core/models/catalog/registry.ts';
 import { clampThinkingLevel, taskThinking } from '../../../core/models/settings/thinking.ts';

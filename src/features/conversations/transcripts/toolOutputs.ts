@@ -5,7 +5,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { sha256Hex } from '../../../base/digest.ts';
 import { writeFileAtomicSync } from '../../../base/files/atomicWrite.ts';
-import { type Loose, list, record, text } from '../../../base/loose.ts';
+import { jsonIn, type Loose, list, record, text } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
 import type { OutputFacts, ToolCallRecord } from './utterance.ts';
 
@@ -117,10 +117,5 @@ function hasSucceeded({ isError, status }: ToolCallRecord, facts: Loose): boolea
 /** An object, or the one whose JSON a text holds. */
 function objectForm(value: unknown): Loose {
   if (typeof value !== 'string') return record(value);
-  if (!value.trimStart().startsWith('{')) return {};
-  try {
-    return record(JSON.parse(value));
-  } catch {
-    return {}; // plain text
-  }
+  return value.trimStart().startsWith('{') ? record(jsonIn(value)) : {};
 }

@@ -3,7 +3,7 @@
 
 import { closeSync, constants, copyFileSync, openSync, readFileSync, readSync } from 'node:fs';
 import { quarantineCorruptFile } from '../../../base/files/jsonFile.ts';
-import { type Loose, number, record, text } from '../../../base/loose.ts';
+import { isRecord, jsonIn, type Loose, number, record, text } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
 import type { Count } from './transcriptEnd.ts';
 import { makeUtteranceId, type Utterance } from './utterance.ts';
@@ -163,12 +163,8 @@ export function readLegacyFile(path: string, warn: Warn): StoredTranscript | 'mi
 }
 
 export function parseObject(json: string): Loose | undefined {
-  try {
-    const value: unknown = JSON.parse(json);
-    return typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Loose) : undefined;
-  } catch {
-    return undefined;
-  }
+  const value = jsonIn(json);
+  return isRecord(value) ? value : undefined;
 }
 
 const textFields = ['id', 'speakerId', 'speakerName', 'content', 'kind'];

@@ -4,8 +4,8 @@
 import { randomUUID } from 'node:crypto';
 import { billingSituationFor, noteBillingFailure } from '../../../base/billing/spendGuard.ts';
 import { broadcastToRenderers } from '../../../base/broadcast.ts';
+import { present } from '../../../base/loose.ts';
 import { IPC_CHANNELS } from '../../../bridge/channels/index.ts';
-import { present } from '../../../core/engines/protocol/fields.ts';
 import type { Goal } from '../../../core/engines/protocol/goal.ts';
 import type { ContextUsage, RateLimit } from '../../../core/engines/protocol/turnEnd.ts';
 import type { RuntimeEvent } from '../../../core/engines/sessionEvents.ts';

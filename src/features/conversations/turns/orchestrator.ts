@@ -2,10 +2,10 @@
 // its text kept, or is stopped by the user; it is never lost and never runs twice.
 
 import { CodedError } from '../../../base/codedError.ts';
+import { present } from '../../../base/loose.ts';
 import { notBuilt } from '../../../base/notBuilt.ts';
 import { i18nKey, t } from '../../../base/texts/translate.ts';
 import type { ApprovalGate } from '../../../core/approvals/gate/gate.ts';
-import { present } from '../../../core/engines/protocol/fields.ts';
 import type { ReviewRequest } from '../../../core/engines/protocol/review.ts';
 import type { DecisionDetail, EngineSession } from '../../../core/engines/session.ts';
 import type { ControlEndpoint } from '../../../core/engines/worker/controls.ts';

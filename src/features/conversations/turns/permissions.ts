@@ -3,7 +3,7 @@
 
 import { setTimeout as wait } from 'node:timers/promises';
 import { broadcastToRenderers } from '../../../base/broadcast.ts';
-import type { Loose } from '../../../base/loose.ts';
+import { type Loose, present } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
 import { IPC_CHANNELS } from '../../../bridge/channels/index.ts';
 import {
@@ -11,7 +11,6 @@ import {
   conversationApprovalKey,
   type DecisionCallback,
 } from '../../../core/approvals/gate/gate.ts';
-import { present } from '../../../core/engines/protocol/fields.ts';
 import type { PermissionRequestPayload } from '../../../core/engines/protocol/permissionRequest.ts';
 import type { ConversationStore } from '../conversationStore.ts';
 import type { ConversationEvents, RequestEnd } from './events.ts';

@@ -4,8 +4,8 @@
 import { channelReplyError } from '../../../base/billing/channelReplyError.ts';
 import { CodedError } from '../../../base/codedError.ts';
 import type { Log } from '../../../base/log/log.ts';
+import { present } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
-import { present } from '../../../core/engines/protocol/fields.ts';
 import type { PermissionRequestPayload } from '../../../core/engines/protocol/permissionRequest.ts';
 import type { ToolResult, ToolUse } from '../../../core/engines/protocol/toolCalls.ts';
 import type { EngineSession } from '../../../core/engines/session.ts';

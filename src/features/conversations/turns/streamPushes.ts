@@ -2,9 +2,9 @@
 // gets the reply so far again.
 
 import { broadcastToRenderers } from '../../../base/broadcast.ts';
+import { present } from '../../../base/loose.ts';
 import { IPC_CHANNELS } from '../../../bridge/channels/index.ts';
 import { type AppEvent, type EventBus, getEventBus } from '../../../bridge/eventBus.ts';
-import { present } from '../../../core/engines/protocol/fields.ts';
 import type { QueuePlace } from './reply.ts';
 import type { RunningTurn, RunningTurns } from './runningTurns.ts';
 import type { ToolCallStream } from './toolCallStream.ts';

@@ -1,7 +1,6 @@
 // How windows hear of the helpers to which an agent hands subtasks.
 
-import { record } from '../../../base/loose.ts';
-import { finiteNumber, present } from '../../../core/engines/protocol/fields.ts';
+import { finiteNumber, present, record } from '../../../base/loose.ts';
 import { SUBAGENT_PROGRESS_KINDS } from '../../../core/engines/protocol/frames.ts';
 import type { SubagentPhase } from './reply.ts';
 

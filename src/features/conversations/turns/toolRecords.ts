@@ -1,8 +1,8 @@
 // The tool calls of a running turn as they come in. A call that changed is a new record; any other stays the same object.
 
 import { isDeepStrictEqual } from 'node:util';
+import { isRecord, present } from '../../../base/loose.ts';
 import { isExploreToolCall } from '../../../core/engines/protocol/exploring.ts';
-import { isRecord, present } from '../../../core/engines/protocol/fields.ts';
 import type { PermissionRequestPayload } from '../../../core/engines/protocol/permissionRequest.ts';
 import type { ToolResult, ToolUse } from '../../../core/engines/protocol/toolCalls.ts';
 import type { EngineSession } from '../../../core/engines/session.ts';
