@@ -37,7 +37,7 @@ const isIn = (path: string, folder: string) => path === folder || path.startsWit
 const importPattern =
   /(?:^|\n)\s*(?:import|export)\b[^'"`;]*?from\s*'([^']+)'|(?:^|\n)import\s*'([^']+)'|\bimport\('([^']+)'\)/g;
 
-function importsOf({ path, text }: Source): Import[] {
+export function importsOf({ path, text }: Source): Import[] {
   return [...text.matchAll(importPattern)].map((match) => {
     const name = match[1] ?? match[2] ?? match[3] ?? '';
     return { from: path, to: name.startsWith('.') ? posix.join(posix.dirname(path), name) : name };

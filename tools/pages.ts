@@ -4,7 +4,7 @@ import { globSync, statSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 
 const root = dirname(import.meta.dirname);
-export const builtPages = join(root, 'dist', 'pages');
+const builtPages = join(root, 'dist', 'pages');
 
 const changedAt = (path: string) => statSync(path, { throwIfNoEntry: false })?.mtimeMs ?? 0;
 

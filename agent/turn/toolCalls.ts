@@ -1,6 +1,7 @@
 // Carries out a tool call of the model. Whatever happens, the call is announced and gets a result that the model can work
 // with.
 
+import { messageOf } from '../../src/base/errors/messageOf.ts';
 import type { Loose } from '../../src/base/loose.ts';
 import { INTERRUPTED_TOOL_RESULT_TEXT } from '../contract.ts';
 import type { ToolCall, ToolMessage } from '../model/message.ts';
@@ -45,7 +46,6 @@ interface Result {
 }
 
 const failure = (output: string): Result => ({ output, isError: true });
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
 
 async function run(tool: Tool, input: Loose, callId: string, turn: RunningTurn): Promise<Result> {
   const { id, employee, desk, home } = turn;

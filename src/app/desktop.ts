@@ -37,7 +37,6 @@ export async function openDesktop(): Promise<Desktop> {
     env: process.env,
     repoRoot: findRepositoryRoot(import.meta.dirname),
     addressOf: brandImageAddress,
-    moveUserData: () => {}, // the folder is named just below
   });
   const installation = findInstallation(getBrand()?.dataName ?? DATA_FOLDER);
   // What lies in there is nobody else's business.

@@ -36,7 +36,7 @@ function hidingConsole(launcher: Launcher): Launcher {
   return guarded;
 }
 
-export function hideConsoleWindows(): void {
+function hideConsoleWindows(): void {
   const programs = childProcess as unknown as Record<string, Launcher>;
   for (const name of launchers) {
     try {

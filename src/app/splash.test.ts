@@ -14,10 +14,9 @@ test('a brand without a picture shows the first character of its title, and its 
   applyBrandEarly({
     isPackaged: false,
     resourcesPath: '',
-    env: { QUORVANE_BRAND: 'acme', QUORVANE_USER_DATA_DIR: repoRoot },
+    env: { QUORVANE_BRAND: 'acme' },
     repoRoot,
     addressOf: (path) => path,
-    moveUserData: () => {},
   });
   const page = brandSplashHtml('%SPLASH_GLYPH%|%SPLASH_TITLE%|%SPLASH_SUBTITLE%');
   assert.equal(page, '&lt;|&lt;i&gt;A&amp;B|$&amp;');

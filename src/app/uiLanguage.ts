@@ -26,7 +26,7 @@ export function openUiLanguage(registrar: Registrar, needs: UiLanguageNeeds): vo
     if (!isForNextUser) userSettings.saveUserConfigOverrides();
     writeDeviceLocale(scope.deviceRoot(), locale, isForNextUser);
     markLocaleFromConfig(locale);
-    // The agent runtime is told as soon as it is ready.
+    // It waits there for whoever tells the agent runtime.
     markPendingUserLocale(locale);
     broadcastToRenderers(IPC_CHANNELS.LOCALE_CHANGED, locale);
     return { ok: true, locale, agentLocale: null };

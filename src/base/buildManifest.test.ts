@@ -16,13 +16,8 @@ for (const [what, content, isPackaged, outcome] of [
   test(`${what}: ${outcome ?? 'starts without a region'}`, () => {
     const resourcesPath = mkdtempSync(join(tmpdir(), 'manifest-'));
     if (content) writeFileSync(join(resourcesPath, 'build-manifest.json'), content);
-    let region: string | undefined;
-    const check = () =>
-      validateBuildManifest({ resourcesPath, isPackaged, log: silentLog, setBuildRegion: (found) => (region = found) });
+    const check = () => validateBuildManifest({ resourcesPath, isPackaged, log: silentLog });
     if (outcome === 'BUILD_MANIFEST_INVALID') assert.throws(check, { code: outcome });
-    else {
-      check();
-      assert.equal(region, outcome);
-    }
+    else assert.equal(check()?.region, outcome);
   });
 }

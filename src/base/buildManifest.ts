@@ -38,12 +38,11 @@ export interface ManifestCheck {
   readonly resourcesPath: string;
   readonly isPackaged: boolean;
   readonly log: Log;
-  readonly setBuildRegion: (region: BuildRegion) => void;
 }
 
 /** Nothing for a development run without a manifest that can be read. */
 export function validateBuildManifest(check: ManifestCheck): BuildManifest | undefined {
-  const { resourcesPath, isPackaged, log, setBuildRegion } = check;
+  const { resourcesPath, isPackaged, log } = check;
   if (!existsSync(manifestPath(resourcesPath))) {
     log.warn('startup', 'build-manifest.json 不存在，跳过校验（仅限开发运行）');
     return undefined;
@@ -51,7 +50,6 @@ export function validateBuildManifest(check: ManifestCheck): BuildManifest | und
   try {
     const manifest = readBuildManifest(resourcesPath);
     const { region, bundledRoles, bundledComponents } = manifest;
-    if (region) setBuildRegion(region);
     log.info('startup', 'build-manifest 校验通过', { region, roles: bundledRoles, components: bundledComponents });
     return manifest;
   } catch (error) {

@@ -16,6 +16,7 @@ export interface LinkFacts {
 
 /** What the main process finds under the name `entry`. */
 export interface LinkEntry {
+  /** A JSON list of messages. */
   receive(text: string): void;
   file(id: number): File | undefined;
   openWindow(address: string, features: string): void;
@@ -89,21 +90,24 @@ function connectPage(facts: LinkFacts, bridge: (link: Link) => void): void {
     for (const push of held) push();
   });
 
+  const take = (message: ToPage) => {
+    if ('channel' in message) {
+      const push = () => deliver(message.channel, message.args);
+      if (early) early.push(push);
+      else push();
+      return;
+    }
+    const caller = waiting.get(message.id);
+    waiting.delete(message.id);
+    if ('error' in message) caller?.reject(Object.assign(new Error(message.error.message), message.error));
+    else caller?.resolve(message.value);
+  };
+
   const files = new Map<number, File>();
   const openWindow = window.open.bind(window);
   const entry: LinkEntry = {
     receive: (text) => {
-      const message = JSON.parse(text) as ToPage;
-      if ('channel' in message) {
-        const push = () => deliver(message.channel, message.args);
-        if (early) early.push(push);
-        else push();
-        return;
-      }
-      const caller = waiting.get(message.id);
-      waiting.delete(message.id);
-      if ('error' in message) caller?.reject(Object.assign(new Error(message.error.message), message.error));
-      else caller?.resolve(message.value);
+      for (const message of JSON.parse(text) as ToPage[]) take(message);
     },
     file: (id) => {
       const file = files.get(id);

@@ -7,6 +7,7 @@ import type { Fail } from './failure.ts';
 import type { Content, Look, Off, Rect, Window, WindowEvents, WindowState } from './index.ts';
 import { Listeners } from './listeners.ts';
 import { MEDIA_SCHEME, OWN_ORIGIN } from './origins.ts';
+import { Outbox } from './outbox.ts';
 import { type FromPage, linkSource, type PageLook, type ToPage } from './pageLink.ts';
 import { START_ADDRESS } from './pageServer.ts';
 import { placementOf, WindowPlace } from './windowPlace.ts';
@@ -34,6 +35,10 @@ export class HostWindow implements Window {
   readonly #events: Listeners<WindowEvents>;
   readonly #entry = `link${randomUUID().replaceAll('-', '')}`;
   readonly #secret = randomUUID();
+  readonly #outbox = new Outbox((messages) => {
+    const expression = `globalThis.${this.#entry}?.receive(${JSON.stringify(messages)})`;
+    return this.#session.send('Runtime.evaluate', { expression });
+  });
   readonly #place: WindowPlace;
   /** The first page has spoken. */
   readonly #connected = Promise.withResolvers<void>();
@@ -74,6 +79,7 @@ export class HostWindow implements Window {
     );
     session.on('Inspector.targetCrashed', () => {
       this.crashed = true;
+      this.#outbox.startOver();
       void this.#events.emit('crashed');
     });
   }
@@ -253,10 +259,7 @@ export class HostWindow implements Window {
   }
 
   #tell(message: ToPage): void {
-    const text = JSON.stringify(JSON.stringify(message));
-    this.#session
-      .send('Runtime.evaluate', { expression: `globalThis.${this.#entry}?.receive(${text})` })
-      .catch(() => {}); // the page is gone or not there yet, so nobody in it waits
+    this.#outbox.add(JSON.stringify(message));
   }
 
   #hear(message: FromPage): void {

@@ -7,7 +7,7 @@ import { silentLog } from '../../base/log/log.ts';
 import { AccountScope } from '../../core/accounts/accountScope.ts';
 import { readQuorvaneModelConfig } from '../../core/models/agentHome/modelBlock.ts';
 import { prepareAgentHome } from './agentHome.ts';
-import type { RuntimeNeeds } from './context.ts';
+import type { RuntimeNeeds } from './runtimeNeeds.ts';
 
 test('an agent whose settings were lost starts with the model that the user chose', () => {
   const scope = new AccountScope(mkdtempSync(join(tmpdir(), 'start-')));

@@ -21,7 +21,7 @@ import {
 import { currentAgentHome } from '../../core/models/agentHome/location.ts';
 import { healAgentModelConfig, recoverOrphanedModelConfig } from '../../core/models/agentHome/recovery.ts';
 import { repairConfigYamlFile } from '../../core/models/agentHome/repair.ts';
-import type { RuntimeNeeds } from './context.ts';
+import type { RuntimeNeeds } from './runtimeNeeds.ts';
 
 /** What is written into the settings unless the user chose otherwise, and what the log says then. */
 const desktopDefaults: readonly (readonly [write: (home: string) => boolean, message: string, detail?: object])[] = [

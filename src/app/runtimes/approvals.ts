@@ -5,7 +5,7 @@ import { registerApprovalCommands } from '../../core/approvals/gate/commands.ts'
 import { ApprovalGate } from '../../core/approvals/gate/gate.ts';
 import { ApprovalEngine } from '../../core/approvals/ruleEngine.ts';
 import { UnattendedPolicy } from '../../core/approvals/unattended.ts';
-import type { RuntimeNeeds } from './context.ts';
+import type { RuntimeNeeds } from './runtimeNeeds.ts';
 
 export function openApprovals({ handlers, scope }: RuntimeNeeds) {
   const engine = new ApprovalEngine();

@@ -19,9 +19,9 @@ import { conversationOrchestrator } from '../../features/conversations/turns/orc
 import { settleStaleWaitStatus } from '../../features/conversations/turns/resume.ts';
 import { UnreadBadge } from '../../features/conversations/unreadBadge.ts';
 import type { openApprovals } from './approvals.ts';
-import type { RuntimeNeeds } from './context.ts';
 import type { openEngines } from './engines.ts';
 import { openRoles } from './roles.ts';
+import type { RuntimeNeeds } from './runtimeNeeds.ts';
 import { openTurnContext } from './turnContext.ts';
 import { openWorkFolders } from './workFolders.ts';
 

@@ -12,7 +12,7 @@ import { EngineRegistry } from '../../core/engines/registry.ts';
 import { AgentRuntimeFlagStore } from '../../core/engines/runtimeFlags.ts';
 import { defaultModelRef } from '../../core/models/settings/modelSettings.ts';
 import { buildBrainConfigPatch } from '../../core/models/settings/patch.ts';
-import type { RuntimeNeeds } from './context.ts';
+import type { RuntimeNeeds } from './runtimeNeeds.ts';
 
 export interface EngineNeeds extends RuntimeNeeds {
   readonly agentHome: () => string;

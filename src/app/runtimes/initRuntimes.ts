@@ -3,12 +3,12 @@
 
 import { prepareAgentHome } from './agentHome.ts';
 import { openApprovals } from './approvals.ts';
-import type { RuntimeNeeds } from './context.ts';
 import { openConversations } from './conversations.ts';
 import { openEngines } from './engines.ts';
 import { openModelCalls } from './modelCalls.ts';
 import { openModelSettings } from './modelSettings.ts';
 import { openModels } from './models.ts';
+import type { RuntimeNeeds } from './runtimeNeeds.ts';
 import { startRuntimeService } from './runtimeService.ts';
 import { runtimeSteps } from './runtimeSteps.ts';
 

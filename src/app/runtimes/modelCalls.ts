@@ -2,7 +2,7 @@
 
 import { applyModelOverride } from '../../core/engines/modelOverride.ts';
 import type { LlmNeeds } from '../../core/models/calls/llmOnce.ts';
-import type { RuntimeNeeds } from './context.ts';
+import type { RuntimeNeeds } from './runtimeNeeds.ts';
 
 export type ModelCallNeeds = Pick<RuntimeNeeds, 'desktop' | 'settings'> &
   Pick<LlmNeeds, 'yelvoApiBridge' | 'resolveBrainForRole' | 'resolveSessionProvider' | 'resolveRoleById'>;

@@ -16,8 +16,8 @@ import { syncApiKey } from '../../core/models/settings/keySync.ts';
 import { localIdentity } from '../../core/models/settings/localIdentity.ts';
 import { modelChangeQueue } from '../../core/models/settings/modelChange.ts';
 import type { YelvoApiProc } from '../../core/runtime/service.ts';
-import type { RuntimeNeeds } from './context.ts';
 import { writeInboundConfigYaml } from './modelAnchor.ts';
+import type { RuntimeNeeds } from './runtimeNeeds.ts';
 
 export interface ModelSettingsNeeds extends RuntimeNeeds {
   readonly agentHome: () => string;

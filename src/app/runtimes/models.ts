@@ -7,7 +7,7 @@ import { DEFAULT_PROFILE, readModelSettings } from '../../core/models/settings/m
 import { brainsOfRoles } from '../../core/models/settings/roleBrain.ts';
 import { YelvoApiClient } from '../../core/runtime/client.ts';
 import type { YelvoApiProc } from '../../core/runtime/service.ts';
-import type { RuntimeNeeds } from './context.ts';
+import type { RuntimeNeeds } from './runtimeNeeds.ts';
 import { followServiceStatus } from './serviceStatus.ts';
 
 export interface ModelNeeds extends RuntimeNeeds {

@@ -8,7 +8,7 @@ import { bindRoleLoaderAccountReset } from '../../core/accounts/roleLoaderReset.
 import type { EngineRegistry } from '../../core/engines/registry.ts';
 import { followRoles, rolePublisher } from '../../features/conversations/roles/reloadRoles.ts';
 import { RoleLoader } from '../../features/conversations/roles/roleLoader.ts';
-import type { RuntimeNeeds } from './context.ts';
+import type { RuntimeNeeds } from './runtimeNeeds.ts';
 
 export interface RolesNeeds extends Pick<RuntimeNeeds, 'desktop' | 'scope' | 'settings'> {
   readonly engineRegistry: EngineRegistry;

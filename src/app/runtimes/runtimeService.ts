@@ -9,7 +9,7 @@ import { agentVendorDir } from '../../core/engines/launch/installed.ts';
 import { recordAgentFeaturesFromHealth } from '../../core/engines/worker/features.ts';
 import { readAutomationChoiceFiles } from '../../core/runtime/automationChoice.ts';
 import { YelvoApiProc } from '../../core/runtime/service.ts';
-import type { RuntimeNeeds } from './context.ts';
+import type { RuntimeNeeds } from './runtimeNeeds.ts';
 
 export interface RuntimeServiceNeeds extends RuntimeNeeds {
   readonly agentHome: () => string;

@@ -16,8 +16,8 @@ import { ExperimentalFeatures } from '../../features/conversations/settings/expe
 import { OutputCaps } from '../../features/conversations/settings/outputCap.ts';
 import { RuntimeState } from '../../features/conversations/settings/runtimeState.ts';
 import { turnOptionsResolver } from '../../features/conversations/settings/turnOptions.ts';
-import type { RuntimeNeeds } from './context.ts';
 import type { openEngines } from './engines.ts';
+import type { RuntimeNeeds } from './runtimeNeeds.ts';
 
 export type TurnContextNeeds = Pick<RuntimeNeeds, 'desktop' | 'scope'> &
   Awaited<ReturnType<typeof openEngines>> &

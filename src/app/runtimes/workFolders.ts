@@ -8,7 +8,7 @@ import { getBrand } from '../../base/brand/current.ts';
 import { decodeTextBytes } from '../../base/documents/textDecoding.ts';
 import { createDocumentsRoot } from '../../base/places/documents.ts';
 import { createAccountWorkDir } from '../../base/places/workFolder.ts';
-import type { RuntimeNeeds } from './context.ts';
+import type { RuntimeNeeds } from './runtimeNeeds.ts';
 
 const FOLDER_NAME = 'Quorvane';
 const SHELL_FOLDERS = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Explorer\\Shell Folders';

@@ -8,6 +8,5 @@ export function checkBuild({ installation, log }: Pick<Desktop, 'installation' |
     resourcesPath: installation.resourcesDir,
     isPackaged: installation.isPackagedApp,
     log,
-    setBuildRegion: () => {}, // nothing depends on the region yet
   });
 }

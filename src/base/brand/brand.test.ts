@@ -22,10 +22,8 @@ import { DEFAULT_BRAND } from './defaultBrand.ts';
 import { BRAND_IDENTITY_ARG_PREFIX } from './identity.ts';
 import { normalize } from './record.ts';
 
-const moved: string[] = [];
-
 /** A development run in which the given record is the brand. */
-function startWith(brand: Record<string, unknown>, env: Record<string, string> = {}) {
+function startWith(brand: Record<string, unknown>) {
   const repoRoot = mkdtempSync(join(tmpdir(), 'brand-'));
   const folder = join(repoRoot, 'brands', 'acme');
   mkdirSync(join(folder, 'generated'), { recursive: true });
@@ -34,16 +32,14 @@ function startWith(brand: Record<string, unknown>, env: Record<string, string> =
   return applyBrandEarly({
     isPackaged: false,
     resourcesPath: '',
-    env: { QUORVANE_BRAND: ' acme ', ...env },
+    env: { QUORVANE_BRAND: ' acme ' },
     repoRoot,
     addressOf: (path) => path.slice(repoRoot.length),
-    moveUserData: (name) => moved.push(name),
   });
 }
 
 afterEach(() => {
   startWith({});
-  moved.length = 0;
 });
 
 const acme = {
@@ -68,15 +64,9 @@ test('a brand renames every translated text, the windows and the headers', () =>
   assert.equal(brandIdentity().logoUrl, join('/brands/acme/generated/logo.png'));
   assert.equal('mascotUrl' in brandIdentity(), false);
   assert.deepEqual(brandRequestHeaders(), { 'X-Quorvane-Brand': 'acme' });
-  assert.deepEqual(moved, ['acme']);
   const argument = brandWindowArguments().find((one) => one.startsWith(BRAND_IDENTITY_ARG_PREFIX)) ?? '';
   const sent = Buffer.from(argument.slice(BRAND_IDENTITY_ARG_PREFIX.length), 'base64').toString();
   assert.deepEqual(JSON.parse(sent), brandIdentity());
-});
-
-test('a data folder that was chosen by hand is not moved', () => {
-  startWith(acme, { QUORVANE_USER_DATA_DIR: '/data' });
-  assert.deepEqual(moved, []);
 });
 
 test('a restricting brand reaches only its own channel and the account keys', () => {

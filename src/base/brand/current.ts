@@ -31,8 +31,6 @@ export interface BrandPlaces {
 export interface BrandStart extends BrandPlaces {
   /** An address from which the application's own windows can load a file. */
   readonly addressOf: (path: string) => string;
-  /** Moves the user data folder to a sibling of that name. */
-  readonly moveUserData: (name: string) => void;
 }
 
 const FOLDERS_ABOVE = 5;
@@ -42,7 +40,7 @@ let brandInForce: BrandRecord | undefined;
 let identityInForce = resolveBrandIdentity(undefined);
 let inBrandWords = (text: string): string => text;
 
-/** Runs before any window opens and before the user data folder is used. */
+/** Runs before any window opens and before the user data folder is used: its name is the brand's. */
 export function applyBrandEarly(start: BrandStart): BrandRecord | undefined {
   places = start;
   brandInForce = resolveBrand(start);
@@ -53,7 +51,6 @@ export function applyBrandEarly(start: BrandStart): BrandRecord | undefined {
   inBrandWords = createBrandTextReplacer(identityInForce.terms);
   setOutputFilter(isIdentityReplacer(inBrandWords) ? undefined : inBrandWords);
   setBrandingProductName(identityInForce.names.shortName);
-  if (brandInForce && !start.isPackaged && !start.env.QUORVANE_USER_DATA_DIR) start.moveUserData(brandInForce.dataName);
   return brandInForce;
 }
 

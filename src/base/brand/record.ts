@@ -149,7 +149,7 @@ function normalizeColours(raw: unknown): BrandColours | undefined {
   return brand === '' ? undefined : { brand, ...Object.fromEntries(shades) };
 }
 
-export function normalizeContact(raw: unknown): BrandContact | undefined {
+function normalizeContact(raw: unknown): BrandContact | undefined {
   const label = trimmed(record(raw).label);
   return label === '' ? undefined : { label };
 }

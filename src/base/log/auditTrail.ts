@@ -23,7 +23,7 @@ import { number, record, text } from '../loose.ts';
 import { t } from '../texts/translate.ts';
 import { redactSecrets } from './redaction.ts';
 
-export const auditResults = ['allow', 'deny', 'ok', 'fail'] as const;
+const auditResults = ['allow', 'deny', 'ok', 'fail'] as const;
 export type AuditResult = (typeof auditResults)[number];
 
 export interface AuditEntry {

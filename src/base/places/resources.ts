@@ -60,7 +60,7 @@ export const engineManifest = ({ resourcesDir }: Installation): Loose =>
   readRecord(join(resourcesDir, 'engine-manifest.json'));
 
 /** Where downloaded runtimes are kept. */
-export const runtimesDir = (userDataDir: string): string =>
+const runtimesDir = (userDataDir: string): string =>
   deviceLocalDir('runtimes', userDataDir) ?? join(userDataDir, 'runtimes', 'cdn');
 
 /**

@@ -5,7 +5,7 @@ import { readdirSync, readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { StateFile } from '../../base/files/stateFile.ts';
 import { type Loose, record, text } from '../../base/loose.ts';
-import { filled, phoneOf, type RegistryEntry, userIdOf } from './userRecord.ts';
+import { fieldText, phoneOf, type RegistryEntry, userIdOf } from './userRecord.ts';
 
 export interface Registry {
   /** The account that the next start opens. */
@@ -109,7 +109,7 @@ export class AccountRegistry {
 
   /** The account whose saved session belongs to this phone. */
   findAccountKeyByPhone(phone: unknown): string | undefined {
-    const wanted = filled(phone);
+    const wanted = fieldText(phone);
     const belongs = (key: string) => phoneOf(this.readHomeSession(key)?.user) === wanted;
     return wanted ? this.resolveAccountKey(this.accountKeys().find(belongs)) : undefined;
   }
@@ -120,7 +120,7 @@ export class AccountRegistry {
     for (const key of this.accountKeys()) {
       const token = this.readHomeSession(key)?.accessToken;
       // A sealed token is a record.
-      if (!filled(token) && Object.keys(record(token)).length === 0) continue;
+      if (!fieldText(token) && Object.keys(record(token)).length === 0) continue;
       const writtenAt = statSync(this.sessionPath(key), { throwIfNoEntry: false })?.mtimeMs ?? 0;
       if (!newest || writtenAt > newest.writtenAt) newest = { key, writtenAt };
     }

@@ -17,7 +17,7 @@ export interface RegistryEntry extends Loose {
 }
 
 /** The field's trimmed text; empty when absent. Ids may come as numbers. */
-export function filled(value: unknown): string {
+export function fieldText(value: unknown): string {
   return typeof value === 'string' || typeof value === 'number' ? String(value).trim() : '';
 }
 
@@ -29,13 +29,13 @@ export function isUserProfile(user: unknown): user is Loose {
 
 export function userIdOf(user: unknown): string {
   const { id, userId, _id } = record(user);
-  return filled(id) || filled(userId) || filled(_id);
+  return fieldText(id) || fieldText(userId) || fieldText(_id);
 }
 
 /** The same for every record of one account; empty when the record names none. */
 export const identityKeyOf = userIdOf;
 
-export const phoneOf = (user: unknown): string => filled(record(user).phone);
+export const phoneOf = (user: unknown): string => fieldText(record(user).phone);
 
 /**
  * The name of the user's home folder. It depends on the id alone, so a record with nothing else leads to the same home.
@@ -45,32 +45,33 @@ export function deriveAccountKey(user: unknown): string | undefined {
   const id = userIdOf(user);
   if (id) return sha256Hex(id).slice(0, KEY_DIGITS);
   const fields = record(user);
-  const kind = ['phone', 'openid', 'email'].find((name) => filled(fields[name]));
-  return kind && sha256Hex(`${kind}:${filled(fields[kind])}`).slice(0, KEY_DIGITS);
+  const kind = ['phone', 'openid', 'email'].find((name) => fieldText(fields[name]));
+  return kind && sha256Hex(`${kind}:${fieldText(fields[kind])}`).slice(0, KEY_DIGITS);
 }
 
 /** A member of somebody else's team. */
 export function isSubAccount(user: unknown): boolean {
   const { isSubAccount, masterPhone, masterId } = record(user);
-  return Boolean(isSubAccount) || filled(masterPhone) !== '' || filled(masterId) !== '';
+  return Boolean(isSubAccount) || fieldText(masterPhone) !== '' || fieldText(masterId) !== '';
 }
 
 /** How a sub-account's main account is named to agents; empty for a main account. */
-export const masterRefOf = (user: unknown): string => filled(record(user).masterPhone) || filled(record(user).masterId);
+export const masterRefOf = (user: unknown): string =>
+  fieldText(record(user).masterPhone) || fieldText(record(user).masterId);
 
 /** The main account of its team: whoever signed in and is no sub-account. */
 export const isAccountOwner = (user: unknown): boolean => isUserProfile(user) && !isSubAccount(user);
 
 /** The company or organisation that the account belongs to; empty for a private one. */
-export function organisationIdOf(user: unknown): string {
+function organisationIdOf(user: unknown): string {
   const { orgId, organizationId, company } = record(user);
   const { kind, id } = record(company);
-  return filled(orgId) || filled(organizationId) || (kind === 'business' ? filled(id) : '');
+  return fieldText(orgId) || fieldText(organizationId) || (kind === 'business' ? fieldText(id) : '');
 }
 
 export const isTeamBound = (user: unknown): boolean => isSubAccount(user) || organisationIdOf(user) !== '';
 
-export function maskPhone(phone: string): string {
+function maskPhone(phone: string): string {
   const masked = phone.replace(/(\d{3})\d+(\d{4})/, '$1****$2');
   return masked === phone ? `****${phone.slice(-4)}` : masked;
 }
@@ -90,10 +91,10 @@ export function registryEntryForUser(
   const fields = record(user);
   const phone = phoneOf(user);
   const serverUserId = userIdOf(user);
-  const withoutPhone = filled(fields.openid) ? 'wechat' : 'email';
+  const withoutPhone = fieldText(fields.openid) ? 'wechat' : 'email';
   return {
-    displayName: nameFields[occasion].map((name) => filled(fields[name])).find(Boolean) ?? '',
-    maskedIdentity: phone ? maskPhone(phone) : filled(fields.email),
+    displayName: nameFields[occasion].map((name) => fieldText(fields[name])).find(Boolean) ?? '',
+    maskedIdentity: phone ? maskPhone(phone) : fieldText(fields.email),
     identityKind: phone ? 'phone' : withoutPhone,
     lastActiveAt: at,
     ...(serverUserId && { serverUserId }),

@@ -4,7 +4,7 @@
 export const ALL_CONVERSATION_MODES = ['ask', 'plan', 'craft', 'expert'] as const;
 export type ConversationMode = (typeof ALL_CONVERSATION_MODES)[number];
 
-export const AUTOMATION_LEVELS = ['strict', 'rule-based', 'full-auto'] as const;
+const AUTOMATION_LEVELS = ['strict', 'rule-based', 'full-auto'] as const;
 export type AutomationLevel = (typeof AUTOMATION_LEVELS)[number];
 
 export type AgentMode = 'read_only' | 'rule_based' | 'full_auto';

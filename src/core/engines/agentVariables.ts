@@ -4,7 +4,7 @@
 import { ENVIRONMENT } from '../../../agent/contract.ts';
 import { type Loose, record } from '../../base/loose.ts';
 import { type Environment, readDynamicEnv } from '../../base/processes/environment.ts';
-import { filled, isAccountOwner, masterRefOf, phoneOf } from '../accounts/userRecord.ts';
+import { fieldText, isAccountOwner, masterRefOf, phoneOf } from '../accounts/userRecord.ts';
 import { AGENT_ENV_DEFAULTS } from './environment.ts';
 import type { AgentRuntimeFlagStore } from './runtimeFlags.ts';
 
@@ -69,10 +69,10 @@ export class AgentVariables {
   accountIdentityEnv(): Variables {
     return readDynamicEnv(() => {
       const { user, sharedDir } = record(this.#sources.identity?.());
-      const id = phoneOf(user) || (isAccountOwner(user) ? filled(record(user).id) : '');
+      const id = phoneOf(user) || (isAccountOwner(user) ? fieldText(record(user).id) : '');
       if (id === '' || !sharedDir) return {};
       const master = masterRefOf(user);
-      const department = filled(record(user).department);
+      const department = fieldText(record(user).department);
       return {
         QUORVANE_SHARED_CREDENTIALS_DIR: sharedDir,
         QUORVANE_ACCOUNT_ID: id,

@@ -37,14 +37,14 @@ export function resolveSessionProvider(
 ): SessionProvider | undefined {
   const { engineRegistry, log } = needs;
   try {
-    return providerOf(roleId ? engineRegistry.resolveForRole(roleId) : engineRegistry.getActive(), needs);
+    return sessionsOn(roleId ? engineRegistry.resolveForRole(roleId) : engineRegistry.getActive(), needs);
   } catch (error) {
     log.warn('session', 'engineRegistry.resolveForRole 失败', { roleId, message: messageOf(error) });
     return undefined;
   }
 }
 
-const providerOf = (engine: AgentEngine, needs: SessionProviderNeeds): SessionProvider => ({
+const sessionsOn = (engine: AgentEngine, needs: SessionProviderNeeds): SessionProvider => ({
   engineId: engine.engineId,
   create: (options) => createSession(engine, needs, options),
   get: (sessionId) => engine.getSession(sessionId),

@@ -7,13 +7,13 @@ import { resolveRelayBaseUrl } from '../accounts/cloudAddresses.ts';
 import { isSameEndpoint } from '../models/catalog/addresses.ts';
 import { PLATFORM_CHANNEL_PROVIDER } from '../models/catalog/providers.ts';
 import { filled } from '../models/settings/modelSettings.ts';
-import { providerOf } from './sealedSettings.ts';
+import { providerIdOf } from './sealedSettings.ts';
 
 type Fields = Record<string, unknown>;
 
 const platformProfiles = (settings: AppConfig): Fields[] =>
   Object.values(record(record(settings.brain).profiles))
-    .filter((profile) => providerOf(profile) === PLATFORM_CHANNEL_PROVIDER)
+    .filter((profile) => providerIdOf(profile) === PLATFORM_CHANNEL_PROVIDER)
     .map((profile) => record(profile) as Fields);
 
 /** In place. An address that the user gave stays. */

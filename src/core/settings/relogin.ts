@@ -6,7 +6,7 @@ import { text } from '../../base/loose.ts';
 import { canonicalModelId } from '../models/catalog/modelIds.ts';
 import { mergeUserOverridesIntoAppConfig } from './mergeSettings.ts';
 import { writeUserConfigOverrides } from './saveSettings.ts';
-import { providerOf } from './sealedSettings.ts';
+import { providerIdOf } from './sealedSettings.ts';
 import type { OpenSettings } from './userSettings.ts';
 
 /** A free model channel of the past, whose model ids are left alone. */
@@ -40,7 +40,7 @@ export function restoreAccountConfigAfterRelogin(settings: OpenSettings): void {
 /** Brings the default model's id into the form that its provider knows. Nothing is saved. */
 export function normalizeLegacyModelIdsInMemory({ appConfig }: OpenSettings): void {
   const profile = appConfig.brain?.profiles?.default;
-  const provider = providerOf(profile);
+  const provider = providerIdOf(profile);
   if (!profile || !provider || provider === RETIRED_PROVIDER) return;
   const model = [profile.model, appConfig.globalModel].map((id) => canonicalModelId(id, provider)).find(Boolean);
   if (!model) return;

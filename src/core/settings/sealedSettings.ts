@@ -65,12 +65,12 @@ export function getLegacyMacCredentialInfo(settings: {
   if (unread.size === 0) return { providers: [], fieldCount: 0 };
   const { workerApiKeys, brain } = settings.appConfig;
   const profiles = record(record(brain).profiles);
-  const defaultProvider = providerOf(profiles.default);
+  const defaultProvider = providerIdOf(profiles.default);
   const providers = [
     ...Object.keys(record(workerApiKeys)).filter((id) => unread.has(sensitiveFieldKey('workerApiKeys', id))),
     ...Object.entries(profiles)
       .filter(([id]) => profileKeyNames.some((name) => unread.has(sensitiveFieldKey('brain', 'profiles', id, name))))
-      .map(([, profile]) => providerOf(profile)),
+      .map(([, profile]) => providerIdOf(profile)),
     ...(unread.has(sensitiveFieldKey('globalApiKey')) ? [defaultProvider] : []),
   ].map((provider) => provider.trim().toLowerCase());
   return {
@@ -80,4 +80,4 @@ export function getLegacyMacCredentialInfo(settings: {
   };
 }
 
-export const providerOf = (profile: unknown): string => text(record(profile).provider).trim().toLowerCase();
+export const providerIdOf = (profile: unknown): string => text(record(profile).provider).trim().toLowerCase();

@@ -26,7 +26,7 @@ function startAs(brand: object): void {
   mkdirSync(join(repoRoot, 'brands', 'acme'), { recursive: true });
   writeFileSync(join(repoRoot, 'brands', 'acme', 'brand.json'), JSON.stringify(brand));
   const env = { QUORVANE_BRAND: 'acme' };
-  applyBrandEarly({ isPackaged: false, resourcesPath: '', env, repoRoot, addressOf: String, moveUserData: () => {} });
+  applyBrandEarly({ isPackaged: false, resourcesPath: '', env, repoRoot, addressOf: String });
 }
 
 const profile = {

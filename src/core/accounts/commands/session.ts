@@ -9,7 +9,7 @@ import type { AccountContext } from '../accountContext.ts';
 import { applyUserApiKeysFromService, ensureDefaultQuorvaneKey } from '../keysAfterSignIn.ts';
 import { clearAccountStateOnLogout } from '../logout.ts';
 import { findOwnMasterKey } from '../ownMasterKey.ts';
-import { filled } from '../userRecord.ts';
+import { fieldText } from '../userRecord.ts';
 import type { DefineCommand } from './accountCommand.ts';
 
 const signedOut = { authenticated: false, deviceId: '' };
@@ -25,7 +25,7 @@ export function registerSessionCommands(registrar: Registrar, context: AccountCo
     const { loggedIn, user } = client.getAuthState();
     if (!loggedIn) Object.assign(authState, signedOut);
     else if (!authState.authenticated) {
-      Object.assign(authState, { authenticated: true, deviceId: filled(user?.id) });
+      Object.assign(authState, { authenticated: true, deviceId: fieldText(user?.id) });
       client
         .tryRefreshAndMe()
         .then(() => applyUserApiKeysFromService(context))

@@ -10,7 +10,7 @@ import type { AccountContext } from '../accountContext.ts';
 import { injectKeysAfterAuth } from '../keysAfterSignIn.ts';
 import type { CodePurpose } from '../service/codes.ts';
 import type { SignInResult } from '../service/signIn.ts';
-import { filled } from '../userRecord.ts';
+import { fieldText } from '../userRecord.ts';
 import type { DefineCommand } from './accountCommand.ts';
 import { emailDomain, isCode, lastDigits, requireCode, requireEmail } from './credentialForms.ts';
 
@@ -34,7 +34,7 @@ const codePurposes: readonly string[] = ['register', 'login', 'bind', 'reset'] s
 /** `about` is for the log. */
 export function noteSignIn(context: AccountContext, entrance: Entrance, user: unknown, about: Loose): void {
   const { done, includeDefault } = entrances[entrance];
-  const deviceId = filled(record(user).id) || `device_${Date.now()}`;
+  const deviceId = fieldText(record(user).id) || `device_${Date.now()}`;
   Object.assign(context.authState, { authenticated: true, deviceId });
   context.log.audit('auth', done, about);
   injectKeysAfterAuth(context, entrance, includeDefault);

@@ -8,8 +8,8 @@ import { writeFileAtomicSync } from '../../../base/files/atomicWrite.ts';
 import type { Log } from '../../../base/log/log.ts';
 import type { AccountRegistry } from '../accountRegistry.ts';
 import type { AccountScope } from '../accountScope.ts';
-import { entriesOf } from '../databaseFiles.ts';
-import { unionArrayStore } from '../listUnion.ts';
+import { entriesOf } from './databaseFiles.ts';
+import { unionArrayStore } from './listUnion.ts';
 import { copyVerified, exists, isFolder } from './moveEntry.ts';
 import { MIGRATED_FLAG } from './movePass.ts';
 

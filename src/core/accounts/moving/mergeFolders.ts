@@ -2,7 +2,7 @@
 // replaced version is kept aside, and the device's losing one stays where it is.
 
 import { join } from 'node:path';
-import { entriesOf } from '../databaseFiles.ts';
+import { entriesOf } from './databaseFiles.ts';
 import { exists, isFolder, moveEntry } from './moveEntry.ts';
 
 export interface MergeRules {

@@ -10,7 +10,7 @@ import { copyTreeSync } from '../../../base/files/copyTree.ts';
 import { isLockError } from '../../../base/files/lockRetry.ts';
 import { removeTreeQuietly } from '../../../base/files/removeTree.ts';
 import { t } from '../../../base/texts/translate.ts';
-import { suffixesOf } from '../databaseFiles.ts';
+import { suffixesOf } from './databaseFiles.ts';
 
 export const COPY_FALLBACK_MAX_ENTRIES = 50_000;
 export const COPY_FALLBACK_MAX_BYTES = 2 * 1024 ** 3;

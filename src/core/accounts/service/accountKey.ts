@@ -3,7 +3,7 @@
 
 import { list, number, record, text } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
-import { filled } from '../userRecord.ts';
+import { fieldText } from '../userRecord.ts';
 import { diagnose } from './diagnostics.ts';
 import { AuthHttpError } from './errors.ts';
 import type { RoundTrip, SignedInClient } from './signedInRequests.ts';
@@ -97,7 +97,7 @@ export function pickAccountApiKey(keys: readonly unknown[], now = Date.now()): s
     const isUnlimited = unlimitedQuota === true || unlimited === true;
     const isOver = Boolean(deletedAt) || (Boolean(expiredAt) && timeOf(expiredAt) <= now);
     if (!key || !isUnlimited || status !== 'enabled' || isOver) return [];
-    return [{ key, createdAt: timeOf(entry.createdAt), id: filled(entry.id) || filled(entry._id) }];
+    return [{ key, createdAt: timeOf(entry.createdAt), id: fieldText(entry.id) || fieldText(entry._id) }];
   });
   const [oldest] = usable.sort((one, other) => one.createdAt - other.createdAt || one.id.localeCompare(other.id));
   return oldest?.key ?? null;
@@ -111,8 +111,8 @@ function timeOf(date: unknown): number {
 
 function parseUserApiKey(stored: unknown): UserApiKeyEntry[] {
   const entry = record(stored);
-  const provider = filled(entry.provider) || filled(entry.providerId);
-  const apiKey = filled(entry.apiKey) || filled(entry.key) || filled(entry.api_key);
+  const provider = fieldText(entry.provider) || fieldText(entry.providerId);
+  const apiKey = fieldText(entry.apiKey) || fieldText(entry.key) || fieldText(entry.api_key);
   if (!provider || !apiKey) return [];
   const expiresAt = number(entry.expiresAt) || number(entry.expires_at) * 1000;
   const [baseUrl, model] = [text(entry.baseUrl) || text(entry.base_url), text(entry.model)];

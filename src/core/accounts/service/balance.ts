@@ -1,7 +1,7 @@
 // What the account has and what it spent. An amount that the service didn't send is unknown, never zero.
 
 import { list, number, record } from '../../../base/loose.ts';
-import { filled, identityKeyOf } from '../userRecord.ts';
+import { fieldText, identityKeyOf } from '../userRecord.ts';
 import { isSignInExpired, unlessUnavailable } from './billingErrors.ts';
 import type { SignedInClient } from './signedInRequests.ts';
 
@@ -74,31 +74,31 @@ export function balanceOperations({ readSession, requireBearer, sessionEpoch, to
     const quota = digits(reply.quota);
     if (!quota) throw new Error('the reply holds no balance');
     return {
-      balance: filled(reply.balance) || '0',
+      balance: fieldText(reply.balance) || '0',
       quota,
       bonusQuota: digits(reply.bonusQuota),
-      usedQuota: filled(reply.usedQuota) || undefined,
+      usedQuota: fieldText(reply.usedQuota) || undefined,
       defaultApiKey: readSession()?.defaultApiKey,
     };
   }
 
   async function askDashboard(): Promise<UsageDashboard | null> {
     const reply = record(await tokenWebRequest('GET', '/api/dashboard/me'));
-    const quota = filled(reply.quota);
+    const quota = fieldText(reply.quota);
     if (!/^-?\d+$/.test(quota)) return null;
     return {
-      balance: filled(reply.balance) || '0',
-      coins: filled(reply.coins) || '0',
-      bonusCoins: filled(reply.bonusCoins),
-      bonusQuota: filled(reply.bonusQuota) || undefined,
+      balance: fieldText(reply.balance) || '0',
+      coins: fieldText(reply.coins) || '0',
+      bonusCoins: fieldText(reply.bonusCoins),
+      bonusQuota: fieldText(reply.bonusQuota) || undefined,
       quota,
-      totalConsumed: filled(reply.totalConsumed),
-      todayConsumed: filled(reply.todayConsumed),
-      monthConsumed: filled(reply.thisMonthConsumed) || filled(reply.monthConsumed),
+      totalConsumed: fieldText(reply.totalConsumed),
+      todayConsumed: fieldText(reply.todayConsumed),
+      monthConsumed: fieldText(reply.thisMonthConsumed) || fieldText(reply.monthConsumed),
       requestCount: number(reply.requestCount),
       settlementRounding: reply.settlementRounding === 'ceil' ? 'ceil' : undefined,
-      settlementUnitQuota: filled(reply.settlementUnitQuota) || undefined,
-      billingDate: filled(reply.billingDate) || undefined,
+      settlementUnitQuota: fieldText(reply.settlementUnitQuota) || undefined,
+      billingDate: fieldText(reply.billingDate) || undefined,
       dailyConsumption: Array.isArray(reply.dailyConsumption) ? reply.dailyConsumption : undefined,
       recentLogs: list(reply.recentLogs),
     };
@@ -114,6 +114,6 @@ export function balanceOperations({ readSession, requireBearer, sessionEpoch, to
 }
 
 function digits(value: unknown): string | undefined {
-  const written = filled(value);
+  const written = fieldText(value);
   return /^\d+$/.test(written) ? written : undefined;
 }

@@ -2,7 +2,7 @@
 // reply as the new session.
 
 import { type Loose, record, text } from '../../../base/loose.ts';
-import { filled } from '../userRecord.ts';
+import { fieldText } from '../userRecord.ts';
 import type { ServiceClient } from './client.ts';
 import { invitation } from './inviteCode.ts';
 
@@ -37,7 +37,7 @@ export interface SmsRegistration {
 
 export const normalizeEmail = (typed: string): string => typed.trim().toLowerCase();
 /** Absent fields are not sent. */
-const unlessBlank = (typed?: string) => filled(typed) || undefined;
+const unlessBlank = (typed?: string) => fieldText(typed) || undefined;
 
 export function signInOperations({ config, apiRequest, normalizeAndSave, tryRefreshAndMe }: ServiceClient) {
   async function enter(path: string, body: object, emailFallback = ''): Promise<SignInResult> {

@@ -4,7 +4,7 @@ import { QUOTA_PER_ORVEL } from '../../../base/billing/units.ts';
 import { messageOf } from '../../../base/errors/messageOf.ts';
 import { type Loose, list, number, numeric, record, text } from '../../../base/loose.ts';
 import { withRetry } from '../../../base/retry.ts';
-import { filled } from '../userRecord.ts';
+import { fieldText } from '../userRecord.ts';
 import { isSignInExpired, unlessUnavailable } from './billingErrors.ts';
 import { diagnose } from './diagnostics.ts';
 import type { SignedInClient } from './signedInRequests.ts';
@@ -85,7 +85,7 @@ export function topupOperations({ readSession, tokenWebRequest }: SignedInClient
       const order = async () => {
         const reply = record(await tokenWebRequest('POST', '/api/topup', { body: input }));
         const { topupId, externalOrderId, codeUrl, redirectUrl } = reply;
-        return { topupId: filled(topupId), externalOrderId: filled(externalOrderId), codeUrl, redirectUrl };
+        return { topupId: fieldText(topupId), externalOrderId: fieldText(externalOrderId), codeUrl, redirectUrl };
       };
       return readSession() && unlessUnavailable('createTopup', order, () => true);
     },
@@ -95,7 +95,7 @@ export function topupOperations({ readSession, tokenWebRequest }: SignedInClient
       const look = async () => {
         const reply = record(await tokenWebRequest('GET', `/api/topup/${encodeURIComponent(externalOrderId)}`));
         const { status, amount, paidAt, failReason } = reply;
-        return { status: text(status) || 'pending', amount: filled(amount) || undefined, paidAt, failReason };
+        return { status: text(status) || 'pending', amount: fieldText(amount) || undefined, paidAt, failReason };
       };
       return readSession() && unlessUnavailable('pollTopup', look, isSignInExpired);
     },
@@ -121,7 +121,7 @@ function parseTopup(row: Loose): TopupRecord[] {
   return [
     {
       kind,
-      externalOrderId: filled(row.externalOrderId),
+      externalOrderId: fieldText(row.externalOrderId),
       amount: numeric(row.amount) ?? 0,
       coins: Math.round((numeric(row.quotaToCredit) ?? 0) / Number(QUOTA_PER_ORVEL)),
       method: text(row.method),

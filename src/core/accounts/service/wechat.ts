@@ -1,7 +1,7 @@
 // WeChat as a way to sign in: the code to scan, whether it has been scanned, and joining a WeChat identity to an account.
 
 import { type Loose, numeric, record, text } from '../../../base/loose.ts';
-import { filled } from '../userRecord.ts';
+import { fieldText } from '../userRecord.ts';
 import type { SignedInClient } from './signedInRequests.ts';
 
 /** The picture is itself the code to scan. */
@@ -66,8 +66,8 @@ export function normalizeQrResult(reply: unknown) {
   const qrImage = text(fields.qr_image) || text(fields.qrImage);
   return {
     ok: ok !== false,
-    loginId: filled(fields.login_id) || filled(fields.loginId),
-    qrUrl: filled(fields.qr_url) || filled(fields.qrUrl),
+    loginId: fieldText(fields.login_id) || fieldText(fields.loginId),
+    qrUrl: fieldText(fields.qr_url) || fieldText(fields.qrUrl),
     qrImage,
     mode,
     render: resolveWechatQrRender(render, qrImage),

@@ -14,7 +14,7 @@ import {
 import { browserSubmitTarget, connectorSubmitTarget } from './submitTarget.ts';
 import { pathOutsideRoot, writePaths } from './writtenPaths.ts';
 
-export const CONSEQUENCE_CLASSES = ['read', 'local_write', 'external', 'destructive'] as const;
+const CONSEQUENCE_CLASSES = ['read', 'local_write', 'external', 'destructive'] as const;
 export type ConsequenceClass = (typeof CONSEQUENCE_CLASSES)[number];
 
 export const isConsequenceClass = (value: unknown): value is ConsequenceClass =>

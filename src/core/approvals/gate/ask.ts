@@ -6,7 +6,7 @@ import { APPROVAL_DECISIONS, type ApprovalDecision } from '../decisions.ts';
 import { type ApprovalLevel, isApprovalLevel } from '../levels.ts';
 import { workflowScopeOf } from '../workflowScope.ts';
 
-export const APPROVAL_SOURCES = [
+const APPROVAL_SOURCES = [
   'tool-call',
   'connector-ask',
   'site-ask',
@@ -17,11 +17,11 @@ export const APPROVAL_SOURCES = [
 export type ApprovalSource = (typeof APPROVAL_SOURCES)[number];
 
 /** "decide": the model's consent settles the request. "advisory": its verdict is only shown. */
-export const REVIEW_MODES = ['decide', 'advisory', 'off'] as const;
+const REVIEW_MODES = ['decide', 'advisory', 'off'] as const;
 export type ReviewMode = (typeof REVIEW_MODES)[number];
 
 /** Why a call is put to a person whatever its level. */
-export const CONSEQUENCE_NOTES = ['catastrophic', 'external_unintended', 'external_confirm'] as const;
+const CONSEQUENCE_NOTES = ['catastrophic', 'external_unintended', 'external_confirm'] as const;
 export type ConsequenceNote = (typeof CONSEQUENCE_NOTES)[number];
 
 export interface FileChange {

@@ -243,14 +243,20 @@ test('a call allowed at one gate passes the other once, within 15 seconds', asyn
     void gate.requestApproval({ ...ask, callInput });
     return gate.listPendingApprovals().length > before;
   };
-  const allow = async (requestId: string) => {
-    await track(gate, permission({ command: 'npm install', timeout: 5 }, { requestId }));
+  const allow = async (requestId: string, input: object = { command: 'npm install', timeout: 5 }) => {
+    await track(gate, permission(input, { requestId }));
     await gate.respondApproval({ id: shown().id, approved: true });
   };
   await allow('first');
   assert.equal(await asksAgain({ command: 'npm install', timeout: 6 }), true);
   assert.equal(await asksAgain({ timeout: 5, command: 'npm install' }), false);
   assert.equal(await asksAgain({ timeout: 5, command: 'npm install' }), true);
+  const nested = (path: string) => ({
+    command: 'npm install',
+    options: JSON.parse(`${'['.repeat(30)}"${path}"${']'.repeat(30)}`),
+  });
+  await allow('nested', nested('a'));
+  assert.equal(await asksAgain(nested('b')), true);
   await allow('second');
   now = 15_001;
   assert.equal(await asksAgain({ timeout: 5, command: 'npm install' }), true);

@@ -1,19 +1,21 @@
 // A call often passes two gates: the agent's own question and the hook that runs before each tool. What a person has
 // just allowed at one of them passes the other once, without a second question.
 
+import { canonicalJson } from '../../../base/canonicalJson.ts';
+import type { Loose } from '../../../base/loose.ts';
+
 export type Road = 'internal' | 'external';
 
 export interface ApprovedCall {
   readonly sessionKey: string;
   readonly toolName: string;
-  /** From `canonicalJson`. */
+  /** From `inputTextOf`. */
   readonly inputText: string;
   readonly road: Road;
 }
 
 const JUST_APPROVED_TTL_MS = 15_000;
 const JUST_APPROVED_MAX = 50;
-const MAX_DEPTH = 20;
 
 export class JustApprovedCalls {
   #calls: readonly (ApprovedCall & { readonly at: number })[] = [];
@@ -37,11 +39,11 @@ export class JustApprovedCalls {
   }
 }
 
-/** One text for one input, whatever the order in which its fields were set. */
-export function canonicalJson(value: unknown, depth = 0): string {
-  if (depth > MAX_DEPTH) return '"…"';
-  if (Array.isArray(value)) return `[${value.map((item) => canonicalJson(item, depth + 1)).join()}]`;
-  if (typeof value !== 'object' || value === null) return JSON.stringify(value) ?? 'null';
-  const fields = Object.entries(value).toSorted(([one], [other]) => (one < other ? -1 : 1));
-  return `{${fields.map(([name, field]) => `${JSON.stringify(name)}:${canonicalJson(field, depth + 1)}`).join()}}`;
+/** One text for one input, whatever the order in which its fields were set; nothing when it is nested beyond reading. */
+export function inputTextOf(input: Loose): string | undefined {
+  try {
+    return canonicalJson(input);
+  } catch {
+    return undefined;
+  }
 }

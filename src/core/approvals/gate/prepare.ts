@@ -16,7 +16,7 @@ import { workflowScopeOf } from '../workflowScope.ts';
 import { editsOnlyInside, folderNamedBy } from '../workingFolder.ts';
 import { type ApprovalSource, type CheckedAsk, MAX_FILE_CHANGES, type ReviewMode } from './ask.ts';
 import type { SessionMemory } from './grants.ts';
-import { canonicalJson, type JustApprovedCalls, type Road } from './justApproved.ts';
+import { inputTextOf, type JustApprovedCalls, type Road } from './justApproved.ts';
 import { linkedFiles } from './linkedFiles.ts';
 
 export interface Preparation {
@@ -107,7 +107,7 @@ export function prepare(
     command: isShellTool(toolName) ? singleCommand(call) : undefined,
     reviewMode: ask.autoReview === 'off' ? 'off' : isAsked ? 'advisory' : (ask.autoReview ?? 'decide'),
     cwd,
-    inputText: toolInput && canonicalJson(toolInput),
+    inputText: toolInput && inputTextOf(toolInput),
   };
   const outcome = refusal(call, needs) ?? sparedQuestion(ask, toolInput, preparation, call, needs);
   return { preparation, outcome };

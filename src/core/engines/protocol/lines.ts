@@ -16,7 +16,7 @@ const SOURCE = 'quorvane-agent';
 const TOOLS_UNSUPPORTED = /declined tool schemas|retrying without tools|tool call is not supported/i;
 
 /** Nothing unless the text is a JSON object with a type. */
-export function parseFrame(line: string): Frame | undefined {
+function parseFrame(line: string): Frame | undefined {
   try {
     const parsed: unknown = JSON.parse(line);
     return isRecord(parsed) && typeof parsed.type === 'string' ? (parsed as Frame) : undefined;

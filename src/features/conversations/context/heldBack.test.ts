@@ -7,7 +7,7 @@ import { silentLog as log } from '../../../base/log/log.ts';
 import { AccountScope } from '../../../core/accounts/accountScope.ts';
 import type { Conversation } from '../conversation.ts';
 import { TranscriptStore } from '../transcripts/transcriptStore.ts';
-import { ConversationEvents } from '../turns/events.ts';
+import { ConversationEvents } from '../turns/conversationEvents.ts';
 import { Timeline } from '../turns/timeline.ts';
 import { tellHeldBack } from './heldBack.ts';
 

@@ -35,7 +35,7 @@ export interface LoadedRole {
 
 const roles: LoadedRole[] = [generalAssistant];
 
-/** The same list for as long as the application runs. */
+/** All of them, the account's own too. The same list for as long as the application runs. */
 export const BUILTIN_ROLES: readonly LoadedRole[] = roles;
 
 /** Takes over what the role loader loaded. Roles keep their places; those that the user made and that are gone now go. */

@@ -3,7 +3,7 @@
 // is never written over.
 
 import { appendFileSync, existsSync, renameSync, rmSync, statSync } from 'node:fs';
-import { setImmediate as others } from 'node:timers/promises';
+import { setImmediate as letOthersRun } from 'node:timers/promises';
 import { CodedError } from '../../../base/codedError.ts';
 import { writeFileAtomicSync } from '../../../base/files/atomicWrite.ts';
 import { t } from '../../../base/texts/translate.ts';
@@ -93,7 +93,7 @@ export class OpenTranscript {
       let [step, since] = [reading.next(), performance.now()];
       for (; !step.done; step = reading.next()) {
         if (performance.now() - since < LONGEST_STEP_MS) continue;
-        await others();
+        await letOthersRun();
         since = performance.now();
       }
       if (version === versionOf(this.#path)) this.#take(step.value, version);

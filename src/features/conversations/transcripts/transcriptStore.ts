@@ -1,4 +1,4 @@
-// The transcripts of the active account, one file for each group session. An utterance or deletion is in its file when
+// The transcripts of the active account, one file for each conversation. An utterance or deletion is in its file when
 // the call returns, so that a crash costs nothing. What could not be written is kept, tried again and merged with the
 // file; a file that can't be read is never written over. People learn when their words are not on disk yet.
 

@@ -10,7 +10,8 @@ import type { Conversation } from '../conversation.ts';
 import type { ConversationStore } from '../conversationStore.ts';
 import type { TranscriptStore } from '../transcripts/transcriptStore.ts';
 import type { ToolCallRecord } from '../transcripts/utterance.ts';
-import type { ConversationEvents, ConversationTurn } from './events.ts';
+import type { ConversationEvents, ConversationTurn } from './conversationEvents.ts';
+import { type TurnEventNeeds, takeRuntimeEvent } from './engineEvents.ts';
 import type { Permissions } from './permissions.ts';
 import { channelReplyAsFailure, withSeverity } from './reply.ts';
 import { settleStatus } from './replyLine.ts';
@@ -20,7 +21,6 @@ import type { StreamPushes } from './streamPushes.ts';
 import type { ToolCallStream } from './toolCallStream.ts';
 import { endedExecution, withToolResult, withToolUse } from './toolRecords.ts';
 import type { ToolReports } from './toolReports.ts';
-import { type TurnEventNeeds, takeRuntimeEvent } from './turnEvents.ts';
 
 /** The engine ends its turns earlier; this is for one that has gone silent. */
 const AUTONOMOUS_TURN_MAX_MS = 35 * 60_000;

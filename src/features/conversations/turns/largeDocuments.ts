@@ -6,7 +6,7 @@ import type { Log } from '../../../base/log/log.ts';
 import { t } from '../../../base/texts/translate.ts';
 import { estimateTokens } from '../../../core/models/calls/tokenEstimate.ts';
 import type { ResolvedBrain } from '../../../core/models/settings/brain.ts';
-import type { ConversationEvents } from './events.ts';
+import type { ConversationEvents } from './conversationEvents.ts';
 import type { SubagentPhase } from './reply.ts';
 import type { Timeline } from './timeline.ts';
 

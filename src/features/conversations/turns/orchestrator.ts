@@ -11,8 +11,8 @@ import type { DecisionDetail, EngineSession } from '../../../core/engines/sessio
 import type { ControlEndpoint } from '../../../core/engines/worker/controls.ts';
 import { type Conversation, GENERAL_ASSISTANT, transcriptRefOf } from '../conversation.ts';
 import { Answers } from './answers.ts';
+import { ConversationEvents } from './conversationEvents.ts';
 import { autonomousTurns } from './engineTurn.ts';
-import { ConversationEvents } from './events.ts';
 import { ExecutionAudit, type ExecutionAuditNeeds } from './executionAudit.ts';
 import { afterSingleTurn, FollowUps } from './followUps.ts';
 import { MissingHistories } from './historyRetry.ts';

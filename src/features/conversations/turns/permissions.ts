@@ -13,7 +13,7 @@ import {
 } from '../../../core/approvals/gate/gate.ts';
 import type { PermissionRequestPayload } from '../../../core/engines/protocol/permissionRequest.ts';
 import type { ConversationStore } from '../conversationStore.ts';
-import type { ConversationEvents, RequestEnd } from './events.ts';
+import type { ConversationEvents, RequestEnd } from './conversationEvents.ts';
 import type { ConversationOrchestrator } from './orchestrator.ts';
 import type { RunningTurn, RunningTurns, TurnState } from './runningTurns.ts';
 import type { Timeline } from './timeline.ts';

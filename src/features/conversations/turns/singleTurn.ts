@@ -17,8 +17,9 @@ import type { ConversationStore } from '../conversationStore.ts';
 import type { LoadedRole } from '../roles/catalogue.ts';
 import { wrapRoleForSingleChat } from '../roles/rolePrompt.ts';
 import type { TranscriptStore } from '../transcripts/transcriptStore.ts';
+import type { ConversationEvents } from './conversationEvents.ts';
+import { takeRuntimeEvent } from './engineEvents.ts';
 import type { WireAutonomousTurns } from './engineTurn.ts';
-import type { ConversationEvents } from './events.ts';
 import { sendWithHistoryRetry } from './historyRetry.ts';
 import { type LargeDocumentNeeds, readAttachedDocuments } from './largeDocuments.ts';
 import { MODEL_TOOLS_UNSUPPORTED, type ModelTools } from './modelTools.ts';
@@ -33,8 +34,7 @@ import type { StreamPushes } from './streamPushes.ts';
 import type { Timeline } from './timeline.ts';
 import type { ToolCallStream } from './toolCallStream.ts';
 import type { ToolReports } from './toolReports.ts';
-import { withConversationTurn } from './turn.ts';
-import { takeRuntimeEvent } from './turnEvents.ts';
+import { withConversationTurn } from './turnBounds.ts';
 import { untilStopped } from './untilStopped.ts';
 
 export interface SingleTurnNeeds extends MessageNeeds, ReplyNeeds, Pick<LargeDocumentNeeds, 'documentReading'> {

@@ -13,7 +13,7 @@ import { transcriptRefOf } from '../conversation.ts';
 import type { ConversationStore } from '../conversationStore.ts';
 import type { TranscriptStore } from '../transcripts/transcriptStore.ts';
 import type { NewUtterance } from '../transcripts/utterance.ts';
-import type { ConversationEvents } from './events.ts';
+import type { ConversationEvents } from './conversationEvents.ts';
 import type { FollowUps } from './followUps.ts';
 import type { StopResult } from './orchestrator.ts';
 import type { Permissions } from './permissions.ts';

@@ -9,7 +9,7 @@ import { t } from '../../../base/texts/translate.ts';
 import { transcriptRefOf } from '../conversation.ts';
 import type { ConversationStore } from '../conversationStore.ts';
 import type { TranscriptStore } from '../transcripts/transcriptStore.ts';
-import type { ConversationEvents } from './events.ts';
+import type { ConversationEvents } from './conversationEvents.ts';
 
 const MAX_TEXT = 2000;
 const DEDUPE_MS = 30_000;

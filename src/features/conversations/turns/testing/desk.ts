@@ -16,7 +16,7 @@ import type { Conversation } from '../../conversation.ts';
 import { ConversationStore } from '../../conversationStore.ts';
 import { TranscriptStore } from '../../transcripts/transcriptStore.ts';
 import { UnreadBadge } from '../../unreadBadge.ts';
-import { ConversationEvents } from '../events.ts';
+import { ConversationEvents } from '../conversationEvents.ts';
 import { ExecutionAudit } from '../executionAudit.ts';
 import { FollowUps } from '../followUps.ts';
 import type { SendOptions } from '../orchestrator.ts';

@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { contentOf, emptyDevice, writeFiles } from '../testing/homes.ts';
 import { unionArrayStore } from './listUnion.ts';
-import { contentOf, emptyDevice, writeFiles } from './testing/homes.ts';
 
 for (const { what, from, to, added, result = to } of [
   {

@@ -2,9 +2,9 @@
 // can't be understood stays as it is.
 
 import { readFileSync } from 'node:fs';
-import { writeFileAtomicSync } from '../../base/files/atomicWrite.ts';
-import { retryOnLock } from '../../base/files/lockRetry.ts';
-import { type Loose, list, record } from '../../base/loose.ts';
+import { writeFileAtomicSync } from '../../../base/files/atomicWrite.ts';
+import { retryOnLock } from '../../../base/files/lockRetry.ts';
+import { type Loose, list, record } from '../../../base/loose.ts';
 
 /** Gives the number of elements added. Fails when a file can't be read now or the result can't be written. */
 export function unionArrayStore(fromFile: string, toFile: string): number {

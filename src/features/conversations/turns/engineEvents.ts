@@ -3,7 +3,7 @@
 import type { RuntimeEvent } from '../../../core/engines/sessionEvents.ts';
 import { isDiscardedAttemptRetry } from '../../../core/models/calls/turnText.ts';
 import type { ConversationStore } from '../conversationStore.ts';
-import type { ConversationEvents } from './events.ts';
+import type { ConversationEvents } from './conversationEvents.ts';
 import type { Permissions } from './permissions.ts';
 import type { LateQuestions } from './questions.ts';
 import type { PendingQuestion, TurnState } from './runningTurns.ts';

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { onRendererEvent } from '../../../base/broadcast.ts';
 import type { Loose } from '../../../base/loose.ts';
-import { ConversationEvents, MAX_TRACKS } from './events.ts';
+import { ConversationEvents, MAX_TRACKS } from './conversationEvents.ts';
 
 function listen() {
   const told: Loose[] = [];

@@ -1,7 +1,7 @@
 // Every turn of a user begins and ends in the same way, whatever happens in between: windows hear of both, and nothing that
 // the turn had open stays open.
 
-import type { ConversationEvents } from './events.ts';
+import type { ConversationEvents } from './conversationEvents.ts';
 import type { Permissions } from './permissions.ts';
 import type { RunningTurns, TurnState } from './runningTurns.ts';
 import type { Steering } from './steering.ts';

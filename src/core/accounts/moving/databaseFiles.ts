@@ -6,7 +6,7 @@ import { lstatSync, readdirSync } from 'node:fs';
 const SIDE_SUFFIXES = ['-shm', '-wal'];
 const sideFile = /\.db-(shm|wal)$/i;
 
-export const isDatabaseSideFile = (name: string): boolean => sideFile.test(name);
+const isDatabaseSideFile = (name: string): boolean => sideFile.test(name);
 
 /** What to append to an entry's path for each of its files, the main one last; just '' for whatever is no database. */
 export function suffixesOf(path: string): readonly string[] {
