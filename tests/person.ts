@@ -4,11 +4,14 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { record } from '../src/base/loose.ts';
+import { codeFor } from '../src/core/accounts/service/testing/newDevice.ts';
 import type { Utterance } from '../src/features/conversations/transcripts/utterance.ts';
 import type { Application } from './application.ts';
 import { until } from './until.ts';
 
 const MESSAGE_BOX = '[name=message]';
+const GO_ON = 'form .main';
+const PASSWORD = 'secret';
 
 export class Person {
   readonly #application: Application;
@@ -17,16 +20,42 @@ export class Person {
     this.#application = application;
   }
 
-  /** Whoever is signed in signs out first. With another account the application starts again. */
+  /** Whoever is signed in signs out first. */
   async signIn(identifier: string): Promise<void> {
-    const { page, pid } = this.#application;
-    const before = { home: this.accountHome(), pid: pid() };
+    const { page } = this.#application;
+    await this.#comeToSignIn();
+    await page.type('[name=identifier]', identifier);
+    await page.type('[name=password]', PASSWORD);
+    await this.#enter(identifier);
+  }
+
+  /** Opens an account, or sets the password anew, with the code that the cloud sends. */
+  async choosePassword(way: 'register' | 'reset', identifier: string): Promise<void> {
+    const { page, cloud } = this.#application;
+    await this.#comeToSignIn();
+    await page.click(`[data-way=${way}]`);
+    await page.type('[name=identifier]', identifier);
+    await page.click(GO_ON);
+    await page.until(`document.querySelector('[name=code]')`);
+    await page.type('[name=code]', await codeFor(cloud.url, identifier));
+    await page.type('[name=newPassword]', PASSWORD);
+    await this.#enter(identifier);
+  }
+
+  async #comeToSignIn(): Promise<void> {
+    const { page } = this.#application;
     const shown = await page.until<string>(`document.querySelector('nav, [name=identifier]')?.localName`);
     if (shown === 'nav') await this.signOut();
-    await page.type('[name=identifier]', identifier);
-    await page.type('[name=password]', 'secret');
-    await page.click('form button');
-    await page.until(`quorvane.authStatus().then(({ user }) => user?.email === '${identifier}')`);
+  }
+
+  /** With another account the application starts again. */
+  async #enter(identifier: string): Promise<void> {
+    const { page, pid } = this.#application;
+    const before = { home: this.accountHome(), pid: pid() };
+    await page.click(GO_ON);
+    await page.until(
+      `quorvane.authStatus().then(({ user }) => user && [user.email, user.phone].includes('${identifier}'))`,
+    );
     if (this.accountHome() !== before.home) await until(() => pid() !== before.pid);
     await page.until(`document.querySelector('nav')`);
   }
