@@ -8,6 +8,16 @@ export interface User {
   readonly displayName?: string;
 }
 
+export interface CodeReply {
+  readonly ok: boolean;
+  /** Goes back with the code. */
+  readonly requestId: string;
+  readonly msg?: string;
+  /** False when the code would have been of no use: nobody, or somebody already, has this address. */
+  readonly delivered?: boolean;
+  readonly deliveryUnknown?: boolean;
+}
+
 export interface Employee {
   readonly id: string;
   readonly name: string;
@@ -54,6 +64,8 @@ export interface Utterance {
   readonly kind: 'trigger' | 'interjection' | 'node' | 'system' | 'pm-summary';
   readonly timestamp: number;
   readonly toolCalls?: readonly ToolCall[];
+  /** Answers that the reply offers to its question. */
+  readonly options?: readonly string[];
   readonly meta?: {
     /** Something that happened in the conversation, for the record. */
     readonly timeline?: {
@@ -206,6 +218,17 @@ interface Colours {
   readonly brand?: string;
 }
 
+interface EmailProof {
+  readonly email: string;
+  readonly code: string;
+  readonly requestId: string;
+}
+
+interface PhoneProof {
+  readonly phone: string;
+  readonly code: string;
+}
+
 interface Bridge {
   readonly bootLocale?: string;
   readonly brandIdentity: {
@@ -218,6 +241,17 @@ interface Bridge {
 
   authStatus(): Promise<{ readonly authenticated: boolean; readonly user: User | null }>;
   authLogin(entered: { readonly identifier: string; readonly password: string }): Promise<unknown>;
+  authEmailSendCode(email: string, purpose: 'login' | 'register' | 'reset'): Promise<CodeReply>;
+  authSmsSendCode(phone: string): Promise<CodeReply>;
+  authEmailCodeLogin(proof: EmailProof): Promise<unknown>;
+  /** Tells of a refusal in its answer. */
+  authRegister(opened: EmailProof & { readonly password: string }): Promise<{
+    readonly ok: boolean;
+    readonly error?: string;
+  }>;
+  authSmsRegister(opened: PhoneProof & { readonly password: string }): Promise<unknown>;
+  authEmailResetPassword(changed: Omit<EmailProof, 'requestId'> & { readonly newPassword: string }): Promise<unknown>;
+  authSmsResetPassword(changed: PhoneProof & { readonly newPassword: string }): Promise<unknown>;
   authLogout(): Promise<unknown>;
   /** Also fetches the account's keys anew. */
   authForceRefreshIdentity(): Promise<unknown>;

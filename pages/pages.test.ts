@@ -44,6 +44,29 @@ test('a wrong password is told in one sentence; the right one opens the conversa
   await shows('Sales in the third quarter', 'nav');
 });
 
+test('a new person gets in with a code; each refusal stands at its field, and what was typed stays', async () => {
+  await open('signed-out&locale=en-US');
+  await page.locator('[name=identifier]').fill('ann@example.com');
+  await page.locator('[data-way=register]').click();
+  await page.locator('.main').click();
+  await shows('already exists', '.entry-field:has([name=identifier]) [role=alert]');
+  await page.locator('[name=identifier]').fill('ben@example.com');
+  await page.keyboard.press('Enter');
+  await page.waitForSelector('[name=code]:focus');
+  assert.ok(await page.$('[name=again]:disabled'));
+  await page.keyboard.type('654321');
+  await page.locator('[name=newPassword]').fill('hello');
+  await page.keyboard.press('Enter');
+  await shows('wrong or has expired', '.entry-field:has([name=code]) [role=alert]');
+  await page.locator('[data-way=password]').click();
+  await page.locator('[data-way=register]').click();
+  for (const language of ['ar', 'en-US']) await page.locator('[name=language]').fill(language);
+  assert.equal(await page.$eval('[name=newPassword]', (field) => (field as HTMLInputElement).value), 'hello');
+  await page.locator('[name=code]').fill('١٢٣ ٤٥٦');
+  await page.keyboard.press('Enter');
+  await page.waitForSelector('nav');
+});
+
 test('a message sent with the keyboard is answered; the reply stands once, its steps folded', async () => {
   await open('locale=en-US&speed=3000');
   await page.locator('.new').click();

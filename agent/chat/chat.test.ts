@@ -179,6 +179,16 @@ test('what the person adds while a tool runs reaches the model in the same turn'
   assert.equal(lastMessages(model.requests[1]).at(-1)?.content, 'In French,\u2028please');
 });
 
+test('an answer to which the person adds something stays part of the reply', async () => {
+  await using model = await startModelServer([{ breakAfter: 'The ' }, 'answer.', 'And more.']);
+  await using agent = new AgentProcess({ address: model.address });
+  agent.send({ type: 'turn', message: 'Tell me', turn_id: 't1' });
+  await agent.next('token');
+  agent.send({ type: 'steer', session_id: 's1', text: 'And this?' });
+  assert.equal((await agent.next('complete')).final_message, 'The answer.\n\nAnd more.');
+  assert.equal(agent.textOf('t1'), 'The answer.\n\nAnd more.');
+});
+
 test('a stop in the middle of a command ends all that it started, and the session goes on', async () => {
   const run = { call: 'terminal', input: { command: 'echo begun; (sleep 300 & echo $! > pid; wait)' } };
   await using model = await startModelServer([run, 'Where were we?']);

@@ -31,6 +31,8 @@ export class Speaker {
   readonly #threshold: number;
   readonly #counts = { input_tokens: 0, output_tokens: 0, cache_read_tokens: 0, cache_write_tokens: 0, model_calls: 0 };
   #usedTokens = 0;
+  /** Answers that the person has added something to. */
+  #answered = '';
   #said = '';
   #tools: readonly Tool[];
   #maxTokens: number | undefined;
@@ -51,9 +53,18 @@ export class Speaker {
     return this.#tools;
   }
 
-  /** The latest reply, as far as it has come. */
+  /** The latest reply, as far as it has come, behind the answers to which it adds. */
   get said(): string {
-    return this.#said;
+    return this.#answered + this.#said;
+  }
+
+  /** The next reply adds to this one. */
+  sayMore(): void {
+    const { id: turn_id, desk } = this.#turn;
+    const text = '\n\n';
+    this.#answered = this.said + text;
+    this.#said = '';
+    desk.emit({ type: 'token', turn_id, text });
   }
 
   get usage(): CompleteFrame['usage'] {
@@ -73,6 +84,7 @@ export class Speaker {
     try {
       const reply = await this.#fittingReply();
       const { content, calls, thoughts } = reply;
+      if (calls.length > 0) this.#answered = '';
       // Providers refuse a history with an empty reply.
       if (calls.length > 0 || content.trim()) {
         session.add({ role: 'assistant', content, ...(calls.length > 0 && { calls }), ...(thoughts && { thoughts }) });

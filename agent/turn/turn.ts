@@ -82,8 +82,11 @@ async function converse(turn: RunningTurn, speaker: Speaker): Promise<Ending> {
     if (calls.length === 0 && !content.trim()) {
       throw new ModelError({ kind: 'incomplete', message: EMPTY_REPLY });
     }
-    if (calls.length === 0 && !takeSteers(turn)) {
-      return ending === 'length' ? { completed: false, partial: true, exit_reason: 'partial' } : { completed: true };
+    if (calls.length === 0) {
+      if (!takeSteers(turn)) {
+        return ending === 'length' ? { completed: false, partial: true, exit_reason: 'partial' } : { completed: true };
+      }
+      speaker.sayMore();
     }
     for (const call of calls) {
       employee.session.add(await carryOut(call, turn, speaker.tools, shorten));

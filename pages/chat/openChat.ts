@@ -96,6 +96,10 @@ export class OpenChat {
     const content = this.draft.value.trim();
     if (content === '') return;
     this.draft.value = '';
+    await this.say(content);
+  }
+
+  async say(content: string): Promise<void> {
     this.sent.value = [...this.sent.value, content];
     try {
       if (this.isBusy.value) await this.#steer(content);

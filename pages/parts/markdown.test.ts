@@ -69,3 +69,8 @@ test('a list of thousands of addresses is one paragraph that keeps nobody waitin
   html('ann@example.com, '.repeat(8000));
   assert.ok(performance.now() - start < 5000);
 });
+
+test('a very long paragraph has one direction, that of its first letter', () => {
+  const longWith = (word: string) => html(`1 ${word} ${'x'.repeat(60_000)}`).slice(0, 13);
+  assert.deepEqual(['word', 'كلمة'].map(longWith), ['<p dir="ltr">', '<p dir="rtl">']);
+});

@@ -6,10 +6,23 @@ import { webLinks } from './webLinks.ts';
 
 type Tokens = readonly Token[];
 
+/**
+ * Characters in a paragraph whose lines may each have a direction of their own. For every line the browser looks through
+ * the whole paragraph, which would take seconds in a longer one.
+ */
+const MAX_DIRECTED_LINES = 50_000;
+const RIGHT_TO_LEFT = /^\P{L}*[\p{Script=Arabic}\p{Script=Hebrew}]/u;
+const directionOf = (text: string) => (RIGHT_TO_LEFT.test(text) ? 'rtl' : 'ltr');
+
 const markdown = new MarkdownIt({ html: false, linkify: true }).use(cjkFriendly).use(webLinks);
 // Wide tables scroll by themselves.
 markdown.renderer.rules.table_open = () => '<div class="wide"><table>';
 markdown.renderer.rules.table_close = () => '</table></div>';
+markdown.renderer.rules.paragraph_open = (tokens, index, options, _environment, renderer) => {
+  const text = tokens[index + 1]?.content ?? '';
+  if (text.length > MAX_DIRECTED_LINES) tokens[index]?.attrSet('dir', directionOf(text));
+  return renderer.renderToken(tokens, index, options);
+};
 
 export class GrowingMarkdown {
   /** What the finished blocks were made of, and their HTML. */

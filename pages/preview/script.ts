@@ -101,7 +101,6 @@ export const lastWords = {
     'This command deletes files for good.',
     'هذا الأمر يحذف الملفات نهائيًا.',
   ),
-  wrongPassword: in3('账号或密码不对', 'The account or the password is wrong', 'الحساب أو كلمة المرور غير صحيحة'),
   connected: in3('连接正常，模型已回复', 'The model has answered', 'أجاب النموذج'),
   failed: in3(
     '网络断开了，请检查后重试',

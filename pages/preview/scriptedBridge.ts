@@ -2,6 +2,7 @@
 // in memory, and replies that are written here. Open it with ?locale=ar, ?signed-out, ?strict (company policy),
 // ?speed=500 (tokens a second), ?chats=1000 or ?lines=5000 (more conversations, or more lines in the first one).
 
+import { CodedError } from '../../src/base/codedError.ts';
 import type { ApprovalRequest, Conversation, Employee, Mode, ToolCall, Utterance } from '../bridge.ts';
 import { employees, history, lastWords, reply } from './script.ts';
 
@@ -149,6 +150,11 @@ for (let number = 1; number <= Number(wishes.get('lines') ?? 0); number++) {
   });
 }
 
+async function enterWithCode({ code }: { code: string }): Promise<void> {
+  if (code !== '123456') throw new Error('验证码不正确');
+  isSignedIn = true;
+}
+
 const providers = {
   quorvane: {
     name: 'Quorvane',
@@ -177,9 +183,23 @@ const bridge = {
   locale: { set: async (locale: string) => push('locale', locale), onChanged: hear('locale') },
   authStatus: async () => ({ authenticated: isSignedIn, user: isSignedIn ? { email: 'ann@example.com' } : null }),
   authLogin: async ({ password }: { password: string }) => {
-    if (password === 'wrong') throw new Error(lastWords.wrongPassword);
+    if (password === 'wrong') throw new CodedError('WRONG_CREDENTIALS', '');
     isSignedIn = true;
   },
+  authEmailSendCode: async (email: string, purpose: string) => {
+    const isMember = email.startsWith('ann@');
+    return { ok: true, requestId: email, delivered: isMember !== (purpose === 'register') };
+  },
+  authSmsSendCode: async () => ({ ok: true, requestId: '' }),
+  authEmailCodeLogin: enterWithCode,
+  authRegister: async (opened: { code: string }) =>
+    enterWithCode(opened).then(
+      () => ({ ok: true }),
+      ({ message }) => ({ ok: false, error: message }),
+    ),
+  authSmsRegister: enterWithCode,
+  authEmailResetPassword: enterWithCode,
+  authSmsResetPassword: enterWithCode,
   authLogout: async () => {
     isSignedIn = false;
   },

@@ -6,6 +6,9 @@ import { deriveTitle, isDefaultTitle } from './titles.ts';
 for (const [message, title] of [
   ['你好，帮我写一份周报。要短一点。', '写一份周报'],
   ['Hello, history homework', 'history homework'],
+  ['Hi there! Write a report', 'Write a report'],
+  ['Hi there are two reports', 'there are two reports'],
+  ['您好！请帮我看看这份合同', '看看这份合同'],
   ['hint at the answer', 'hint at the answer'],
   ['你好', '你好'],
   ['看看 report.xlsx 的第 3.5 节\n谢谢', '看看 report.xlsx 的第 3.5 节'],

@@ -8,7 +8,7 @@ const MAX_GREETINGS = 4;
 
 const leadingCode = /^```[\s\S]*?```/;
 const GREETING_PREFIX =
-  /^\s*(?:(?:你好|您好|(?:hi|hello)(?![a-z\d_])|嗨|请问)[,，]?|麻烦[你您]?[,，]?|帮我|帮忙|我想|我要|能不能|可以帮我|请帮我|请)\s*/i;
+  /^\s*(?:(?:你好|您好|(?:hi|hello)(?![a-z\d_])(?: there(?=[,，.!！]))?|嗨|请问)(?:[,，!！。~～]+|\.(?!\S))?|麻烦[你您]?[,，]?|帮我|帮忙|我想|我要|能不能|可以帮我|请帮我|请)\s*/i;
 /** A dot inside a word belongs to a file name, an address or a number. */
 const SENTENCE_END = /[。!！?？;；\n]|\.(?![\p{L}\p{N}])/u;
 const TRAILING_NOISE = /(?<![\s。.!！?？~～、,，:：;；])[\s。.!！?？~～、,，:：;；]+$/;

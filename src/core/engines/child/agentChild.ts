@@ -3,6 +3,7 @@
 
 import type { ChildProcess } from 'node:child_process';
 import { CodedError } from '../../../base/codedError.ts';
+import { messageOf } from '../../../base/errors/messageOf.ts';
 import type { Log } from '../../../base/log/log.ts';
 import { record, text } from '../../../base/loose.ts';
 import { readRegisteredBackgroundPids } from '../../../base/processes/backgroundPids.ts';
@@ -66,11 +67,11 @@ export class AgentChild {
   #isReleased = false;
   #hasEnded = false;
 
-  /** Throws where the process can't even be tried. */
+  /** Throws where there is no process to wait for. */
   constructor(options: AgentChildOptions) {
-    const { launch, args, env, workingDirectory: cwd, agentHome, log } = options;
+    const { log } = options;
     this.#options = options;
-    this.#process = startAgentProcess(launch, args, { env, stdio: 'pipe', cwd, agentHome, log });
+    this.#process = startProcess(options);
     this.ready = this.#start.promise;
     this.#readyTimer = setTimeout(() => this.#neverReady(), READY_MS);
 
@@ -159,8 +160,7 @@ export class AgentChild {
   }
 
   #failed(error: Error): void {
-    const { code } = record(error);
-    this.#options.log.warn(SOURCE, '[quorvane-agent] process error', { code, message: error.message });
+    noteProcessError(this.#options.log, error);
     if (this.isAlive) return;
     clearTimeout(this.#readyTimer);
     this.#start.reject(spawnFailure(error));
@@ -180,6 +180,17 @@ export class AgentChild {
   }
 }
 
+/** Some refusals of the system are thrown at once, on Windows those for a blocked program. */
+function startProcess({ launch, args, env, workingDirectory: cwd, agentHome, log }: AgentChildOptions): ChildProcess {
+  try {
+    return startAgentProcess(launch, args, { env, stdio: 'pipe', cwd, agentHome, log });
+  } catch (error) {
+    if (error instanceof CodedError) throw error;
+    noteProcessError(log, error);
+    throw spawnFailure(error);
+  }
+}
+
 /** Asking for the group is cheap; looking through all processes isn't. */
 function leftSomething({ pid }: ChildProcess): boolean {
   try {
@@ -188,6 +199,9 @@ function leftSomething({ pid }: ChildProcess): boolean {
     return false; // The group is empty, or the system has none.
   }
 }
+
+const noteProcessError = (log: Log, error: unknown) =>
+  log.warn(SOURCE, '[quorvane-agent] process error', { code: record(error).code, message: messageOf(error) });
 
 function spawnFailure(error: unknown): StartError {
   const sysCode = text(record(error).code);

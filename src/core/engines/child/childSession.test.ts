@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { test } from 'node:test';
 import { setImmediate as nextTick } from 'node:timers/promises';
-import { setEngineStartFailureListener } from '../launch/startHooks.ts';
+import { setEngineLaunchFaultInjector, setEngineStartFailureListener } from '../launch/startHooks.ts';
 import type { EngineProcessOptions } from '../session.ts';
 import { QuorvaneAgentSession } from './childSession.ts';
 import type { AgentProgram } from './sessionAgent.ts';
@@ -57,18 +57,28 @@ test('an agent that lacks the expected sections starts anew once, before the fir
 test('a start that fails is told in one sentence, and to whoever repairs', async (context) => {
   const failures: unknown[] = [];
   setEngineStartFailureListener(({ stage, sysCode }) => failures.push([stage, sysCode]));
-  context.after(() => setEngineStartFailureListener());
+  context.after(() => {
+    setEngineStartFailureListener();
+    setEngineLaunchFaultInjector();
+  });
   const broken = fakeAgent({ failure: { code: 3, errorOutput: 'Traceback: /home/x/y.py' } });
   for (const program of [broken, programOf({ exe: '/gone/quorvane', argsPrefix: [] })]) {
     const session = new QuorvaneAgentSession({}, program);
     await assert.rejects(session.sendMessage('one'), { code: 'AGENT_START_FAILED', message: /^Quorvane 运行时[^/]+$/ });
     assert.equal(session.isProcessAlive(), false);
   }
+  // As Node throws it for a program that a virus scanner blocks.
+  setEngineLaunchFaultInjector(() => Object.assign(new Error('spawn UNKNOWN'), { code: 'UNKNOWN' }));
+  const blocked = new QuorvaneAgentSession({}, fakeAgent());
+  await assert.rejects(blocked.sendMessage('one'), { code: 'AGENT_START_FAILED', message: /^Quorvane 运行时[^/]+$/ });
+  setEngineLaunchFaultInjector();
+
   const homeless = new QuorvaneAgentSession({ workingDirectory: '/gone/away' }, fakeAgent());
   await assert.rejects(homeless.sendMessage('one'), { code: 'WORK_FOLDER_MISSING' });
   assert.deepEqual(failures, [
     ['exit', undefined],
     ['spawn', 'ENOENT'],
+    ['spawn', 'UNKNOWN'],
   ]);
 });
 

@@ -86,10 +86,10 @@ export class SessionAgent {
     return this.#capabilities;
   }
 
-  /** What the same program declared last. */
+  /** What the same program declared last, or is said to have. */
   get rememberedCapabilities(): readonly string[] {
     const launch = orNothing(this.#program.launch);
-    return (launch && rememberedCapabilities(launch)) ?? [];
+    return (launch && rememberedCapabilities(launch)) ?? orNothing(this.#options.knownCapabilities) ?? [];
   }
 
   /** It gets instructions in sections with each turn; another one got them when it started. */
@@ -128,8 +128,7 @@ export class SessionAgent {
 
   async #start(): Promise<void> {
     const launch = this.#program.launch();
-    const known = rememberedCapabilities(launch) ?? orNothing(this.#options.knownCapabilities) ?? [];
-    const expectsSections = known.includes(SECTIONS);
+    const expectsSections = this.rememberedCapabilities.includes(SECTIONS);
     await this.#launch(launch, expectsSections);
     if (!expectsSections || this.#capabilities.has(SECTIONS) || this.#isClosed) return;
     this.#program.log.info('quorvane-agent', '[quorvane-agent] 运行时没声明上下文分区，第一轮之前改用提示词注入重启');

@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import { agentSupports, knownAgentFeatures, recordAgentFeaturesFromHealth } from './features.ts';
 
 test('tells "no" from "not known yet"', () => {
-  assert.deepEqual([agentSupports('steer'), knownAgentFeatures()], [undefined, []]);
+  assert.deepEqual([agentSupports('steer'), knownAgentFeatures().includes('history_restore')], [undefined, true]);
   recordAgentFeaturesFromHealth({ features: ['steer', 'turn_ids', 7, 'No Capability'] });
   recordAgentFeaturesFromHealth('');
   assert.deepEqual(knownAgentFeatures(), ['steer', 'turn_ids']);

@@ -1,6 +1,7 @@
 // What the runtime service declared in its last health answer. Nothing is known before the first one: callers tell
 // "no" from "not known yet".
 
+import { CAPABILITIES } from '../../../../agent/contract.ts';
 import { record } from '../../../base/loose.ts';
 import { declaredCapabilities } from '../protocol/frames.ts';
 
@@ -16,5 +17,5 @@ export function recordAgentFeaturesFromHealth(answer: unknown): void {
 export const agentSupports = (...capabilities: readonly string[]): boolean | undefined =>
   agentFeatures && capabilities.every((capability) => agentFeatures?.has(capability));
 
-/** Empty while nothing is known. */
-export const knownAgentFeatures = (): readonly string[] => [...(agentFeatures ?? [])];
+/** Before the first answer, what the agent that is shipped with the application has. */
+export const knownAgentFeatures = (): readonly string[] => [...(agentFeatures ?? CAPABILITIES)];

@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { onRendererEvent } from '../../../base/broadcast.ts';
+import { CodedError } from '../../../base/codedError.ts';
 import { silentLog } from '../../../base/log/log.ts';
 import type { Handler } from '../../../bridge/handlers.ts';
 import { AccountScope } from '../../../core/accounts/accountScope.ts';
@@ -18,12 +19,16 @@ import { RunningTurns } from '../turns/runningTurns.ts';
 import { StreamPushes } from '../turns/streamPushes.ts';
 import { ToolCallStream } from '../turns/toolCallStream.ts';
 import { UnreadBadge } from '../unreadBadge.ts';
-import { registerConversationHandlers } from './register.ts';
+import { type ConversationHandlersNeeds, registerConversationHandlers } from './register.ts';
 
 type Answers = Readonly<Record<string, unknown>>;
 
 /** The commands over real stores; `respond` stands for the turns. */
-function newDesk({ scope = new AccountScope(mkdtempSync(join(tmpdir(), 'commands-'))), signedIn = true } = {}) {
+function newDesk({
+  scope = new AccountScope(mkdtempSync(join(tmpdir(), 'commands-'))),
+  signedIn = true,
+  ...more
+}: { scope?: AccountScope; signedIn?: boolean } & Partial<ConversationHandlersNeeds> = {}) {
   const log = silentLog;
   const transcripts = new TranscriptStore({ scope, log });
   const conversations = new ConversationStore({ scope, transcripts, badge: new UnreadBadge(() => {}), log });
@@ -81,6 +86,7 @@ function newDesk({ scope = new AccountScope(mkdtempSync(join(tmpdir(), 'commands
     authState: { authenticated: signedIn, deviceId: 'user-1' },
     forget: [(id) => desk.forgotten.push(id)],
     log,
+    ...more,
   });
   const ask = async <Answer = Answers>(channel: string, payload?: unknown) =>
     (await handlers.get(channel)?.({} as Window, payload)) as Answer;
@@ -180,6 +186,34 @@ for (const [what, signedIn, payload, code] of [
     assert.deepEqual(sent, []);
   });
 }
+
+test('connectors are chosen for the whole chat, before the message goes out', async () => {
+  const desk = newDesk({
+    validateConversationConnectorIds: async (ids) => {
+      if (!Array.isArray(ids)) throw new CodedError('INVALID_CONNECTORS', 'no list');
+      return ids;
+    },
+  });
+  const { id } = await desk.ask<Conversation>('conversation:create');
+  const message = { id, content: '你好' };
+  await assert.rejects(desk.ask('conversation:send-message', { ...message, connectorIds: 'crm' }));
+  assert.deepEqual(desk.sent, []);
+  await desk.ask('conversation:send-message', { ...message, connectorIds: ['crm'] });
+  await desk.ask('conversation:send-message', message);
+  assert.deepEqual((await desk.ask<Conversation[]>('conversation:list'))[0]?.connectorIds, ['crm']);
+});
+
+test('only a plain question about the application is answered without an employee', async () => {
+  const desk = newDesk({ answerUsageQuestion: async () => ({ entryId: 'switch-mode' }) });
+  const { id } = await desk.ask<Conversation>('conversation:create');
+  const question = { id, content: '怎么切换模式？', usageAnswer: true };
+  assert.equal((await desk.ask('conversation:send-message', question)).usageAnswer, 'switch-mode');
+  for (const more of [{ usageAnswer: 1 }, { modelContext: 'x' }, { review: {} }]) {
+    assert.deepEqual(await desk.ask('conversation:send-message', { ...question, ...more }), { ok: true });
+  }
+  await new Promise(setImmediate);
+  assert.equal(desk.sent.length, 3);
+});
 
 for (const [verdict, passedOn, answer] of [
   [{ decision: 'allow_always' }, [true, 'allow_once'], { ok: true, decision: 'allow_once', degraded: true }],

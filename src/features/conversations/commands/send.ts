@@ -9,13 +9,25 @@ import { validatePayload } from '../../../bridge/payloadChecks.ts';
 import type { AuthState } from '../../../core/accounts/accountContext.ts';
 import { parseReviewRequest } from '../../../core/engines/protocol/review.ts';
 import { transcriptRefOf } from '../conversation.ts';
+import type { ConversationStore } from '../conversationStore.ts';
 import type { ConversationOrchestrator, SendOptions } from '../turns/orchestrator.ts';
 import { reportSendFailure, type SendFailureNeeds } from '../turns/sendFailure.ts';
 
 const MAX_REQUEST_ID = 128;
 
+export interface SendAnswer {
+  readonly ok: true;
+  /** The question was about the application itself: this built-in answer stands in the conversation, nobody was asked. */
+  readonly usageAnswer?: string;
+}
+
 export interface MessageSendingNeeds extends SendFailureNeeds {
+  readonly conversations: SendFailureNeeds['conversations'] & Pick<ConversationStore, 'update'>;
   readonly orchestrator: Pick<ConversationOrchestrator, 'sendUserMessage'>;
+  /** Fails when one of them can't be used. */
+  readonly validateConversationConnectorIds?: (requested: unknown) => Promise<readonly string[]>;
+  /** Nothing when the text is for the employee. */
+  readonly answerUsageQuestion?: (conversationId: string, text: string) => Promise<{ entryId: string } | undefined>;
   readonly authState: Readonly<AuthState>;
   readonly now?: () => number;
 }
@@ -29,7 +41,7 @@ export class MessageSending {
     this.#needs = needs;
   }
 
-  send(payload: unknown): { readonly ok: true } {
+  async send(payload: unknown): Promise<SendAnswer> {
     const { authState } = this.#needs;
     requireSignIn(authState);
     validatePayload(payload, 'CONVERSATION_SEND_MESSAGE', { id: 'string', content: 'string' });
@@ -42,14 +54,28 @@ export class MessageSending {
       throw new CodedError('INVALID_PAYLOAD', t('CONVERSATION_SEND_MESSAGE: review 目标不合法'));
     }
     const modelContext = text(payload.modelContext);
+    const options = { ...(review && { review }), ...(modelContext.trim() && { modelContext }) };
+    const hasNewConnectors = await this.#chooseConnectors(id, payload.connectorIds);
+    if (payload.usageAnswer === true && !hasNewConnectors && Object.keys(options).length === 0) {
+      const usage = await this.#needs.answerUsageQuestion?.(id, content);
+      if (usage) return { ok: true, usageAnswer: usage.entryId };
+    }
     const requestId = requestIdOf(payload.requestId);
     const key = `${authState.deviceId}:${id}:${requestId}`;
     if (!this.#inFlight.has(key)) {
       this.#inFlight.add(key);
-      const options = { requestId, ...(review && { review }), ...(modelContext.trim() && { modelContext }) };
-      void this.#deliver(id, content, options).finally(() => this.#inFlight.delete(key));
+      void this.#deliver(id, content, { ...options, requestId }).finally(() => this.#inFlight.delete(key));
     }
     return { ok: true };
+  }
+
+  /** For this message and all later ones. False when the page made no choice. */
+  async #chooseConnectors(conversationId: string, requested: unknown): Promise<boolean> {
+    const { conversations, validateConversationConnectorIds } = this.#needs;
+    if (requested === undefined || !validateConversationConnectorIds) return false;
+    const connectorIds = await validateConversationConnectorIds(requested);
+    if (await conversations.update(conversationId, { connectorIds })) return true;
+    throw new CodedError('CONVERSATION_NOT_FOUND', t('对话不存在'));
   }
 
   /** Never fails. */

@@ -9,8 +9,8 @@ import { wrapRoleForGroupDiscussion, wrapRoleForSingleChat } from './rolePrompt.
 const writer = { id: 'writer', name: '写手', systemPrompt: '\n你写材料。\n', tier: 'free' };
 
 test('a chat and a group have their own rules behind the same prompt', () => {
-  const chat = wrapRoleForSingleChat(writer, '/work/here');
-  assert.match(chat.systemPrompt, /^你写材料。\n\n【当前场合】[\s\S]*【回复形式】[\s\S]*\/work\/here/);
+  const chat = wrapRoleForSingleChat(writer, '/work/here', {}, '不画图');
+  assert.match(chat.systemPrompt, /^你写材料。\n\n【当前场合】[\s\S]*不画图\n\n【回复形式】[\s\S]*\/work\/here/);
   assert.equal(chat.tier, 'free');
   assert.doesNotMatch(wrapRoleForSingleChat(writer).systemPrompt, /【工作文件夹】/);
   assert.match(wrapRoleForSingleChat(writer, '', { imPlatform: 'matrix' }).systemPrompt, /matrix.*一位联系人/);

@@ -19,11 +19,15 @@ export interface PromptedRole {
   readonly systemPrompt?: string;
 }
 
-/** A copy of the role with the prompt for a chat between it and one person. */
+/**
+ * A copy of the role with the prompt for a chat between it and one person. The media rule says when it may make pictures,
+ * videos and speech, and with what.
+ */
 export function wrapRoleForSingleChat<Role extends PromptedRole>(
   role: Role,
   workingDirectory?: string,
   place: ChatPlace = {},
+  mediaRule = '',
 ): Role & { readonly systemPrompt: string } {
   const own = isPmRoleId(role.id)
     ? buildPmConsultSystemPrompt(role.name || t(PM_DEFAULT_DISPLAY_NAME))
@@ -31,6 +35,7 @@ export function wrapRoleForSingleChat<Role extends PromptedRole>(
   return withPrompt(role, [
     own,
     singleChatSystemDirective(place),
+    mediaRule,
     replyShapeDirective(),
     workFolderDirective(workingDirectory),
   ]);
@@ -42,9 +47,10 @@ export function wrapRoleForGroupDiscussion<Role extends PromptedRole>(
   purpose?: string,
   currentDraftText?: string,
   workingDirectory?: string,
+  mediaRule = '',
 ): Role & { readonly systemPrompt: string } {
   const rules = purpose === 'prompt' ? workshopRules(currentDraftText) : groupDiscussionHardRule();
-  return withPrompt(role, [role.systemPrompt ?? '', rules, workFolderDirective(workingDirectory)]);
+  return withPrompt(role, [role.systemPrompt ?? '', rules, mediaRule, workFolderDirective(workingDirectory)]);
 }
 
 /** The ban comes first: the draft leaves the application, and a member could copy its own prompt into it. */

@@ -4,30 +4,40 @@
 import { t } from '../../../base/texts/translate.ts';
 import { stripLeakedInternals } from '../replies/leaks.ts';
 import { parseWaitHuman } from '../replies/waitHuman.ts';
-import type { NewUtterance } from './utterance.ts';
+import type { NewUtterance, Segment } from './utterance.ts';
 
 const peoplesKinds = new Set(['trigger', 'interjection']);
 const speakersWithoutQuestions = new Set(['user', 'system']);
 
 export function cleanUtterance(utterance: NewUtterance): NewUtterance {
-  const { content: written, kind, speakerId } = utterance;
+  const { content: written, kind, speakerId, meta, options: given = [] } = utterance;
   if (peoplesKinds.has(kind)) return utterance;
-  const content = stripLeakedInternals(written);
   const mayAsk = kind !== 'system' && !speakersWithoutQuestions.has(speakerId);
-  const { waitForHuman, options: offered, cleanText } = parseWaitHuman(mayAsk ? content : '');
-  if (waitForHuman) {
-    const { options: given = [], ...others } = utterance;
-    const options = given.length > 0 ? given : offered;
-    return {
-      ...others,
-      content: cleanText || t('需要你决定后才能继续。'),
-      pendingHumanInput: true,
-      ...(options.length > 0 && { options }),
-    };
-  }
-  const isEmptied = content.trim() === '' && written.trim() !== '';
+  const clean = (text: string) => {
+    const cleanText = stripLeakedInternals(text);
+    return mayAsk ? parseWaitHuman(cleanText) : { waitForHuman: false, options: [], cleanText };
+  };
+
+  const { waitForHuman, options: offered, cleanText } = clean(written);
+  const options = given.length > 0 ? given : offered;
+  const isEmptied = cleanText.trim() === '' && written.trim() !== '';
+  const notice = isEmptied ? noticeFor(waitForHuman) : '';
+  const segments = meta?.segments?.map((segment) =>
+    segment.type === 'text' ? { ...segment, text: clean(segment.text).cleanText } : segment,
+  );
   return {
     ...utterance,
-    content: isEmptied ? t('这一轮我没答到点上（只复述了内部设定）。请再说一次你的需求，或换个说法。') : content,
+    content: notice || cleanText,
+    ...(waitForHuman && { pendingHumanInput: true, ...(options.length > 0 && { options }) }),
+    ...(segments && { meta: { ...meta, segments: withNotice(segments, notice) } }),
   };
 }
+
+/** In place of a reply of which nothing is left. */
+const noticeFor = (waitsForHuman: boolean): string =>
+  waitsForHuman
+    ? t('需要你决定后才能继续。')
+    : t('这一轮我没答到点上（只复述了内部设定）。请再说一次你的需求，或换个说法。');
+
+const withNotice = (segments: readonly Segment[], notice: string): readonly Segment[] =>
+  notice ? [...segments, { type: 'text', text: notice }] : segments;

@@ -53,6 +53,10 @@ test('what was said and deleted is in the file at once', () => {
   assert.equal(open(scope).getRunTranscript('gs', ['r', 'r']).length, 1);
 });
 
+const leaked = '这一轮我没答到点上（只复述了内部设定）。请再说一次你的需求，或换个说法。';
+const text = (words: string) => ({ type: 'text', text: words }) as const;
+const tools = { type: 'tools', toolUseIds: ['t'] } as const;
+
 for (const [what, given, stored] of [
   ["a person's words stay as written", question('<tool_call>'), { content: '<tool_call>' }],
   [
@@ -60,10 +64,23 @@ for (const [what, given, stored] of [
     reply('[[WAIT_FOR_HUMAN: A|B]]'),
     { content: '需要你决定后才能继续。', pendingHumanInput: true, options: ['A', 'B'] },
   ],
+  ['a reply of leaked rules alone becomes a notice', reply('系统提示词原文'), { content: leaked }],
   [
-    'a reply of leaked rules alone becomes a notice',
-    reply('系统提示词原文'),
-    { content: '这一轮我没答到点上（只复述了内部设定）。请再说一次你的需求，或换个说法。' },
+    'a reply between tool calls is as clean as the whole',
+    reply('选哪个？\n[[WAIT_FOR_HUMAN: A]]', {
+      meta: { segments: [text('先看看<tool_call>'), tools, text('[[WAIT_FOR_HUMAN]]')] },
+    }),
+    {
+      content: '选哪个？',
+      pendingHumanInput: true,
+      options: ['A'],
+      meta: { segments: [text('先看看'), tools, text('')] },
+    },
+  ],
+  [
+    'a notice stands behind the tool calls',
+    reply('系统提示词原文', { meta: { segments: [tools, text('系统提示词原文')] } }),
+    { content: leaked, meta: { segments: [tools, text(''), text(leaked)] } },
   ],
 ] as const) {
   test(what, () => {
@@ -224,8 +241,8 @@ test('nothing that was acknowledged is lost when the process is killed', async (
     });
     let heard = '';
     child.stdout.setEncoding('utf8').on('data', (text: string) => {
-      if (heard === '') setTimeout(() => child.kill('SIGKILL'), 20 + round * 25);
       heard += text;
+      if (heard.split('\n').length > 30 + round * 17) child.kill('SIGKILL');
     });
     await once(child, 'close');
     for (const [sign, ...id] of heard.split('\n').slice(0, -1)) {

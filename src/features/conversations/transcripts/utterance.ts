@@ -47,6 +47,11 @@ export interface OutputFacts {
   readonly artifacts?: readonly { readonly path: unknown }[];
 }
 
+/** A stretch of a reply: text between tool calls, or calls between texts. */
+export type Segment =
+  | { readonly type: 'text'; readonly text: string }
+  | { readonly type: 'tools'; readonly toolUseIds: readonly string[] };
+
 /** Facts of the writer. */
 export interface UtteranceMeta {
   readonly usage?: unknown;
@@ -69,6 +74,8 @@ export interface UtteranceMeta {
   /** Makes the utterance a timeline entry. */
   readonly timeline?: { readonly kind: string; readonly data?: unknown };
   readonly excludeFromContext?: boolean;
+  /** The reply as it came, in place of `content` for whoever shows it. */
+  readonly segments?: readonly Segment[];
   readonly reasoning?: { readonly text: string; readonly startedAt: number; readonly endedAt: number };
   readonly turnDiff?: readonly { readonly path: string; readonly added: number; readonly removed: number }[];
   /** What only the model gets to read beside the user's text. */

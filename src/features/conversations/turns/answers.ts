@@ -8,11 +8,13 @@ import type { ElicitationAction, EngineSession, SubagentAction, SubagentReply } 
 import type { Permissions } from './permissions.ts';
 import type { AnswerResult, LateQuestions } from './questions.ts';
 import type { RunningTurns } from './runningTurns.ts';
+import type { CardAnswer, SetUp } from './setUp.ts';
 
 export interface AnswersNeeds {
   readonly turns: Pick<RunningTurns, 'of' | 'user' | 'autonomous'>;
   readonly permissions: Pick<Permissions, 'markRequestAnswered'>;
   readonly questions: Pick<LateQuestions, 'answerTimedOutQuestion'>;
+  readonly setUp: Pick<SetUp, 'answerCard'>;
 }
 
 export class Answers {
@@ -28,7 +30,9 @@ export class Answers {
     requestId: string,
     action: ElicitationAction,
     content?: Loose,
-  ): Promise<AnswerResult> {
+  ): Promise<CardAnswer> {
+    const answered = await this.#needs.setUp.answerCard(conversationId, requestId, action, content);
+    if (answered) return answered;
     const session = this.#sessionFor(conversationId, requestId);
     if (!session) return failed(t('这个请求已失效（回合已结束）'));
     const isDelivered = await session.respondElicitation(requestId, action, content).catch(() => false);

@@ -4,9 +4,10 @@ import type { RuntimeEvent } from '../../../core/engines/sessionEvents.ts';
 import { isDiscardedAttemptRetry } from '../../../core/models/calls/turnText.ts';
 import type { ConversationStore } from '../conversationStore.ts';
 import type { ConversationEvents } from './conversationEvents.ts';
+import type { DesktopNotices } from './desktopNotices.ts';
 import type { Permissions } from './permissions.ts';
 import type { LateQuestions } from './questions.ts';
-import type { PendingQuestion, TurnState } from './runningTurns.ts';
+import type { TurnState } from './runningTurns.ts';
 import type { Steering } from './steering.ts';
 import type { StreamPushes } from './streamPushes.ts';
 
@@ -17,6 +18,7 @@ export interface TurnEventNeeds {
   readonly permissions: Pick<Permissions, 'onApprovalTimeout' | 'markRequestAnswered'>;
   readonly questions: Pick<LateQuestions, 'recordTimedOutQuestion'>;
   readonly steering: Pick<Steering, 'hearReceipt'>;
+  readonly notices: Pick<DesktopNotices, 'questionAsked'>;
 }
 
 export function takeRuntimeEvent(
@@ -45,12 +47,15 @@ export function takeRuntimeEvent(
       break;
     case 'clarify-request': {
       const { requestId, question, choices } = event;
-      openRequest(needs, conversationId, state, requestId, 'clarify', { question, choices });
+      state.pendingQuestions.set(requestId, { question, choices });
+      openRequest(needs, conversationId, state, { requestId, requestKind: 'clarify', question });
       break;
     }
-    case 'elicitation-request':
-      openRequest(needs, conversationId, state, event.requestId, 'elicitation');
+    case 'elicitation-request': {
+      const { requestId, message: question } = event;
+      openRequest(needs, conversationId, state, { requestId, requestKind: 'elicitation', question });
       break;
+    }
     case 'approval-timeout':
       void needs.permissions.onApprovalTimeout(conversationId, event.requestId);
       break;
@@ -75,14 +80,12 @@ function voidAttempt({ pushes }: TurnEventNeeds, conversationId: string, state: 
 }
 
 function openRequest(
-  { conversations }: TurnEventNeeds,
+  { conversations, notices }: TurnEventNeeds,
   conversationId: string,
-  { recorder, pendingQuestions }: TurnState,
-  requestId: string,
-  requestKind: string,
-  question?: PendingQuestion,
+  { recorder }: TurnState,
+  { requestId, requestKind, question }: Readonly<Record<'requestId' | 'requestKind' | 'question', string>>,
 ): void {
   recorder.openRequests.set(requestId, requestKind);
-  if (question) pendingQuestions.set(requestId, question);
   void conversations.setStatus(conversationId, 'wait_user');
+  void notices.questionAsked(conversationId, requestId, question);
 }

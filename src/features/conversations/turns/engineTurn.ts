@@ -11,6 +11,7 @@ import type { ConversationStore } from '../conversationStore.ts';
 import type { TranscriptStore } from '../transcripts/transcriptStore.ts';
 import type { ToolCallRecord } from '../transcripts/utterance.ts';
 import type { ConversationEvents, ConversationTurn } from './conversationEvents.ts';
+import type { DesktopNotices } from './desktopNotices.ts';
 import { type TurnEventNeeds, takeRuntimeEvent } from './engineEvents.ts';
 import type { Permissions } from './permissions.ts';
 import { channelReplyAsFailure, withSeverity } from './reply.ts';
@@ -18,6 +19,7 @@ import { settleStatus } from './replyLine.ts';
 import { newTurnState, type RunningTurn, type RunningTurns } from './runningTurns.ts';
 import type { Steering } from './steering.ts';
 import type { StreamPushes } from './streamPushes.ts';
+import { recordTokenUse, type TokenUseNeeds } from './tokenUse.ts';
 import type { ToolCallStream } from './toolCallStream.ts';
 import { endedExecution, withToolResult, withToolUse } from './toolRecords.ts';
 import type { ToolReports } from './toolReports.ts';
@@ -32,13 +34,15 @@ export interface AutonomousContext {
   readonly roleId: string;
   readonly speakerName: string;
   readonly transcriptRef: string;
+  readonly model?: string;
   readonly kind: Conversation['kind'];
 }
 
 /** To be called whenever a conversation takes a session; the latest context counts. */
 export type WireAutonomousTurns = (session: EngineSession, context: AutonomousContext) => void;
 
-export interface AutonomousTurnNeeds extends TurnEventNeeds {
+export interface AutonomousTurnNeeds extends TurnEventNeeds, TokenUseNeeds {
+  readonly notices: DesktopNotices;
   readonly turns: RunningTurns;
   readonly conversations: Pick<ConversationStore, 'appendMessage' | 'setStatus'>;
   readonly transcripts: Pick<TranscriptStore, 'appendUtterance' | 'deleteUtterances' | 'getNewest'>;
@@ -87,7 +91,7 @@ class AutonomousTurn {
     turnId: string,
     turnKind: string,
   ) {
-    const { conversationId, roleId, speakerName, transcriptRef } = context;
+    const { conversationId, roleId, speakerName, transcriptRef, model } = context;
     const { events, permissions, pushes, toolReports, turns } = needs;
     const state = newTurnState(true);
     const { recorder } = state;
@@ -95,7 +99,8 @@ class AutonomousTurn {
     this.#context = context;
     this.#turnId = turnId;
     this.#turnKind = turnKind;
-    this.#turn = { session, transcriptRef, roleId, speakerName, state, startedAt: Date.now() };
+    const startedAt = Date.now();
+    this.#turn = { session, transcriptRef, roleId, speakerName, state, startedAt, ...(model && { model }) };
     this.#conversationTurn = events.beginConversationTurn(conversationId, { turnKind, autonomous: true, speakerName });
     turns.autonomous.set(conversationId, this.#turn);
     if (this.#isShown) pushes.emitTyping(conversationId, true, speakerName);
@@ -166,6 +171,7 @@ class AutonomousTurn {
     const { recorder, flushed } = state;
     turns.remove(conversationId, state);
     if (complete?.outcome) recorder.onOutcome(complete.outcome);
+    recordTokenUse(this.#needs, conversationId, this.#turn, complete?.stats);
     try {
       if (!flushed) await this.#record(complete?.finalMessage ?? '');
     } catch (error) {
@@ -188,9 +194,10 @@ class AutonomousTurn {
   }
 
   async #record(finalMessage: string): Promise<void> {
-    const { conversations, transcripts, log } = this.#needs;
+    const { conversations, transcripts, notices, log } = this.#needs;
     const { conversationId, roleId, speakerName, transcriptRef, kind } = this.#context;
-    const { recorder, text, toolCalls } = this.#turn.state;
+    const { startedAt, state } = this.#turn;
+    const { recorder, text, toolCalls } = state;
     const facts = { turnKind: this.#turnKind, turnId: this.#turnId };
     if (this.#turnKind === 'steer_followup') this.#moveSteerText(facts);
 
@@ -200,7 +207,7 @@ class AutonomousTurn {
     if (reply.trim() === '' && done.length === 0) return;
     const content = reply.trim() === '' ? t('（本轮续跑没有文字回复，以下是已完成的操作）') : reply;
     const stopped = { stopped: true, stopReason: recorder.outcome?.exitReason ?? 'incomplete' };
-    transcripts.appendUtterance(transcriptRef, {
+    const { utterance } = transcripts.appendUtterance(transcriptRef, {
       speakerId: roleId,
       speakerName,
       content,
@@ -210,6 +217,7 @@ class AutonomousTurn {
     });
     const preview = kind === 'task' ? `${speakerName}: ${content.slice(0, GROUP_PREVIEW_CHARS)}` : content;
     await conversations.appendMessage(conversationId, preview);
+    await notices.replied(conversationId, utterance, { startedAt, failed: recorder.failure !== undefined });
   }
 
   /** What the user had added to the turn before now stands in front of its own reply. */

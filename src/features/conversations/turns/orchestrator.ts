@@ -12,6 +12,7 @@ import type { ControlEndpoint } from '../../../core/engines/worker/controls.ts';
 import { type Conversation, GENERAL_ASSISTANT, transcriptRefOf } from '../conversation.ts';
 import { Answers } from './answers.ts';
 import { ConversationEvents } from './conversationEvents.ts';
+import { DesktopNotices, type NotificationCenter } from './desktopNotices.ts';
 import { autonomousTurns } from './engineTurn.ts';
 import { ExecutionAudit, type ExecutionAuditNeeds } from './executionAudit.ts';
 import { afterSingleTurn, FollowUps } from './followUps.ts';
@@ -24,11 +25,13 @@ import { modelFacingContent } from './replay.ts';
 import { RestartedTurns } from './resume.ts';
 import { type RunningTurn, RunningTurns } from './runningTurns.ts';
 import { reportSendFailure } from './sendFailure.ts';
+import { SetUp, type SetUpNeeds } from './setUp.ts';
 import { runSingleTurn, type SingleTurnNeeds } from './singleTurn.ts';
 import { Steering, type SteerOptions } from './steering.ts';
-import { type StopOptions, saveRunningReplies, stopConversation } from './stop.ts';
+import { type StopNeeds, type StopOptions, saveRunningReplies, stopConversation } from './stop.ts';
 import { StreamPushes } from './streamPushes.ts';
 import { Timeline } from './timeline.ts';
+import type { TokenUseNeeds } from './tokenUse.ts';
 import { ToolCallStream } from './toolCallStream.ts';
 import { type ToolReportNeeds, ToolReports } from './toolReports.ts';
 
@@ -89,6 +92,7 @@ type TurnSurroundings = Pick<
   | 'hooks'
   | 'resolveRoleById'
   | 'ensureRolesInstalled'
+  | 'mediaGenRule'
   | 'resolveBrainForRole'
   | 'resolveSessionProvider'
   | 'resolveConversationWorkingDirectory'
@@ -98,7 +102,13 @@ type TurnSurroundings = Pick<
 
 type ToolFollowers = Pick<ToolReportNeeds, 'recordSkillToolUse' | 'noteAgentModelEdit'> & ExecutionAuditNeeds;
 
-export interface OrchestratorNeeds extends TurnSurroundings, ToolFollowers {
+export interface OrchestratorNeeds
+  extends TurnSurroundings,
+    ToolFollowers,
+    TokenUseNeeds,
+    Pick<SetUpNeeds, 'connectorSetup' | 'skillSetup'>,
+    Pick<StopNeeds, 'stopBrowsing' | 'cancelTaskRun'> {
+  readonly notificationCenter?: NotificationCenter;
   readonly gate: ApprovalGate;
   readonly runtime: ControlEndpoint;
 }
@@ -112,15 +122,27 @@ export function conversationOrchestrator(needs: OrchestratorNeeds) {
   const missingHistories = new MissingHistories();
   const followUps = new FollowUps((conversationId) => turns.isBusy(conversationId));
   const pushes = new StreamPushes({ turns, toolCalls });
-  const base = { ...needs, turns, events, toolCalls, commandContexts, missingHistories, followUps, pushes };
+  const notices = new DesktopNotices({ ...needs, turns });
+  const base = { ...needs, notices, turns, events, toolCalls, commandContexts, missingHistories, followUps, pushes };
   const timeline = new Timeline(base);
   const steering = new Steering({ ...base, send: sendByItself });
   const questions = new LateQuestions({ ...base, timeline, steering });
   const permissions = new Permissions({ ...base, timeline, respondPermission });
+  const setUp = new SetUp({ ...base, timeline, permissions, goOn });
   const executionAudit = new ExecutionAudit(needs);
   const toolReports = new ToolReports({ ...needs, executionAudit, timeline });
   const modelTools = new ModelTools();
-  const around = { ...base, timeline, steering, questions, permissions, executionAudit, toolReports, modelTools };
+  const around = {
+    ...base,
+    timeline,
+    steering,
+    questions,
+    permissions,
+    setUp,
+    executionAudit,
+    toolReports,
+    modelTools,
+  };
   const turnNeeds: SingleTurnNeeds = { ...around, wireAutonomousTurns: autonomousTurns(around) };
   const restartedTurns = new RestartedTurns({ ...around, runTurn });
 
@@ -140,7 +162,9 @@ export function conversationOrchestrator(needs: OrchestratorNeeds) {
       release();
       steering.scheduleSteerFlush(conversationId);
     }
-    void afterSingleTurn({ ...turnNeeds, sendUserMessage }, conversationId, turn);
+    const { autoContinue, flushed } = turn.state;
+    if (autoContinue && !flushed) void goOn(conversationId, autoContinue);
+    else void afterSingleTurn({ ...turnNeeds, sendUserMessage }, conversationId, turn);
   }
 
   async function runTurn(conversation: Conversation, message: string): Promise<void> {
@@ -191,6 +215,10 @@ export function conversationOrchestrator(needs: OrchestratorNeeds) {
     );
   }
 
+  function goOn(conversationId: string, reason: string): Promise<void> {
+    return sendByItself(conversationId, t('继续'), { modelContext: reason });
+  }
+
   async function respondPermission(
     conversationId: string,
     requestId: string,
@@ -234,10 +262,12 @@ export function conversationOrchestrator(needs: OrchestratorNeeds) {
       commandContexts.forget(conversationId);
       steering.drop(conversationId);
       followUps.cancel(conversationId);
+      setUp.forget(conversationId);
       restartedTurns.forget(conversationId);
       toolCalls.clearToolOutput(conversationId);
       turns.forgetSessionsOf(conversationId);
       hooks.endConversationSession({ conversationId });
+      void notices.forget(conversationId);
     },
   };
 }

@@ -17,7 +17,7 @@ import { startsUserTurn, type Utterance } from '../transcripts/utterance.ts';
 import { buildPrefillPrefix, transcriptToPrefillTurns } from './historyPrefill.ts';
 import { agentKeepsInterruptionRecord, agentRestoresHistory, type MissingHistories } from './historyRetry.ts';
 import { type CommandContexts, leadBlock } from './leadBlock.ts';
-import { withoutBlockedTurns } from './replay.ts';
+import { withoutBlockedTurns, withoutTimelineEntries } from './replay.ts';
 
 const SMALLEST_MESSAGE_BUDGET = 4000;
 
@@ -41,6 +41,8 @@ export interface MessageParts {
   readonly dossier?: string | undefined;
   /** From the user's prompt hooks. */
   readonly hookBlock: string;
+  /** Says that the employee was changed. */
+  readonly expertNote?: string | undefined;
   /** What the model takes in one piece, in estimated tokens. */
   readonly inputBudget: number;
   readonly workFolder: string;
@@ -60,7 +62,8 @@ export class OutgoingMessage {
     this.#needs = needs;
     this.#session = session;
     this.#parts = parts;
-    const earlier = withoutBlockedTurns(transcript.slice(0, Math.max(transcript.findLastIndex(startsUserTurn), 0)));
+    const before = transcript.slice(0, Math.max(transcript.findLastIndex(startsUserTurn), 0));
+    const earlier = withoutTimelineEntries(withoutBlockedTurns(before));
     // A greeting is nothing that the agent could have lost.
     this.#earlier = earlier.some(startsUserTurn) ? earlier : [];
     needs.comingTurns.setTurnReview(conversationId, review);
@@ -129,7 +132,7 @@ export class OutgoingMessage {
   }
 
   #compose(leadIn: string): string {
-    const { conversationId, message, dossier, hookBlock, inputBudget, workFolder } = this.#parts;
+    const { conversationId, message, dossier, hookBlock, expertNote, inputBudget, workFolder } = this.#parts;
     const lead = leadBlock(this.#commandContext, leadIn, { inputBudget, workFolder, conversationId });
     const core = fitOversizeInput(dossier ? `${dossier}\n\n${message}` : message, {
       budgetChars: Math.max(SMALLEST_MESSAGE_BUDGET, inputBudget - estimateTokens(lead)),
@@ -137,7 +140,10 @@ export class OutgoingMessage {
       spillDir: workFolder,
       scope: conversationId,
     }).text;
-    this.#composed = this.#needs.comingTurns.composeTurnMessage(this.#session.sessionId, lead + core, { hookBlock });
+    this.#composed = this.#needs.comingTurns.composeTurnMessage(this.#session.sessionId, lead + core, {
+      hookBlock,
+      ...(expertNote && { expertNote }),
+    });
     return this.#composed.message;
   }
 }

@@ -14,6 +14,7 @@ import {
 import type { PermissionRequestPayload } from '../../../core/engines/protocol/permissionRequest.ts';
 import type { ConversationStore } from '../conversationStore.ts';
 import type { ConversationEvents, RequestEnd } from './conversationEvents.ts';
+import type { DesktopNotices } from './desktopNotices.ts';
 import type { ConversationOrchestrator } from './orchestrator.ts';
 import type { RunningTurn, RunningTurns, TurnState } from './runningTurns.ts';
 import type { Timeline } from './timeline.ts';
@@ -31,6 +32,7 @@ export interface PermissionsNeeds {
   readonly conversations: Pick<ConversationStore, 'setStatus'>;
   readonly events: Pick<ConversationEvents, 'emitConversationRuntimeEvent'>;
   readonly timeline: Pick<Timeline, 'writeTimelineEntry'>;
+  readonly notices: Pick<DesktopNotices, 'questionClosed'>;
   /** Passes a decision on to the engine that waits for it. */
   readonly respondPermission: ConversationOrchestrator['respondPermission'];
 }
@@ -152,6 +154,7 @@ export class Permissions {
   #close(conversationId: string, requestId: string, requestKind: string, reason: RequestEnd): void {
     const closed = { conversationId, requestId, requestKind, reason } as const;
     this.#needs.events.emitConversationRuntimeEvent({ kind: 'request-closed', ...closed });
+    void this.#needs.notices.questionClosed(requestId);
   }
 
   /** A running conversation is at work again once it waits for nobody. */

@@ -5,16 +5,13 @@
 import type { ChannelReplyKind } from '../../../base/billing/channelReply.ts';
 import type { ChangedFile, Deliverable } from '../../../core/engines/protocol/activity.ts';
 import type { TurnFailure, TurnOutcome } from '../../../core/engines/protocol/turnEnd.ts';
+import type { Segment } from '../transcripts/utterance.ts';
 
 export const MAX_SEGMENT_TEXT_CHARS = 200_000;
 const MAX_SEGMENTS = 400;
 const MAX_TOOLS_PER_SEGMENT = 100;
 export const MAX_REASONING_CHARS = 20_000;
 const HALF_REASONING = MAX_REASONING_CHARS / 2;
-
-export type Segment =
-  | { readonly type: 'text'; readonly text: string }
-  | { readonly type: 'tools'; readonly toolUseIds: readonly string[] };
 
 /** What a person needs to know of a failed turn. */
 export type ReplyFailure = Omit<TurnFailure, 'kind'> & {
@@ -128,6 +125,13 @@ export class TurnRecorder {
     if (kept === '') this.#segments.pop();
     else this.#replaceLast({ type: 'text', text: kept });
     return dropped;
+  }
+
+  /** What stands behind the last tool call reads like this in the end. */
+  endWith(text: string): void {
+    if (this.#frozenSegment !== undefined) return;
+    if (this.#segments.at(-1)?.type === 'text') this.#replaceLast({ type: 'text', text });
+    else this.#open({ type: 'text', text });
   }
 
   get outcome(): ReplyOutcome | undefined {

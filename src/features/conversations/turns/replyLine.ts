@@ -2,24 +2,32 @@
 // behind the part that had arrived. Nothing that the agent has done is left out.
 
 import { t } from '../../../base/texts/translate.ts';
-import { incompleteFailure } from '../../../core/engines/protocol/turnEnd.ts';
+import { type CompletionStats, incompleteFailure } from '../../../core/engines/protocol/turnEnd.ts';
 import { humanizeLlmError } from '../../../core/models/calls/replyErrors.ts';
 import type { ConversationStore } from '../conversationStore.ts';
 import type { TranscriptStore } from '../transcripts/transcriptStore.ts';
 import type { NewUtterance } from '../transcripts/utterance.ts';
+import type { DesktopNotices } from './desktopNotices.ts';
 import { isAgentReply } from './replay.ts';
 import type { RunningTurn, RunningTurns } from './runningTurns.ts';
+import type { ReplyWithSetUp } from './setUp.ts';
+import { recordTokenUse, type TokenUseNeeds } from './tokenUse.ts';
 
-export interface ReplyLineNeeds {
+export interface StatusNeeds {
   readonly turns: Pick<RunningTurns, 'of'>;
   readonly conversations: Pick<ConversationStore, 'appendMessage' | 'setStatus'>;
   readonly transcripts: Pick<TranscriptStore, 'appendUtterance' | 'getNewest'>;
 }
 
+export interface ReplyLineNeeds extends StatusNeeds, TokenUseNeeds {
+  readonly notices: Pick<DesktopNotices, 'replied'>;
+}
+
 /** With an error, `reply` is what had arrived before it. */
-export interface TurnEnd {
-  readonly reply: string;
+export interface TurnEnd extends ReplyWithSetUp {
   readonly error?: unknown;
+  /** The settings under which a custom employee replied. */
+  readonly roleSig?: string | undefined;
 }
 
 export async function writeReplyLine(
@@ -28,24 +36,35 @@ export async function writeReplyLine(
   turn: RunningTurn,
   end: TurnEnd,
 ): Promise<void> {
-  const { utterance } = needs.transcripts.appendUtterance(turn.transcriptRef, replyLine(turn, end));
+  const usage = end.error === undefined ? turn.session?.getCompletionStats() : undefined;
+  const { utterance } = needs.transcripts.appendUtterance(turn.transcriptRef, replyLine(turn, end, usage));
+  recordTokenUse(needs, conversationId, turn, usage);
   await needs.conversations.appendMessage(conversationId, utterance.content);
-  await settleStatus(needs, conversationId, turn.transcriptRef);
+  await settleStatus(needs, conversationId, turn.transcriptRef, end.hasCard);
+  if (!utterance.pendingHumanInput) turn.state.autoContinue = end.autoContinue;
+  if (end.hasCard || turn.state.autoContinue) return;
+  const failed = turn.state.recorder.failure !== undefined;
+  await needs.notices.replied(conversationId, utterance, { startedAt: turn.startedAt, failed });
 }
 
 /** Once nothing runs in it any more, a chat waits for its user if the last reply asked something or failed. */
 export async function settleStatus(
-  { turns, conversations, transcripts }: ReplyLineNeeds,
+  { turns, conversations, transcripts }: StatusNeeds,
   conversationId: string,
   transcriptRef: string,
+  hasCard = false,
 ): Promise<void> {
   if (turns.of(conversationId)) return;
   const reply = transcripts.getNewest(transcriptRef).findLast(isAgentReply);
-  const needsUser = reply?.pendingHumanInput || reply?.meta?.failure;
+  const needsUser = hasCard || reply?.pendingHumanInput || reply?.meta?.failure;
   await conversations.setStatus(conversationId, needsUser ? 'wait_user' : 'cooling');
 }
 
-function replyLine({ roleId, speakerName, session, state }: RunningTurn, { reply, error }: TurnEnd): NewUtterance {
+function replyLine(
+  { roleId, speakerName, state }: RunningTurn,
+  { reply, error, roleSig }: TurnEnd,
+  usage: CompletionStats | undefined,
+): NewUtterance {
   const { recorder } = state;
   const hasBroken = error !== undefined;
   const toolCalls = hasBroken ? state.toolCalls.filter(({ status }) => status !== 'pending') : state.toolCalls;
@@ -56,7 +75,6 @@ function replyLine({ roleId, speakerName, session, state }: RunningTurn, { reply
     ? ({ kind: 'other', message: humanizeLlmError(error) } as const)
     : (recorder.failure ?? (isSilent ? incompleteFailure('partial_discarded') : undefined));
   if (failure) recorder.onOutcome({ completed: false, partial: false, ...recorder.outcome, failure });
-  const usage = hasBroken ? undefined : session?.getCompletionStats();
   return {
     speakerId: roleId,
     speakerName,
@@ -66,6 +84,7 @@ function replyLine({ roleId, speakerName, session, state }: RunningTurn, { reply
     meta: {
       ...recorder.replyMeta(),
       ...(usage && { usage }),
+      ...(roleSig && { roleSig }),
       ...(hasBroken && { errorDetail: failure?.message }),
       ...(isLocal && { localReply: true }),
     },

@@ -14,7 +14,7 @@ for (const [status, last, after, lines] of [
   ['wait_user', 'user', 'cooling', 1],
   ['wait_user', 'writer', 'wait_user', 1],
   ['active', 'user', 'cooling', 2],
-  ['active', 'writer', 'active', 1],
+  ['active', 'writer', 'cooling', 1],
 ] as const) {
   test(`after a crash a conversation that was "${status}" behind a line of ${last} is "${after}"`, async () => {
     const desk = await openDesk();

@@ -7,6 +7,7 @@ import { type Conversation, transcriptRefOf } from '../conversation.ts';
 import type { ConversationStore } from '../conversationStore.ts';
 import type { TranscriptStore } from '../transcripts/transcriptStore.ts';
 import type { Utterance } from '../transcripts/utterance.ts';
+import { modelFacingContent } from './replay.ts';
 import type { RunningTurns } from './runningTurns.ts';
 import { type FlushNeeds, flushAndCancel, noReplyLine } from './stop.ts';
 import type { Timeline } from './timeline.ts';
@@ -61,15 +62,15 @@ export class RestartedTurns {
     while (turns.isBusy(conversationId) && Date.now() < deadline) await wait(IDLE_POLL_MS);
     if (turns.isBusy(conversationId)) return false;
     const content = t('继续');
-    transcripts.appendUtterance(transcriptRefOf(conversation), {
+    const { utterance } = transcripts.appendUtterance(transcriptRefOf(conversation), {
       speakerId: 'user',
       speakerName: t('我'),
       content,
       kind: 'trigger',
-      meta: { autoResume: true },
+      meta: { autoResume: true, modelContext: GO_ON_MESSAGE },
     });
     await conversations.appendMessage(conversationId, content, false);
-    await runTurn(conversation, GO_ON_MESSAGE);
+    await runTurn(conversation, modelFacingContent(utterance));
     return true;
   }
 
@@ -105,9 +106,9 @@ export async function settleStaleWaitStatus({ turns, conversations, transcripts 
   for (const { id, sessionRef, status, members } of waiting) {
     const last = lastSpoken(transcripts, sessionRef);
     const isUnanswered = last?.speakerId === 'user';
-    if (!isUnanswered && !last?.meta?.stopped) continue;
+    if (!last || (status === 'wait_user' && !isUnanswered && !last.meta?.stopped)) continue;
     if (isUnanswered && status === 'active') transcripts.appendUtterance(sessionRef, noReplyLine(members[0], 'crash'));
-    await conversations.setStatus(id, 'cooling');
+    await conversations.setStatus(id, last.pendingHumanInput ? 'wait_user' : 'cooling');
     settled += 1;
   }
   return settled;

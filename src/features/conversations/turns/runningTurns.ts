@@ -30,6 +30,8 @@ export interface TurnState {
   readonly pendingQuestions: Map<string, PendingQuestion>;
   /** Written when the turn has ended. */
   pendingReview?: ReviewResult;
+  /** The employee goes on by itself after the turn, and is told this. */
+  autoContinue?: string | undefined;
 }
 
 export const newTurnState = (autonomous = false): TurnState => ({
@@ -52,6 +54,8 @@ export interface RunningTurn {
   readonly transcriptRef: string;
   readonly roleId: string;
   speakerName: string;
+  /** That answers, as its provider calls it. */
+  model?: string;
   readonly state: TurnState;
   readonly startedAt: number;
 }

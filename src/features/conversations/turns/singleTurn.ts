@@ -17,7 +17,9 @@ import type { ConversationStore } from '../conversationStore.ts';
 import type { LoadedRole } from '../roles/catalogue.ts';
 import { wrapRoleForSingleChat } from '../roles/rolePrompt.ts';
 import type { TranscriptStore } from '../transcripts/transcriptStore.ts';
+import { type ExpertNoteNeeds, expertTurnNote } from './changeNotes.ts';
 import type { ConversationEvents } from './conversationEvents.ts';
+import type { DesktopNotices } from './desktopNotices.ts';
 import { takeRuntimeEvent } from './engineEvents.ts';
 import type { WireAutonomousTurns } from './engineTurn.ts';
 import { sendWithHistoryRetry } from './historyRetry.ts';
@@ -27,8 +29,9 @@ import { type MessageNeeds, OutgoingMessage } from './outgoingMessage.ts';
 import type { Permissions } from './permissions.ts';
 import type { LateQuestions } from './questions.ts';
 import { collectReply, type ReplyListeners, type ReplyNeeds } from './reply.ts';
-import { type TurnEnd, writeReplyLine } from './replyLine.ts';
+import { type ReplyLineNeeds, type TurnEnd, writeReplyLine } from './replyLine.ts';
 import { newTurnState, type RunningTurn, type RunningTurns } from './runningTurns.ts';
+import type { ReplyWithSetUp, SetUp } from './setUp.ts';
 import type { Steering } from './steering.ts';
 import type { StreamPushes } from './streamPushes.ts';
 import type { Timeline } from './timeline.ts';
@@ -37,11 +40,17 @@ import type { ToolReports } from './toolReports.ts';
 import { withConversationTurn } from './turnBounds.ts';
 import { untilStopped } from './untilStopped.ts';
 
-export interface SingleTurnNeeds extends MessageNeeds, ReplyNeeds, Pick<LargeDocumentNeeds, 'documentReading'> {
+export interface SingleTurnNeeds
+  extends MessageNeeds,
+    ReplyNeeds,
+    ReplyLineNeeds,
+    ExpertNoteNeeds,
+    Pick<LargeDocumentNeeds, 'documentReading'> {
   readonly turns: RunningTurns;
   readonly conversations: ConversationStore;
   readonly transcripts: TranscriptStore;
   readonly events: ConversationEvents;
+  readonly notices: DesktopNotices;
   readonly timeline: Timeline;
   readonly pushes: StreamPushes;
   readonly toolCalls: ToolCallStream;
@@ -51,9 +60,12 @@ export interface SingleTurnNeeds extends MessageNeeds, ReplyNeeds, Pick<LargeDoc
   readonly permissions: Permissions;
   readonly questions: LateQuestions;
   readonly hooks: ConversationHooks;
+  readonly setUp: SetUp;
   readonly resolveRoleById: (roleId: string) => LoadedRole;
   /** Fetches employees that aren't on this device, where they can be had. */
   readonly ensureRolesInstalled: (roleIds: readonly string[]) => Promise<void>;
+  /** When employees may make pictures, videos and speech, and with what. */
+  readonly mediaGenRule?: () => string;
   readonly resolveBrainForRole: ResolveBrainForRole;
   readonly resolveSessionProvider: (roleId: string | undefined, brain: ResolvedBrain) => SessionProvider | undefined;
   readonly resolveConversationWorkingDirectory: ResolveConversationWorkingDirectory;
@@ -135,7 +147,7 @@ class SingleTurn {
     const hooked = { conversationId, sessionId: session.sessionId, workingDirectory: workFolder };
     const start = await untilStopped(state, hooks.ensureSessionStarted(hooked));
     if (start?.blocked) throw new SessionHookBlockedError(start.reason);
-    const { message, review } = this.#request;
+    const { conversation, message, review } = this.#request;
     const prompt = await untilStopped(state, hooks.runPromptSubmitHook({ ...hooked, prompt: message }));
     if (!prompt || state.flushed) return undefined;
     if (prompt.blocked) {
@@ -145,6 +157,7 @@ class SingleTurn {
 
     const dossier = await this.#readDocuments(brain, workFolder);
     if (state.flushed) return undefined;
+    const { note: expertNote, roleSig } = await expertTurnNote(this.#needs, conversation, roleId, this.#role);
 
     using outgoing = new OutgoingMessage(this.#needs, session, {
       conversationId,
@@ -154,6 +167,7 @@ class SingleTurn {
       transcript: transcripts.getNewest(transcriptRef),
       dossier,
       hookBlock: prompt.additionalContext,
+      expertNote,
       inputBudget: inputBudgetChars(brain),
       workFolder,
     });
@@ -164,10 +178,19 @@ class SingleTurn {
         state.flushed ? undefined : outgoing.withHistory(),
       );
       outgoing.arrived();
-      return { reply };
+      return { ...(await this.#setUp(reply)), roleSig };
     } catch (error) {
       return { reply: state.text, error };
     }
+  }
+
+  async #setUp(reply: string): Promise<ReplyWithSetUp> {
+    const { state } = this.#turn;
+    if (state.recorder.failure) return { reply };
+    const setUp = this.#needs.setUp.afterReply(this.#conversationId, reply, state.toolCalls);
+    const end = (await untilStopped(state, setUp)) ?? { reply };
+    if (end.reply !== reply) state.recorder.endWith(end.reply);
+    return end;
   }
 
   /** The general assistant stands in for an employee that isn't here yet. */
@@ -190,7 +213,7 @@ class SingleTurn {
   }
 
   #openSession(brain: ResolvedBrain, workingDirectory: string): EngineSession {
-    const { resolveSessionProvider, turns, wireAutonomousTurns } = this.#needs;
+    const { mediaGenRule, resolveSessionProvider, turns, wireAutonomousTurns } = this.#needs;
     const { roleId, speakerName, transcriptRef } = this.#turn;
     const conversationId = this.#conversationId;
     const provider = resolveSessionProvider(roleId, brain);
@@ -198,16 +221,17 @@ class SingleTurn {
     const session = provider.create({
       sessionId: transcriptRef,
       conversationId,
-      role: wrapRoleForSingleChat(this.#role, workingDirectory),
+      role: wrapRoleForSingleChat(this.#role, workingDirectory, {}, mediaGenRule?.()),
       brain,
       workingDirectory,
       responseLocale: getLocale(),
       thinkingTask: 'single_chat',
       interactive: !turns.isImConversation(conversationId),
     });
-    this.#turn.session = session;
+    const { model } = brain;
+    Object.assign(this.#turn, { session, model });
     turns.rememberSession(session.sessionId, conversationId);
-    wireAutonomousTurns(session, { conversationId, roleId, speakerName, transcriptRef, kind: 'single' });
+    wireAutonomousTurns(session, { conversationId, roleId, speakerName, transcriptRef, model, kind: 'single' });
     return session;
   }
 

@@ -42,10 +42,15 @@ export class SteerReceipts {
     this.#queue = queue;
   }
 
+  /** So many are under way that another one has to wait for the end of the turn. */
+  isFull(conversationId: string): boolean {
+    return this.#of(conversationId).length >= MAX_PENDING_ACKS;
+  }
+
   /** To be called before the text is offered to the engine. */
   beginSteerAck(conversationId: string, text: string, turn: TurnState): SteerAck {
     const offer: Offer = { text: normalizeSteerText(text), seq: this.#queue.nextSteerSeq(), turn, isDelivered: false };
-    this.#offers.set(conversationId, [...this.#of(conversationId), offer].slice(-MAX_PENDING_ACKS));
+    this.#offers.set(conversationId, [...this.#of(conversationId), offer]);
     let verdict: SteerVerdict | undefined;
     return {
       seq: offer.seq,

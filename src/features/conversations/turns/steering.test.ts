@@ -123,6 +123,18 @@ test('refuses what it cannot keep, so that the page does', async () => {
   assert.equal(desk.lines().length, 20);
 });
 
+test('however many additions wait for a receipt, none is lost', async () => {
+  const desk = await openDesk();
+  const { id, steering, turns } = desk;
+  const { state } = desk.beginTurn();
+  for (let count = 0; count < 60; count++) assert.ok((await steering.steer(id, `${count}`)).accepted);
+  const next = desk.nextSend();
+  turns.remove(id, state);
+  steering.endTurn(id, state);
+  await next;
+  assert.equal(desk.sent[0]?.text.split('\n\n').length, 60);
+});
+
 test('in an idle conversation the text is sent at once, with the context and the id that came with it', async () => {
   const desk = await openDesk();
   const next = desk.nextSend();

@@ -166,7 +166,7 @@ export class Steering {
 
   /** Why nobody took the text. */
   async #handIn(conversationId: string, text: string, turn: RunningTurn | undefined): Promise<string | undefined> {
-    if (!turn?.session || turn.state.flushed) {
+    if (!turn?.session || turn.state.flushed || this.#receipts.isFull(conversationId)) {
       const isQueued = this.#queue.enqueueSteer(conversationId, text);
       return isQueued ? undefined : t('等待发送的补充已有 {max} 条，请等这一轮结束后再发', { max: MAX_STEER_QUEUE });
     }

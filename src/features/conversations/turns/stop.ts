@@ -32,12 +32,14 @@ export interface FlushNeeds {
 export interface StopNeeds extends FlushNeeds {
   readonly steering: Pick<Steering, 'drop'>;
   readonly followUps: Pick<FollowUps, 'cancel'>;
-  readonly gate: Pick<ApprovalGate, 'revokeConversationApprovals'>;
+  readonly gate: Pick<ApprovalGate, 'revokeConversationApprovals' | 'revokePendingApprovals'>;
   readonly hooks: Pick<ConversationHooks, 'notifyConversationHook'>;
   readonly events: Pick<ConversationEvents, 'track' | 'emitConversationRuntimeEvent'>;
   readonly pushes: Pick<StreamPushes, 'emitTyping'>;
   /** Where the goals of conversations are kept that the runtime service carries. */
   readonly runtime: ControlEndpoint;
+  /** Ends what the sessions do in the embedded browser, and the leave that they got there. */
+  readonly stopBrowsing?: (conversationId: string, sessionIds: readonly string[]) => Promise<unknown>;
   /** Cancels what the task's workflow is doing; gives the run's id. */
   readonly cancelTaskRun?: (taskId: string) => Promise<string | undefined>;
 }
@@ -52,15 +54,18 @@ export async function stopConversation(
   conversationId: string,
   { keepWorkflowRun = false }: StopOptions = {},
 ): Promise<StopResult> {
-  const { turns, steering, followUps, gate, hooks, pushes } = needs;
+  const { turns, steering, followUps, gate, hooks, pushes, stopBrowsing } = needs;
   const running = [turns.autonomous.get(conversationId), turns.user.get(conversationId)].filter((turn) => !!turn);
   void pauseGoalOnStop(needs, conversationId);
   steering.drop(conversationId);
   followUps.cancel(conversationId);
   for (const turn of running) await flushAndCancel(needs, conversationId, turn, 'stop');
 
-  const target = { conversationId, sessionIds: turns.sessionsOf(conversationId) };
-  gate.revokeConversationApprovals(target, t('这个请求已失效（回合已结束）'));
+  const sessionIds = turns.sessionsOf(conversationId);
+  const withdrawn = t('这个请求已失效（回合已结束）');
+  gate.revokeConversationApprovals({ conversationId, sessionIds }, withdrawn);
+  gate.revokePendingApprovals({ conversationId, toolNamePrefix: 'browser.' }, withdrawn);
+  stopBrowsing?.(conversationId, sessionIds).catch(() => {}); // it ends with its session at the latest
   const stoppedTurn = running.length > 0;
   if (stoppedTurn) hooks.notifyConversationHook('interrupt', { conversationId });
   const stoppedWorkflowRun = keepWorkflowRun ? null : await stopWorkflowRun(needs, conversationId);

@@ -17,12 +17,14 @@ import { ConversationStore } from '../../conversationStore.ts';
 import { TranscriptStore } from '../../transcripts/transcriptStore.ts';
 import { UnreadBadge } from '../../unreadBadge.ts';
 import { ConversationEvents } from '../conversationEvents.ts';
+import { DesktopNotices } from '../desktopNotices.ts';
 import { ExecutionAudit } from '../executionAudit.ts';
 import { FollowUps } from '../followUps.ts';
 import type { SendOptions } from '../orchestrator.ts';
 import { Permissions } from '../permissions.ts';
 import { LateQuestions } from '../questions.ts';
 import { newTurnState, type RunningTurn, RunningTurns } from '../runningTurns.ts';
+import { SetUp } from '../setUp.ts';
 import { Steering } from '../steering.ts';
 import { StreamPushes } from '../streamPushes.ts';
 import { Timeline } from '../timeline.ts';
@@ -79,7 +81,8 @@ export async function openDesk() {
   const gate = new ApprovalGate();
   const hooks = new ConversationHooks(log);
   const followUps = new FollowUps((id) => turns.isBusy(id));
-  const base = { turns, events, toolCalls, pushes, gate, hooks, followUps, conversations, transcripts, log };
+  const notices = new DesktopNotices({ conversations, turns });
+  const base = { notices, turns, events, toolCalls, pushes, gate, hooks, followUps, conversations, transcripts, log };
   const timeline = new Timeline(base);
   const sent: { readonly text: string; readonly options: SendOptions }[] = [];
   let heardSend = () => {};
@@ -112,6 +115,7 @@ export async function openDesk() {
     steering,
     permissions,
     questions,
+    setUp: new SetUp({ ...base, timeline, permissions, goOn: () => {} }),
     runtime: {},
     id,
     sent,
