@@ -52,6 +52,17 @@ for (const [answer, isKept] of [
   });
 }
 
+test('an employee that can’t decide alone offers the choices as answers', async () => {
+  const choices = '[[WAIT_FOR_HUMAN: Red | Blue]]';
+  await cloud.prepare({ text: `Which colour?\n${choices}` }, { text: 'Blue it is.' });
+  const id = await person.openNewChat();
+  await person.say('Paint it');
+  await page.click('.choices button:nth-child(2)');
+  const [, asked, ...answered] = await person.linesOf(id);
+  assert.equal(asked, 'general_assistant: Which colour?');
+  assert.deepEqual(answered, ['user: Blue', 'general_assistant: Blue it is.']);
+});
+
 test('what is added to a running turn reaches the employee in it; a stop drops all that still waits', async () => {
   await askToDelete('Tidy, and counted.');
   const id = await person.openNewChat();
@@ -141,6 +152,11 @@ test('a reply that is stopped half-way keeps its words, and so does one that the
   const [, , question, cutOff = '', ...others] = await person.linesOf(id);
   assert.deepEqual([question, others], ['user: Tell me another one', []]);
   assert.match(cutOff, /^general_assistant: You wrote:/);
+
+  // The agent remembers all that by itself: it isn't told again.
+  await person.send(id, 'Which one was better?');
+  await person.utterancesOf(id);
+  assert.doesNotMatch(JSON.stringify((await cloud.modelCalls()).at(-1)?.at(-1)), /Tell me a story/);
 });
 
 test('a conversation that is deleted in the middle of a reply takes its agent along', async () => {

@@ -14,6 +14,7 @@ const sentences: Readonly<Record<HostFailure, (subject: string) => string>> = {
     ),
   CHANNEL_NOT_HANDLED: (channel) => t('这项功能现在还不能用（{channel}）', { channel }),
   PAGE_NOT_LOADED: (address) => t('页面无法加载：{address}', { address }),
+  PAGE_NOT_STARTED: () => t('界面进程被系统拦截，未能启动'),
   SECRETS_UNAVAILABLE: () => t('系统没有提供受保护的存储'),
   TRAY_UNAVAILABLE: () => t('这里没有系统托盘，应用不受影响'),
   WINDOW_CLOSED: () => t('窗口已经关闭'),

@@ -20,6 +20,7 @@ import { checkBuild } from './steps/checkBuild.ts';
 import { openAccount } from './steps/openAccount.ts';
 import { openSettings } from './steps/openSettings.ts';
 import { resolveAccount } from './steps/resolveAccount.ts';
+import { tellOfStuckItems } from './stuckItems.ts';
 import { openTestChannel } from './testChannel.ts';
 import { createTray } from './tray.ts';
 import { openUiLanguage } from './uiLanguage.ts';
@@ -60,6 +61,7 @@ export async function start(desktop: Desktop): Promise<void> {
     await mainWindow.show();
     await watch.succeeded();
     void createTray({ desktop, mainWindow, appConfig: settings.appConfig });
+    void tellOfStuckItems(host, scope);
     done('主窗口');
   } catch (error) {
     await watch.failed(error);

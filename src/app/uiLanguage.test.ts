@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { silentLog } from '../base/log/log.ts';
-import { initMainLocale } from '../base/texts/mainLocale.ts';
+import { flushPendingUserLocale, initMainLocale } from '../base/texts/mainLocale.ts';
 import { getLocale } from '../base/texts/translate.ts';
 import type { Handler } from '../bridge/handlers.ts';
 import { AccountResets } from '../core/accounts/accountReset.ts';
@@ -14,13 +14,18 @@ import { ungoverned } from '../core/settings/configGovernance.ts';
 import { openUserSettings } from '../core/settings/userSettings.ts';
 import type { Host, Window } from '../host/index.ts';
 import { AccountSwitch } from './accountSwitch.ts';
-import { openUiLanguage } from './uiLanguage.ts';
+import { openUiLanguage, type UiLanguageNeeds } from './uiLanguage.ts';
 
 const ann = { id: 'ann' };
 const noKeychain = { available: () => false, seal: () => Buffer.alloc(0), unseal: () => '' };
 
 /** The application starts in the home of this user, who is signed in or not. */
-function start(deviceRoot: string, user: { id: string }, authenticated: boolean) {
+function start(
+  deviceRoot: string,
+  user: { id: string },
+  authenticated: boolean,
+  more: Pick<UiLanguageNeeds, 'syncAgentLocale'> = {},
+) {
   const scope = new AccountScope(deviceRoot);
   scope.setActiveAccountKey(deriveAccountKey(user));
   const appConfig: AppConfig = {};
@@ -37,7 +42,8 @@ function start(deviceRoot: string, user: { id: string }, authenticated: boolean)
     pick = handler;
     return () => {};
   };
-  openUiLanguage({ handle }, { appConfig, userSettings, scope, authState: { authenticated, deviceId: '' } });
+  const authState = { authenticated, deviceId: '' };
+  openUiLanguage({ handle }, { appConfig, userSettings, scope, authState, log: silentLog, ...more });
   return {
     pick: (locale: string) => pick({} as Window, locale),
     signIn: accountSwitch.onLoginResolveAccountHome,
@@ -86,4 +92,25 @@ test('each account has its own language, and the sign-in page that of the last o
     start(device, user, authenticated);
     assert.equal(getLocale(), locale);
   }
+});
+
+test('the agent runtime is told, at once or when it is ready', async () => {
+  const answers = [{ effectiveLocale: 'vi' }, null, new Error('gone')];
+  const told: string[] = [];
+  const { pick } = start(emptyDevice(), ann, true, {
+    syncAgentLocale: async ({ locale }) => {
+      told.push(locale);
+      const answer = answers.shift() ?? null;
+      if (answer instanceof Error) throw answer;
+      return answer;
+    },
+  });
+  const stillWaiting = () => flushPendingUserLocale(async ({ locale }) => locale);
+  assert.deepEqual(await pick('vi'), { ok: true, locale: 'vi', agentLocale: { effectiveLocale: 'vi' } });
+  assert.equal(await stillWaiting(), undefined);
+  for (const locale of ['ar', 'ms']) {
+    assert.deepEqual(await pick(locale), { ok: true, locale, agentLocale: null });
+    assert.equal(await stillWaiting(), locale);
+  }
+  assert.deepEqual(told, ['vi', 'ar', 'ms']);
 });

@@ -2,7 +2,15 @@
 // on the sign-in page it belongs to the device, until somebody signs in.
 
 import { broadcastToRenderers } from '../base/broadcast.ts';
-import { getMainLocaleState, markLocaleFromConfig, markPendingUserLocale } from '../base/texts/mainLocale.ts';
+import { messageOf } from '../base/errors/messageOf.ts';
+import type { Log } from '../base/log/log.ts';
+import {
+  flushPendingUserLocale,
+  getMainLocaleState,
+  type MainLocaleState,
+  markLocaleFromConfig,
+  markPendingUserLocale,
+} from '../base/texts/mainLocale.ts';
 import { getLocale, t } from '../base/texts/translate.ts';
 import { isSupportedLocale } from '../base/texts/uiLocale.ts';
 import { IPC_CHANNELS } from '../bridge/channels/index.ts';
@@ -11,14 +19,24 @@ import type { AccountContext } from '../core/accounts/accountContext.ts';
 import { readDeviceLocale, writeDeviceLocale } from './deviceLocale.ts';
 import type { Settings } from './steps/openSettings.ts';
 
+/** What the agent runtime answers when it is told a language. */
+export interface AgentLocaleResult {
+  readonly effectiveLocale?: string;
+  /** Its own pages, which may lack the language. */
+  readonly systemPage?: { readonly uiLocale?: string; readonly uiFallback?: string };
+}
+
 export interface UiLanguageNeeds extends Pick<Settings, 'appConfig'>, Pick<AccountContext, 'authState' | 'scope'> {
   readonly userSettings: Pick<Settings['userSettings'], 'saveUserConfigOverrides'>;
+  /** Null while the agent runtime isn't ready. */
+  readonly syncAgentLocale?: (state: MainLocaleState) => Promise<AgentLocaleResult | null>;
+  readonly log: Log;
 }
 
 export function openUiLanguage(registrar: Registrar, needs: UiLanguageNeeds): void {
   const { appConfig, authState, scope, userSettings } = needs;
   settleAtStart(needs);
-  registrar.handle(IPC_CHANNELS.LOCALE_SET, (_from, locale) => {
+  registrar.handle(IPC_CHANNELS.LOCALE_SET, async (_from, locale) => {
     if (!isSupportedLocale(locale)) throw new Error(t('LOCALE_SET 非法语言: {p0}', { p0: String(locale) }));
     appConfig.locale = locale;
     // While nobody is signed in, the settings in use are still those of whoever signed out last.
@@ -26,11 +44,23 @@ export function openUiLanguage(registrar: Registrar, needs: UiLanguageNeeds): vo
     if (!isForNextUser) userSettings.saveUserConfigOverrides();
     writeDeviceLocale(scope.deviceRoot(), locale, isForNextUser);
     markLocaleFromConfig(locale);
-    // It waits there for whoever tells the agent runtime.
     markPendingUserLocale(locale);
     broadcastToRenderers(IPC_CHANNELS.LOCALE_CHANGED, locale);
-    return { ok: true, locale, agentLocale: null };
+    return { ok: true, locale, agentLocale: await tellAgent(needs) };
   });
+}
+
+/** A choice that can't be delivered now goes on waiting. */
+async function tellAgent({ syncAgentLocale, log }: UiLanguageNeeds): Promise<AgentLocaleResult | null> {
+  if (!syncAgentLocale) return null;
+  try {
+    const answer = (await flushPendingUserLocale(syncAgentLocale)) ?? null;
+    if (answer?.systemPage?.uiFallback) log.warn('i18n', 'agent 的系统页面回落到了别的语言', answer.systemPage);
+    return answer;
+  } catch (error) {
+    log.warn('i18n', '语言没有送达 agent，等它就绪后再送', { error: messageOf(error) });
+    return null;
+  }
 }
 
 /** The sign-in page speaks what the device showed last, and so does a new user who picked it there. */

@@ -8,6 +8,7 @@ const sentences: Record<HostFailure, string> = {
   BROWSER_NOT_STARTED: 'The browser that shows the windows could not be started',
   CHANNEL_NOT_HANDLED: 'Nothing answers this request',
   PAGE_NOT_LOADED: 'The page could not be loaded',
+  PAGE_NOT_STARTED: 'The system lets no page run',
   SECRETS_UNAVAILABLE: 'The system offers no protected storage',
   TRAY_UNAVAILABLE: 'There is no system tray here',
   WINDOW_CLOSED: 'The window was closed',

@@ -8,6 +8,7 @@ import type {
   Handler,
   Host,
   HostEvents,
+  HostFailure,
   HostOptions,
   Look,
   Off,
@@ -24,8 +25,9 @@ import { OWN_ORIGIN } from './origins.ts';
 import type { PageLook } from './pageLink.ts';
 import { openPageServer, type PageServer } from './pageServer.ts';
 import { lockProfile } from './profileLock.ts';
-import { openAddress, openPath, tellBySystem } from './systemPrograms.ts';
+import { openAddress, openPath } from './systemPrograms.ts';
 import { systemFetch } from './systemProxy.ts';
+import { askBySystem } from './systemQuestion.ts';
 import { openTray } from './tray.ts';
 import { HostWindow, type WindowNeeds } from './window.ts';
 import { WindowOpener } from './windowOpener.ts';
@@ -33,6 +35,8 @@ import { WindowOpener } from './windowOpener.ts';
 const SLEEP_CHECK_MS = 5000;
 /** A gap this much longer than the check's pace means that the computer slept. */
 const SLEEP_GAP_MS = 10_000;
+/** What keeps every window from coming up. */
+const noWindows: readonly unknown[] = ['BROWSER_NOT_STARTED', 'PAGE_NOT_STARTED'] satisfies HostFailure[];
 const usualSize = { width: 1000, height: 700 };
 
 export async function startHost(options: HostOptions): Promise<Host> {
@@ -53,6 +57,12 @@ interface Parts {
   readonly unlock: Off;
 }
 
+interface Created {
+  readonly window: HostWindow;
+  /** Settles once the window stands in its place with its page. */
+  readonly shown: Promise<unknown>;
+}
+
 class DesktopHost implements Host {
   readonly windows = new Set<HostWindow>();
   readonly system: System;
@@ -69,6 +79,8 @@ class DesktopHost implements Host {
   /** Windows are created one after the other, so that each arrival is known to be the one asked for. */
   #creating: Promise<unknown> = Promise.resolve();
   #toCreate = 0;
+  /** A window that never came up isn't missed. */
+  #hadWindows = false;
   #quit: Promise<void> | undefined;
 
   constructor(options: HostOptions, parts: Parts) {
@@ -97,6 +109,7 @@ class DesktopHost implements Host {
     const { window, shown } = await created;
     try {
       await shown;
+      this.#hadWindows = true;
     } catch (error) {
       await window.close();
       throw error;
@@ -120,8 +133,10 @@ class DesktopHost implements Host {
     try {
       return await messageBox((page, look) => this.open(page, look), question);
     } catch (error) {
-      if ((error as { code?: unknown }).code === 'BROWSER_NOT_STARTED' && (await tellBySystem(question))) return cancel;
-      throw error;
+      const { code } = error as { code?: unknown };
+      const pressed = noWindows.includes(code) ? await askBySystem(question) : undefined;
+      if (pressed === undefined) throw error;
+      return pressed;
     } finally {
       if (parent?.alive) await parent.ignoreInput(false);
     }
@@ -153,7 +168,7 @@ class DesktopHost implements Host {
     if (relaunchWith) (this.#options.relaunch ?? startAgain)(relaunchWith);
   }
 
-  async #create(page: Content, look: Look): Promise<{ window: HostWindow; shown: Promise<unknown> }> {
+  async #create(page: Content, look: Look, mayRetry = true): Promise<Created> {
     if (this.#quit) throw this.#parts.fail('WINDOW_CLOSED', OWN_ORIGIN);
     const window = new HostWindow(await this.#opener.open(this.#place(look)), this.#windowNeeds());
     window.on('closed', () => {
@@ -162,8 +177,16 @@ class DesktopHost implements Host {
     });
     this.windows.add(window);
     const placed = this.#readScreens().then(() => window.place(this.#place(look), look));
-    // A page that loaded earlier could miss its bridge.
-    await window.link(look);
+    placed.catch(() => {}); // awaited with the page, if one can run at all
+    try {
+      // A page that loaded earlier could miss its bridge.
+      await window.link(look);
+    } catch (error) {
+      await window.close();
+      // Where pages have run before, this one's process died by chance.
+      if (mayRetry && this.#hadWindows) return this.#create(page, look, false);
+      throw error;
+    }
     return { window, shown: Promise.all([placed, window.load(page)]) };
   }
 
@@ -187,7 +210,9 @@ class DesktopHost implements Host {
     const isOver = () => this.windows.size === 0 && this.#toCreate === 0 && !this.#quit;
     if (!isOver()) return;
     const crashed = await this.#opener.end();
-    if (crashed !== undefined && isOver()) void this.#parts.events.emit('closed-all', crashed);
+    if (crashed === undefined || !this.#hadWindows || !isOver()) return;
+    this.#hadWindows = false;
+    void this.#parts.events.emit('closed-all', crashed);
   }
 
   /** One whose page can do something for us. */

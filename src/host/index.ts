@@ -25,6 +25,7 @@ export type HostFailure =
   | 'BROWSER_NOT_STARTED'
   | 'CHANNEL_NOT_HANDLED'
   | 'PAGE_NOT_LOADED'
+  | 'PAGE_NOT_STARTED'
   | 'SECRETS_UNAVAILABLE'
   | 'TRAY_UNAVAILABLE'
   | 'WINDOW_CLOSED';
@@ -69,11 +70,14 @@ export type Handler = (from: Window, ...args: any[]) => unknown;
 
 export interface Host {
   readonly windows: ReadonlySet<Window>;
-  /** Opens a window on one of our own pages ("/main.html") or on inline HTML; resolves when that has loaded. */
+  /**
+   * Opens a window on one of our own pages ("/main.html") or on inline HTML; resolves when that has loaded. Fails with
+   * PAGE_NOT_STARTED when the system lets no page run.
+   */
   open(page: Content, look?: Look): Promise<Window>;
   /** Answers requests and one-way messages of pages on this channel. A later handler replaces an earlier one. */
   handle(channel: string, answer: Handler): Off;
-  /** Shows a message box; gives the index of the button pressed. */
+  /** Shows a message box, one of the system's when no window can be shown; gives the index of the button pressed. */
   ask(question: Question): Promise<number>;
   /** Shows a notice on the desktop; false when the system didn't show it. */
   notify(notice: Notice): Promise<boolean>;

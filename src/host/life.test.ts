@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
@@ -62,5 +62,18 @@ test('after the process was killed the next one has the profile to itself', asyn
 test('a browser that does not start says why', async () => {
   const host = await openHost({ ...options(newProfile()), browser: '/nowhere/browser' });
   await assert.rejects(host.open({ html: '' }), { code: 'BROWSER_NOT_STARTED', message: /nowhere/ });
+  await host.quit();
+});
+
+test('a system that lets no page run is found out; such a window is not missed', async () => {
+  const browser = join(profiles, 'blocked');
+  const start = `exec "${options('').browser}" --no-zygote --renderer-cmd-prefix=/bin/false "$@"`;
+  writeFileSync(browser, `#!/bin/sh\n${start}\n`, { mode: 0o755 });
+  const host = await openHost({ ...options(newProfile()), browser });
+  host.on('closed-all', () => assert.fail('nobody has seen a window'));
+  for (let attempt = 1; attempt <= 2; attempt += 1) {
+    await assert.rejects(host.open({ html: '' }), { code: 'PAGE_NOT_STARTED' });
+    assert.equal(host.windows.size, 0);
+  }
   await host.quit();
 });

@@ -1,9 +1,7 @@
 // Asks the system's own programs to open things. Nothing passes through a shell.
 
-import { execFile, spawn } from 'node:child_process';
+import { spawn } from 'node:child_process';
 import { resolve as resolvePath } from 'node:path';
-import { promisify } from 'node:util';
-import type { Question } from './index.ts';
 
 /** Some openers stay until what they opened is closed. */
 const PATIENCE_MS = 2000;
@@ -44,35 +42,4 @@ async function openWithSystem(
   const opened = await promise;
   clearTimeout(patience);
   return opened;
-}
-
-type Announcer = (title: string, text: string) => readonly [program: string, ...args: string[]];
-
-const zenity: Announcer = (title, text) => ['zenity', '--error', '--no-markup', `--title=${title}`, `--text=${text}`];
-const announcers: Partial<Record<NodeJS.Platform, Announcer>> = {
-  win32: () => [
-    'powershell',
-    '-NoProfile',
-    '-Command',
-    'Add-Type -AssemblyName PresentationFramework; [Windows.MessageBox]::Show($env:BOX_TEXT, $env:BOX_TITLE)',
-  ],
-  darwin: (title, text) => [
-    'osascript',
-    '-e',
-    'on run argv\ndisplay alert (item 1 of argv) message (item 2 of argv)\nend run',
-    title,
-    text,
-  ],
-};
-
-/** Says something where no window of ours can be shown; false when the system has no program for that. */
-export async function tellBySystem({ title = '', message, detail = '' }: Question): Promise<boolean> {
-  const text = `${message}\n\n${detail}`.trim();
-  const [program, ...args] = (announcers[process.platform] ?? zenity)(title, text);
-  try {
-    await promisify(execFile)(program, args, { ...inSight, env: { ...process.env, BOX_TITLE: title, BOX_TEXT: text } });
-    return true;
-  } catch {
-    return false;
-  }
 }

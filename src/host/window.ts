@@ -96,7 +96,9 @@ export class HostWindow implements Window {
   /** Connects every page that loads once this has ended. */
   async link({ bridge = '', args = [] }: Look): Promise<void> {
     const facts = { binding: BINDING, entry: this.#entry, secret: this.#secret, origin: OWN_ORIGIN, args };
-    await Promise.all([
+    const blocked = Promise.withResolvers<never>();
+    const off = this.on('crashed', () => blocked.reject(this.#needs.fail('PAGE_NOT_STARTED', START_ADDRESS)));
+    const linked = Promise.all([
       this.#send('Page.enable'),
       this.#send('Inspector.enable'),
       this.#send('Runtime.enable'),
@@ -104,6 +106,8 @@ export class HostWindow implements Window {
       this.#send('Page.addScriptToEvaluateOnNewDocument', { source: linkSource(facts, bridge) }),
       this.#send('Fetch.enable', { patterns: [{ resourceType: 'Document' }, { urlPattern: `${MEDIA_SCHEME}*` }] }),
     ]);
+    // Nothing answers any more once the process of the page is gone.
+    await Promise.race([linked, blocked.promise]).finally(off);
   }
 
   /** Resolves with the next end of a load, good or bad. */

@@ -2,30 +2,39 @@
 
 import { join } from 'node:path';
 import { brandWindowArguments } from '../../base/brand/current.ts';
+import { record } from '../../base/loose.ts';
 import { getLocale } from '../../base/texts/translate.ts';
 import { bridgeScript } from '../../bridge/bundle.ts';
 import { IPC_CHANNELS } from '../../bridge/channels/index.ts';
 import { BOOT_LOCALE_ARG_PREFIX } from '../../bridge/page/launchArguments.ts';
-import type { Window } from '../../host/index.ts';
+import type { Look, Window } from '../../host/index.ts';
 import type { Desktop } from '../desktop.ts';
 import { closeSplashWindow } from '../splash.ts';
 import { persistWindowBounds, resolveInitialWindowBounds } from './bounds.ts';
 import { openLinksOutside } from './ownAddress.ts';
+import { schedulePairingPendingSnapshots } from './pairingRequests.ts';
 import { showRendererRecovery } from './recovery.ts';
 
 const PAGE = '/index.html';
 /** A window that fails once comes back by itself; one that fails again within this time doesn't. */
 const FAILURES_APART_MS = 60_000;
 
+export interface MainWindowOptions {
+  /** The chats that ask to be joined with the application. */
+  readonly pendingPairings?: () => readonly unknown[];
+}
+
 export class MainWindow {
   readonly #desktop: Desktop;
+  readonly #options: MainWindowOptions;
   readonly #readyAt = performance.now();
   #window: Window | undefined;
   #opening: Promise<void> | undefined;
   #failedAt = Number.NEGATIVE_INFINITY;
 
-  constructor(desktop: Desktop) {
+  constructor(desktop: Desktop, options: MainWindowOptions = {}) {
     this.#desktop = desktop;
+    this.#options = options;
   }
 
   /** The living window. */
@@ -45,17 +54,23 @@ export class MainWindow {
     const { host, log, installation } = this.#desktop;
     const stateFile = join(installation.userDataDir, 'window-state.json');
     const { maximized, ...bounds } = resolveInitialWindowBounds(stateFile, host.system.screens());
-    const window = await host.open(PAGE, {
+    const look: Look = {
       bounds,
       maximized,
       hidden: true,
       bridge: await bridgeScript('mainWindow'),
       args: [...brandWindowArguments(), `${BOOT_LOCALE_ARG_PREFIX}${getLocale()}`],
-    });
+    };
+    const window = await host.open(PAGE, look).catch(unlessBlocked);
+    if (!window) {
+      const reload = () => this.#open();
+      return showRendererRecovery(this.#desktop, { reason: 'renderer-exit launch-failed', reload });
+    }
     this.#window = window;
     persistWindowBounds(window, stateFile);
     openLinksOutside(window, host, log);
     tellAboutFullscreen(window);
+    schedulePairingPendingSnapshots(window, this.#options.pendingPairings ?? (() => []));
     window.on('crashed', () => this.#recover(window));
     await window.show();
     log.info('startup', '主窗口已显示', { ms: Math.round(performance.now() - this.#readyAt) });
@@ -70,8 +85,8 @@ export class MainWindow {
 
   async #recover(window: Window): Promise<void> {
     const reload = () => window.load(PAGE);
-    if (this.#failsAgain()) await showRendererRecovery(this.#desktop, window, 'renderer-exit crashed', reload);
-    else await reload();
+    if (!this.#failsAgain()) await reload();
+    else await showRendererRecovery(this.#desktop, { reason: 'renderer-exit crashed', window, reload });
   }
 
   /** Whether the last failure was a moment ago. */
@@ -80,6 +95,11 @@ export class MainWindow {
     this.#failedAt = performance.now();
     return this.#failedAt - failedAt < FAILURES_APART_MS;
   }
+}
+
+/** Nothing when the system lets no page run, which people may be able to change. */
+function unlessBlocked(error: unknown): undefined {
+  if (record(error).code !== 'PAGE_NOT_STARTED') throw error;
 }
 
 /** The page's own controls follow it. */

@@ -16,9 +16,9 @@ import { ConversationStore } from '../../features/conversations/conversationStor
 import { ensureRolesInstalled, resolveRoleById } from '../../features/conversations/roles/resolveRole.ts';
 import { TranscriptStore } from '../../features/conversations/transcripts/transcriptStore.ts';
 import { conversationOrchestrator } from '../../features/conversations/turns/orchestrator.ts';
-import { settleStaleWaitStatus } from '../../features/conversations/turns/resume.ts';
 import { UnreadBadge } from '../../features/conversations/unreadBadge.ts';
 import type { openApprovals } from './approvals.ts';
+import { repairConversations } from './conversationRepairs.ts';
 import type { openEngines } from './engines.ts';
 import { openRoles } from './roles.ts';
 import type { RuntimeNeeds } from './runtimeNeeds.ts';
@@ -91,6 +91,7 @@ export async function openConversations(needs: ConversationsNeeds) {
       (id: string) => Promise.all(engineRegistry.getAll().map((engine) => engine.getSession(id)?.closeAndWait())),
       turns.forgetConversation,
       (id: string) => runtimeState.forgetConversationRuntime(id),
+      (id: string) => turnContext.lineage.forgetLineage(id),
       (id: string) => gate.clearSessionApprovalMemory(id),
     ],
     log,
@@ -103,7 +104,7 @@ export async function openConversations(needs: ConversationsNeeds) {
   /** After the last run: turns and deletions that never ended, and temporary conversations. */
   async function tidyUp(): Promise<void> {
     await conversations.seedDefaultIfNeeded();
-    await settleStaleWaitStatus(turns);
+    await repairConversations({ ...turns, log });
     await cleanupPurgedEphemeral(() => conversations.drainPurged(), traces);
   }
 }

@@ -18,13 +18,19 @@ export interface EngineNeeds extends RuntimeNeeds {
   readonly agentHome: () => string;
 }
 
-export async function openEngines({ agentHome, desktop, scope, settings }: EngineNeeds) {
+export async function openEngines({ account, agentHome, desktop, scope, settings }: EngineNeeds) {
   const { installation, log } = desktop;
   const { appConfig } = settings;
   const engineRegistry = new EngineRegistry();
   const agentReport = new AgentReport({ log });
   const agentRuntimeFlags = new AgentRuntimeFlagStore(scope);
-  const agentVariables = new AgentVariables({ flags: agentRuntimeFlags });
+  const agentVariables = new AgentVariables({
+    flags: agentRuntimeFlags,
+    identity: () => ({
+      user: record(account.serviceAuth.getAuthState().user),
+      sharedDir: scope.devicePath('shared-credentials'),
+    }),
+  });
   const ownEngine = new QuorvaneAgentEngine({
     excludedByPackaging: record(engineManifest(installation)['quorvane-agent']).include === false,
     childEnv: () => agentVariables.agentBridgeEnv(),

@@ -34,8 +34,8 @@ export function startRuntimeService(needs: RuntimeServiceNeeds): YelvoApiProc {
     },
   });
   account.services.add('yelvo', {
-    // After a crash it would have come back by itself.
-    isRunning: () => service.getStatus() !== 'unavailable',
+    // Also one that had given up: a new sign-in gives it another chance.
+    isRunning: () => true,
     start: () => service.restart('relogin'),
     stop: () => service.stop(),
   });

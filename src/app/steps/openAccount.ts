@@ -15,6 +15,7 @@ import { userIdOf } from '../../core/accounts/userRecord.ts';
 import { AccountSwitch } from '../accountSwitch.ts';
 import type { Desktop } from '../desktop.ts';
 import type { MainWindow } from '../mainWindow/mainWindow.ts';
+import { type ServerProviderTaker, takeServerProviders } from '../serverProviders.ts';
 import type { Settings } from './openSettings.ts';
 
 const APP_ID = 'quorvane-yelvo-app';
@@ -25,6 +26,8 @@ export interface AccountNeeds {
   readonly scope: AccountScope;
   readonly settings: Settings;
   readonly sealedFields: SealedFields;
+  /** Absent in an application that makes no media. */
+  readonly serverProviders?: () => ServerProviderTaker | undefined;
 }
 
 /** What the account's commands work with, except for the models. */
@@ -55,6 +58,10 @@ export function openAccount(needs: AccountNeeds): AccountContext & { readonly se
       authState.authenticated = false;
       accountResets.notifyAccountReset();
       mainWindow.current()?.send(IPC_CHANNELS.AUTH_SESSION_EVICTED, { message, ts: Date.now() });
+    },
+    onProviderConfigs: (configs) => {
+      const taker = needs.serverProviders?.();
+      if (taker) takeServerProviders(taker, configs, log);
     },
     onIdentityRefreshed: (user) => {
       noteAccountOnDevice(scope, user);

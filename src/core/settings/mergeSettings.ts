@@ -82,9 +82,15 @@ function unlistedKeysOf(raw: Loose): string[] {
   ];
 }
 
+/** The file itself keeps these keys as well, so the settings count even without the copy. */
 function backUpKeychainFile({ log, scope }: OpenSettings, path: string): void {
   const backup = scope.accountPath(KEYCHAIN_BACKUP_FILE);
-  if (!existsSync(backup)) writeFileAtomicSync(backup, readFileSync(path));
+  try {
+    if (!existsSync(backup)) writeFileAtomicSync(backup, readFileSync(path));
+  } catch (error) {
+    log.warn('config', `旧钥匙串加密字段的配置备份失败，请重新填写对应 API Key: ${messageOf(error)}`);
+    return;
+  }
   log.warn(
     'config',
     `检测到旧钥匙串加密字段：为避免系统密码弹窗，本次不读取；原配置已备份到 ${backup}，请重新填写对应 API Key`,

@@ -176,6 +176,15 @@ test('keys in the macOS keychain stay unread and are named until they are entere
   assert.deepEqual(start(device, { platform: 'darwin' }).appConfig.workerApiKeys, { DeepSeek: 'sk-new' });
 });
 
+test('settings count even when the copy of their keychain keys can not be written', () => {
+  const device = emptyDevice();
+  writeFiles(device, {
+    [`accounts/${ann}/${FILE}`]: { theme: 'dark', globalApiKey: { __enc: 'c2stb2xk' } },
+    [`accounts/${ann}/app-config-overrides.pre-local-crypto-backup.json.tmp/in-the-way`]: '',
+  });
+  assert.equal(start(device, { platform: 'darwin' }).appConfig.theme, 'dark');
+});
+
 test('a save that fails is told, and a file that could not be read is not written over', () => {
   const device = emptyDevice();
   const { appConfig, ...settings } = start(device);
