@@ -2,12 +2,14 @@
 // while the browser comes up, so that people see at once that the application starts and soon after can use it.
 
 import './processGuards.ts';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { openDesktop } from './desktop.ts';
 import { createSplashWindow } from './splash.ts';
 
 async function main(): Promise<void> {
   const desktop = await openDesktop();
   const splash = createSplashWindow(desktop);
+  await nextTurn(); // the browser begins before all this code is read
   const { start } = await import('./start.ts');
   await splash;
   await start(desktop);
