@@ -7,7 +7,7 @@ import type { Conversation } from '../src/features/conversations/conversation.ts
 import type { ListedExpert } from '../src/features/conversations/roles/expertCommands.ts';
 import type { ConversationModeState } from '../src/features/conversations/settings/permissionMode.ts';
 import type { Utterance } from '../src/features/conversations/transcripts/utterance.ts';
-import type { ConversationRuntimeEvent } from '../src/features/conversations/turns/conversationEvents.ts';
+import type { ConversationRuntimeEvent } from '../src/features/conversations/turns/windows/conversationEvents.ts';
 
 type Fits<Expected, Sent extends Expected> = Sent;
 /** The data of a timeline entry depends on its kind. */

@@ -16,8 +16,8 @@ import { RuntimeState } from '../settings/runtimeState.ts';
 import { TranscriptStore } from '../transcripts/transcriptStore.ts';
 import type { ConversationOrchestrator, SendOptions } from '../turns/orchestrator.ts';
 import { RunningTurns } from '../turns/runningTurns.ts';
-import { StreamPushes } from '../turns/streamPushes.ts';
-import { ToolCallStream } from '../turns/toolCallStream.ts';
+import { StreamPushes } from '../turns/windows/streamPushes.ts';
+import { ToolCallStream } from '../turns/windows/toolCallStream.ts';
 import { UnreadBadge } from '../unreadBadge.ts';
 import { type ConversationHandlersNeeds, registerConversationHandlers } from './register.ts';
 

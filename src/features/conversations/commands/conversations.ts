@@ -10,7 +10,7 @@ import type { ConversationStore } from '../conversationStore.ts';
 import type { TranscriptPage, TranscriptPageRequest } from '../transcripts/pages.ts';
 import type { TranscriptStore } from '../transcripts/transcriptStore.ts';
 import type { ConversationOrchestrator } from '../turns/orchestrator.ts';
-import type { ToolCallStream } from '../turns/toolCallStream.ts';
+import type { ToolCallStream } from '../turns/windows/toolCallStream.ts';
 import { removeTraces, type TracesNeeds } from './traces.ts';
 
 const PAGE_SIZE = 50;

@@ -12,7 +12,7 @@ import {
 import type { ConversationStore } from '../conversationStore.ts';
 import type { TranscriptStore } from '../transcripts/transcriptStore.ts';
 import { startsUserTurn, type Utterance } from '../transcripts/utterance.ts';
-import { countAgentTurns, isAgentReply, isLocalTurn, modelFacingContent } from '../turns/replay.ts';
+import { countAgentTurns, isAgentReply, isLocalTurn, modelFacingContent } from '../turns/message/replay.ts';
 
 const LONGEST_WAIT_MS = 3000;
 

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { Utterance } from '../transcripts/utterance.ts';
-import { userTurnStarts } from '../turns/replay.ts';
+import { userTurnStarts } from '../turns/message/replay.ts';
 import { forkPointOf } from './forks.ts';
 import { agentHistoryMessages } from './historyWriteback.ts';
 import { buildRecapPrompt } from './recap.ts';

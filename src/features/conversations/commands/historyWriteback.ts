@@ -2,7 +2,7 @@
 
 import { annotateUtterancesForPrefill } from '../transcripts/interrupted.ts';
 import type { Utterance } from '../transcripts/utterance.ts';
-import { isLocalTurn, modelFacingContent, userTurnStarts, withoutTimelineEntries } from '../turns/replay.ts';
+import { isLocalTurn, modelFacingContent, userTurnStarts, withoutTimelineEntries } from '../turns/message/replay.ts';
 
 export interface AgentHistoryMessage {
   readonly role: 'user' | 'assistant';

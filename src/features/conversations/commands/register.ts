@@ -9,7 +9,7 @@ import type { ConversationStore } from '../conversationStore.ts';
 import { listExperts } from '../roles/expertCommands.ts';
 import type { TranscriptStore } from '../transcripts/transcriptStore.ts';
 import type { ConversationOrchestrator } from '../turns/orchestrator.ts';
-import type { StreamPushes } from '../turns/streamPushes.ts';
+import type { StreamPushes } from '../turns/windows/streamPushes.ts';
 import { cancelTarget } from './control.ts';
 import {
   type ConversationNeeds,

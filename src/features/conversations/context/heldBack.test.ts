@@ -7,8 +7,8 @@ import { silentLog as log } from '../../../base/log/log.ts';
 import { AccountScope } from '../../../core/accounts/accountScope.ts';
 import type { Conversation } from '../conversation.ts';
 import { TranscriptStore } from '../transcripts/transcriptStore.ts';
-import { ConversationEvents } from '../turns/conversationEvents.ts';
-import { Timeline } from '../turns/timeline.ts';
+import { ConversationEvents } from '../turns/windows/conversationEvents.ts';
+import { Timeline } from '../turns/windows/timeline.ts';
 import { tellHeldBack } from './heldBack.ts';
 
 test('people read once in each conversation why the AI didn’t get a text, and again when the text has changed', async () => {

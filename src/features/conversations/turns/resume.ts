@@ -7,10 +7,10 @@ import { type Conversation, transcriptRefOf } from '../conversation.ts';
 import type { ConversationStore } from '../conversationStore.ts';
 import type { TranscriptStore } from '../transcripts/transcriptStore.ts';
 import type { Utterance } from '../transcripts/utterance.ts';
-import { modelFacingContent } from './replay.ts';
+import { modelFacingContent } from './message/replay.ts';
 import type { RunningTurns } from './runningTurns.ts';
 import { type FlushNeeds, flushAndCancel, noReplyLine } from './stop.ts';
-import type { Timeline } from './timeline.ts';
+import type { Timeline } from './windows/timeline.ts';
 
 const IDLE_POLL_MS = 100;
 const MAX_UNWINDING_MS = 30_000;

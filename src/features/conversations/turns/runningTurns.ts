@@ -5,7 +5,7 @@ import { BoundedMap } from '../../../base/boundedMap.ts';
 import type { ReviewResult } from '../../../core/engines/protocol/review.ts';
 import type { EngineSession } from '../../../core/engines/session.ts';
 import type { ToolCallRecord } from '../transcripts/utterance.ts';
-import { TurnRecorder } from './recorder.ts';
+import { TurnRecorder } from './reply/recorder.ts';
 
 const MAX_SESSION_INDEX = 2000;
 

@@ -10,7 +10,7 @@ import { transcriptRefOf } from '../conversation.ts';
 import type { ConversationStore } from '../conversationStore.ts';
 import type { TranscriptStore } from '../transcripts/transcriptStore.ts';
 import type { RunningTurns } from './runningTurns.ts';
-import type { StreamPushes } from './streamPushes.ts';
+import type { StreamPushes } from './windows/streamPushes.ts';
 
 const MAX_MESSAGE = 500;
 

@@ -13,13 +13,13 @@ import { transcriptRefOf } from '../conversation.ts';
 import type { ConversationStore } from '../conversationStore.ts';
 import type { TranscriptStore } from '../transcripts/transcriptStore.ts';
 import type { NewUtterance } from '../transcripts/utterance.ts';
-import type { ConversationEvents } from './conversationEvents.ts';
 import type { FollowUps } from './followUps.ts';
 import type { StopResult } from './orchestrator.ts';
-import type { Permissions } from './permissions.ts';
+import type { Permissions } from './questions/permissions.ts';
 import type { RunningTurn, RunningTurns } from './runningTurns.ts';
-import type { Steering } from './steering.ts';
-import type { StreamPushes } from './streamPushes.ts';
+import type { Steering } from './steering/steering.ts';
+import type { ConversationEvents } from './windows/conversationEvents.ts';
+import type { StreamPushes } from './windows/streamPushes.ts';
 
 export interface FlushNeeds {
   readonly turns: RunningTurns;

@@ -1,13 +1,13 @@
 // Every turn of a user begins and ends in the same way, whatever happens in between: windows hear of both, and nothing that
 // the turn had open stays open.
 
-import type { ConversationEvents } from './conversationEvents.ts';
-import type { Permissions } from './permissions.ts';
+import type { Permissions } from './questions/permissions.ts';
 import type { RunningTurns, TurnState } from './runningTurns.ts';
-import type { Steering } from './steering.ts';
-import type { Timeline } from './timeline.ts';
-import { reviewResultText } from './timelineTexts.ts';
-import type { ToolCallStream } from './toolCallStream.ts';
+import type { Steering } from './steering/steering.ts';
+import type { ConversationEvents } from './windows/conversationEvents.ts';
+import type { Timeline } from './windows/timeline.ts';
+import { reviewResultText } from './windows/timelineTexts.ts';
+import type { ToolCallStream } from './windows/toolCallStream.ts';
 
 export interface TurnNeeds {
   readonly turns: Pick<RunningTurns, 'autonomous'>;

@@ -1,0 +1,44 @@
+// What goes in front of a user's message: the output of commands that the user ran since, and what the agent has to know
+// of the conversation so far. It never takes the room that the message itself needs.
+
+import { fitOversizeInput } from '../../../../core/models/calls/oversizeInput.ts';
+
+const MAX_COMMAND_CONTEXT_CHARS = 24_000;
+const SHARE_OF_BUDGET = 0.6;
+
+/** Command output that waits for the next turn of its conversation. */
+export class CommandContexts {
+  readonly #blocks = new Map<string, readonly string[]>();
+
+  add(conversationId: string, block: string): void {
+    this.#blocks.set(conversationId, [...(this.#blocks.get(conversationId) ?? []), block]);
+  }
+
+  /** The end of it, when it is long. It is given out once. */
+  takeCommandContext(conversationId: string): string {
+    const context = (this.#blocks.get(conversationId) ?? []).join('\n\n');
+    this.#blocks.delete(conversationId);
+    return context.slice(-MAX_COMMAND_CONTEXT_CHARS);
+  }
+
+  forget(conversationId: string): void {
+    this.#blocks.delete(conversationId);
+  }
+}
+
+export interface LeadBlockLimits {
+  /** What the model takes in one piece, in estimated tokens. */
+  readonly inputBudget: number;
+  readonly workFolder: string;
+  readonly conversationId: string;
+}
+
+export function leadBlock(
+  commandContext: string,
+  leadIn: string,
+  { inputBudget, workFolder, conversationId }: LeadBlockLimits,
+): string {
+  const block = (commandContext && `${commandContext}\n\n`) + (leadIn && `${leadIn}\n`);
+  const budgetChars = Math.floor(inputBudget * SHARE_OF_BUDGET);
+  return fitOversizeInput(block, { budgetChars, label: 'context', spillDir: workFolder, scope: conversationId }).text;
+}

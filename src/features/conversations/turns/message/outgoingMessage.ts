@@ -1,0 +1,149 @@
+// The text with which a turn goes to its agent: the user's message behind what the agent has to know first. All of it
+// together fits into what the model takes.
+
+import type { Log } from '../../../../base/log/log.ts';
+import type { ReviewRequest } from '../../../../core/engines/protocol/review.ts';
+import type { EngineSession } from '../../../../core/engines/session.ts';
+import { fitOversizeInput } from '../../../../core/models/calls/oversizeInput.ts';
+import { estimateTokens } from '../../../../core/models/calls/tokenEstimate.ts';
+import type { ComingTurns, ComposedTurnMessage } from '../../context/comingTurns.ts';
+import type { RuntimeState } from '../../settings/runtimeState.ts';
+import {
+  annotateUtterancesForPrefill,
+  PREVIOUS_TURN_INTERRUPTED_NOTE,
+  previousTurnWasInterrupted,
+} from '../../transcripts/interrupted.ts';
+import { startsUserTurn, type Utterance } from '../../transcripts/utterance.ts';
+import { buildPrefillPrefix, transcriptToPrefillTurns } from './historyPrefill.ts';
+import { agentKeepsInterruptionRecord, agentRestoresHistory, type MissingHistories } from './historyRetry.ts';
+import { type CommandContexts, leadBlock } from './leadBlock.ts';
+import { withoutBlockedTurns, withoutTimelineEntries } from './replay.ts';
+
+const SMALLEST_MESSAGE_BUDGET = 4000;
+
+export interface MessageNeeds {
+  readonly comingTurns: ComingTurns;
+  readonly runtimeState: Pick<RuntimeState, 'hasPrefillOnNextTurn' | 'clearPrefillOnNextTurn'>;
+  readonly missingHistories: MissingHistories;
+  readonly commandContexts: CommandContexts;
+  readonly log: Log;
+}
+
+export interface MessageParts {
+  readonly conversationId: string;
+  readonly roleId: string;
+  readonly message: string;
+  /** What the turn reviews. */
+  readonly review: ReviewRequest | undefined;
+  /** The conversation, this message included. */
+  readonly transcript: readonly Utterance[];
+  /** What was found in documents that are too long for the model. */
+  readonly dossier?: string | undefined;
+  /** From the user's prompt hooks. */
+  readonly hookBlock: string;
+  /** Says that the employee was changed. */
+  readonly expertNote?: string | undefined;
+  /** What the model takes in one piece, in estimated tokens. */
+  readonly inputBudget: number;
+  readonly workFolder: string;
+}
+
+export class OutgoingMessage {
+  readonly #needs: MessageNeeds;
+  readonly #session: EngineSession;
+  readonly #parts: MessageParts;
+  readonly #earlier: readonly Utterance[];
+  readonly #commandContext: string;
+  #composed: ComposedTurnMessage | undefined;
+  #hasHistory = false;
+
+  constructor(needs: MessageNeeds, session: EngineSession, parts: MessageParts) {
+    const { conversationId, review, transcript } = parts;
+    this.#needs = needs;
+    this.#session = session;
+    this.#parts = parts;
+    const before = transcript.slice(0, Math.max(transcript.findLastIndex(startsUserTurn), 0));
+    const earlier = withoutTimelineEntries(withoutBlockedTurns(before));
+    // A greeting is nothing that the agent could have lost.
+    this.#earlier = earlier.some(startsUserTurn) ? earlier : [];
+    needs.comingTurns.setTurnReview(conversationId, review);
+    this.#commandContext = needs.commandContexts.takeCommandContext(conversationId);
+  }
+
+  /** The first try. The earlier turns go along only if the agent has lost them, or never got the last one. */
+  first(): string {
+    const { missingHistories, runtimeState } = this.#needs;
+    const { undelivered, localReply } = this.#earlier.at(-1)?.meta ?? {};
+    const isLost =
+      undelivered ||
+      localReply ||
+      runtimeState.hasPrefillOnNextTurn(this.#parts.conversationId) ||
+      missingHistories.has(this.#session.sessionId) ||
+      !(this.#session.isProcessAlive() || agentRestoresHistory(this.#session));
+    const history = isLost ? this.#history() : '';
+    if (history) return this.#withHistory(history);
+    const isUnaware = previousTurnWasInterrupted(this.#earlier) && !agentKeepsInterruptionRecord(this.#session);
+    return this.#compose(isUnaware ? PREVIOUS_TURN_INTERRUPTED_NOTE : '');
+  }
+
+  /** For an agent that asks for the earlier turns. Nothing when there are none. */
+  withHistory(): string | undefined {
+    const history = this.#history();
+    if (!history) return undefined;
+    const { roleId } = this.#parts;
+    const { sessionId } = this.#session;
+    this.#needs.log.info('conversation', '[single] agent 没恢复出这段对话的前文，本轮带上前文重发', {
+      roleId,
+      sessionId,
+    });
+    return this.#withHistory(history);
+  }
+
+  /** The agent says that it found none of the earlier turns. True when the next message has to bring them. */
+  noteNativeHistoryMissing(): boolean {
+    if (this.#hasHistory || this.#earlier.length === 0 || this.#session.isWorkerSession) return false;
+    this.#needs.missingHistories.mark(this.#session.sessionId);
+    this.#needs.log.warn('conversation', '[history] agent 未恢复出对话历史，下一轮由桌面端补上前文');
+    return true;
+  }
+
+  /** The agent has answered it. */
+  arrived(): void {
+    if (!this.#hasHistory) return;
+    this.#needs.missingHistories.clear(this.#session.sessionId);
+    this.#needs.runtimeState.clearPrefillOnNextTurn(this.#parts.conversationId);
+  }
+
+  [Symbol.dispose](): void {
+    const { comingTurns } = this.#needs;
+    comingTurns.clearTurnEphemeralContext(this.#session.sessionId, this.#composed?.registered);
+    comingTurns.setTurnReview(this.#parts.conversationId, undefined);
+  }
+
+  #history(): string {
+    return buildPrefillPrefix(
+      transcriptToPrefillTurns(annotateUtterancesForPrefill(this.#earlier), this.#parts.roleId),
+    );
+  }
+
+  #withHistory(history: string): string {
+    this.#hasHistory = true;
+    return this.#compose(history);
+  }
+
+  #compose(leadIn: string): string {
+    const { conversationId, message, dossier, hookBlock, expertNote, inputBudget, workFolder } = this.#parts;
+    const lead = leadBlock(this.#commandContext, leadIn, { inputBudget, workFolder, conversationId });
+    const core = fitOversizeInput(dossier ? `${dossier}\n\n${message}` : message, {
+      budgetChars: Math.max(SMALLEST_MESSAGE_BUDGET, inputBudget - estimateTokens(lead)),
+      label: 'message',
+      spillDir: workFolder,
+      scope: conversationId,
+    }).text;
+    this.#composed = this.#needs.comingTurns.composeTurnMessage(this.#session.sessionId, lead + core, {
+      hookBlock,
+      ...(expertNote && { expertNote }),
+    });
+    return this.#composed.message;
+  }
+}

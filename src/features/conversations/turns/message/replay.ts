@@ -1,0 +1,46 @@
+// How a transcript is read as the turns of its agent: where the user's turns begin, which of them the agent never saw, and
+// what a model gets to read of each entry.
+
+import { startsUserTurn, type Utterance } from '../../transcripts/utterance.ts';
+
+/** An entry that tells people what happened; models never read it. */
+export const isTimelineUtterance = ({ meta }: Pick<Utterance, 'meta'>): boolean =>
+  meta?.timeline !== undefined || meta?.excludeFromContext === true;
+
+export const withoutTimelineEntries = (utterances: readonly Utterance[]): readonly Utterance[] =>
+  utterances.filter((utterance) => !isTimelineUtterance(utterance));
+
+/** The text with which the model got the utterance: that of a user's message together with its model-only context. */
+export const modelFacingContent = ({ content, meta }: Pick<Utterance, 'content' | 'meta'>): string =>
+  meta?.modelContext ? `${content}\n\n${meta.modelContext}` : content;
+
+/** Positions in the list. */
+export const userTurnStarts = (utterances: readonly Utterance[]): readonly number[] =>
+  utterances.flatMap((utterance, position) => (startsUserTurn(utterance) ? [position] : []));
+
+export const isAgentReply = ({ kind, speakerId }: Utterance): boolean => kind === 'node' && speakerId !== 'user';
+
+/** Whether the turn that starts at this position never reached the agent. */
+export function isLocalTurn(utterances: readonly Utterance[], start: number): boolean {
+  for (let position = start + 1; position < utterances.length; position++) {
+    const utterance = utterances[position];
+    if (!utterance || startsUserTurn(utterance)) return false;
+    if (isBlock(utterance) || utterance.meta?.undelivered) return true;
+    if (isAgentReply(utterance)) return utterance.meta?.localReply === true;
+  }
+  return false;
+}
+
+const isBlock = ({ speakerId, meta }: Utterance): boolean =>
+  speakerId === 'system' && (meta?.hookBlocked === true || Boolean(meta?.capabilityBlocked));
+
+/** What was kept from the agent on purpose, it must not get later either. */
+export function withoutBlockedTurns(utterances: readonly Utterance[]): readonly Utterance[] {
+  const starts = [0, ...userTurnStarts(utterances)];
+  const turns = starts.map((start, turn) => utterances.slice(start, starts[turn + 1]));
+  return turns.filter((turn) => !turn.some(isBlock)).flat();
+}
+
+/** The user's turns before a position that reached the agent. */
+export const countAgentTurns = (utterances: readonly Utterance[], position: number): number =>
+  userTurnStarts(utterances.slice(0, position)).filter((start) => !isLocalTurn(utterances, start)).length;

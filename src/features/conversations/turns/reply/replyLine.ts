@@ -1,0 +1,92 @@
+// The line by which a finished turn stands in the transcript: the reply with what the agent did for it, or what went wrong
+// behind the part that had arrived. Nothing that the agent has done is left out.
+
+import { t } from '../../../../base/texts/translate.ts';
+import { type CompletionStats, incompleteFailure } from '../../../../core/engines/protocol/turnEnd.ts';
+import { humanizeLlmError } from '../../../../core/models/calls/replyErrors.ts';
+import type { ConversationStore } from '../../conversationStore.ts';
+import type { TranscriptStore } from '../../transcripts/transcriptStore.ts';
+import type { NewUtterance } from '../../transcripts/utterance.ts';
+import { isAgentReply } from '../message/replay.ts';
+import type { ReplyWithSetUp } from '../questions/setUp.ts';
+import type { RunningTurn, RunningTurns } from '../runningTurns.ts';
+import type { DesktopNotices } from '../windows/desktopNotices.ts';
+import { recordTokenUse, type TokenUseNeeds } from './tokenUse.ts';
+
+export interface StatusNeeds {
+  readonly turns: Pick<RunningTurns, 'of'>;
+  readonly conversations: Pick<ConversationStore, 'appendMessage' | 'setStatus'>;
+  readonly transcripts: Pick<TranscriptStore, 'appendUtterance' | 'getNewest'>;
+}
+
+export interface ReplyLineNeeds extends StatusNeeds, TokenUseNeeds {
+  readonly notices: Pick<DesktopNotices, 'replied'>;
+}
+
+/** With an error, `reply` is what had arrived before it. */
+export interface TurnEnd extends ReplyWithSetUp {
+  readonly error?: unknown;
+  /** The settings under which a custom employee replied. */
+  readonly roleSig?: string | undefined;
+}
+
+export async function writeReplyLine(
+  needs: ReplyLineNeeds,
+  conversationId: string,
+  turn: RunningTurn,
+  end: TurnEnd,
+): Promise<void> {
+  const usage = end.error === undefined ? turn.session?.getCompletionStats() : undefined;
+  const { utterance } = needs.transcripts.appendUtterance(turn.transcriptRef, replyLine(turn, end, usage));
+  recordTokenUse(needs, conversationId, turn, usage);
+  await needs.conversations.appendMessage(conversationId, utterance.content);
+  await settleStatus(needs, conversationId, turn.transcriptRef, end.hasCard);
+  if (!utterance.pendingHumanInput) turn.state.autoContinue = end.autoContinue;
+  if (end.hasCard || turn.state.autoContinue) return;
+  const failed = turn.state.recorder.failure !== undefined;
+  await needs.notices.replied(conversationId, utterance, { startedAt: turn.startedAt, failed });
+}
+
+/** Once nothing runs in it any more, a chat waits for its user if the last reply asked something or failed. */
+export async function settleStatus(
+  { turns, conversations, transcripts }: StatusNeeds,
+  conversationId: string,
+  transcriptRef: string,
+  hasCard = false,
+): Promise<void> {
+  if (turns.of(conversationId)) return;
+  const reply = transcripts.getNewest(transcriptRef).findLast(isAgentReply);
+  const needsUser = hasCard || reply?.pendingHumanInput || reply?.meta?.failure;
+  await conversations.setStatus(conversationId, needsUser ? 'wait_user' : 'cooling');
+}
+
+function replyLine(
+  { roleId, speakerName, state }: RunningTurn,
+  { reply, error, roleSig }: TurnEnd,
+  usage: CompletionStats | undefined,
+): NewUtterance {
+  const { recorder } = state;
+  const hasBroken = error !== undefined;
+  const toolCalls = hasBroken ? state.toolCalls.filter(({ status }) => status !== 'pending') : state.toolCalls;
+  const isSilent = reply.trim() === '' && toolCalls.length === 0;
+  // The agent knows nothing of a turn that broke before it had begun.
+  const isLocal = hasBroken && isSilent && Object.keys(recorder.replyMeta()).length === 0;
+  const failure = hasBroken
+    ? ({ kind: 'other', message: humanizeLlmError(error) } as const)
+    : (recorder.failure ?? (isSilent ? incompleteFailure('partial_discarded') : undefined));
+  if (failure) recorder.onOutcome({ completed: false, partial: false, ...recorder.outcome, failure });
+  return {
+    speakerId: roleId,
+    speakerName,
+    content: reply.trim() === '' ? (failure?.message ?? t('（本轮没有文字回复，以下是已完成的操作）')) : reply,
+    kind: 'node',
+    ...(toolCalls.length > 0 && { toolCalls }),
+    meta: {
+      ...recorder.replyMeta(),
+      ...(usage && { usage }),
+      ...(roleSig && { roleSig }),
+      ...(hasBroken && { errorDetail: failure?.message }),
+      ...(isLocal && { localReply: true }),
+    },
+  };
+}

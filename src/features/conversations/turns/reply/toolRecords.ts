@@ -1,0 +1,80 @@
+// The tool calls of a running turn as they come in. A call that changed is a new record; any other stays the same object.
+
+import { isDeepStrictEqual } from 'node:util';
+import { isRecord, present } from '../../../../base/loose.ts';
+import { isExploreToolCall } from '../../../../core/engines/protocol/exploring.ts';
+import type { PermissionRequestPayload } from '../../../../core/engines/protocol/permissionRequest.ts';
+import type { ToolResult, ToolUse } from '../../../../core/engines/protocol/toolCalls.ts';
+import type { EngineSession } from '../../../../core/engines/session.ts';
+import type { ToolCallRecord } from '../../transcripts/utterance.ts';
+
+/** A call may come again, then with its whole input. */
+export function withToolUse(calls: readonly ToolCallRecord[], use: ToolUse): readonly ToolCallRecord[] {
+  const { toolUseId, toolName, toolInput, parentToolUseId } = use;
+  const known = calls.findIndex((call) => call.toolUseId === toolUseId);
+  const call: ToolCallRecord = present({
+    toolUseId,
+    toolName,
+    toolInput: isRecord(toolInput) ? toolInput : undefined,
+    status: 'pending',
+    startedAt: Date.now(),
+    explore: isExploreToolCall(toolName, toolInput) || undefined,
+    parentToolUseId,
+  });
+  return known < 0 ? [...calls, call] : calls.with(known, { ...calls[known], ...call });
+}
+
+/** A request doesn't name its call; it has the same tool and input. */
+export function withFileChanges(
+  calls: readonly ToolCallRecord[],
+  { toolName, toolInput, fileChanges }: PermissionRequestPayload,
+): readonly ToolCallRecord[] {
+  const asked = calls.findLastIndex(
+    (call) => call.status === 'pending' && call.toolName === toolName && isDeepStrictEqual(call.toolInput, toolInput),
+  );
+  const call = calls[asked];
+  return fileChanges && call ? calls.with(asked, { ...call, fileChanges }) : calls;
+}
+
+export interface ToolExecution extends Pick<ToolCallRecord, 'toolName' | 'toolInput'> {
+  readonly status: 'ok' | 'error' | 'denied';
+  readonly durationMs: number;
+  /** Whether the runtime service carried the turn, or an engine's own process. */
+  readonly channel: 'worker' | 'engine';
+}
+
+/** As an agent reports a call that a person or a rule has refused. */
+const DENIED = /^.{0,40}\bdenied by (?:the )?(?:user|policy)\b/i;
+
+/** What the result ends. Nothing when it ends no call, or one that had ended before. */
+export function endedExecution(
+  calls: readonly ToolCallRecord[],
+  { toolUseId, output, isError }: ToolResult,
+  session: Pick<EngineSession, 'isWorkerSession'>,
+): ToolExecution | undefined {
+  const call = calls.find((known) => known.toolUseId === toolUseId);
+  if (call?.status !== 'pending') return undefined;
+  const { toolName, toolInput, startedAt = Date.now() } = call;
+  const failure = DENIED.test(output) ? 'denied' : 'error';
+  return {
+    toolName,
+    ...(toolInput && { toolInput }),
+    status: isError ? failure : 'ok',
+    durationMs: Date.now() - startedAt,
+    channel: session.isWorkerSession ? 'worker' : 'engine',
+  };
+}
+
+/** A result whose call was never seen counts as well. */
+export function withToolResult(calls: readonly ToolCallRecord[], result: ToolResult): readonly ToolCallRecord[] {
+  const { toolUseId, output, isError } = result;
+  const known = calls.findIndex((call) => call.toolUseId === toolUseId);
+  const ended: ToolCallRecord = {
+    ...(calls[known] ?? { toolUseId: toolUseId || `tu_${Date.now()}_${calls.length}`, toolName: 'unknown' }),
+    status: isError ? 'error' : 'success',
+    output,
+    isError,
+    completedAt: Date.now(),
+  };
+  return known < 0 ? [...calls, ended] : calls.with(known, ended);
+}
