@@ -119,6 +119,8 @@ export interface PermissionRequestFrame {
   readonly consequence?: Consequence;
   readonly cwd?: string;
   readonly file_changes?: readonly { readonly path: string; readonly diff: string }[];
+  /** The desktop offers those of them that the call can have. */
+  readonly available_decisions: readonly string[];
 }
 
 export interface CompleteFrame {

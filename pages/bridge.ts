@@ -44,6 +44,8 @@ export interface ToolCall {
   readonly toolInput?: Readonly<Record<string, unknown>>;
   readonly status: 'pending' | 'running' | 'success' | 'error' | 'completed';
   readonly isError?: boolean;
+  /** It was refused. */
+  readonly denied?: true;
   readonly output?: unknown;
   /** What the call was to change. */
   readonly fileChanges?: readonly FileChange[];
@@ -70,7 +72,7 @@ export interface Utterance {
     /** Something that happened in the conversation, for the record. */
     readonly timeline?: {
       readonly kind: string;
-      readonly data?: { readonly approved?: boolean; readonly decider?: string };
+      readonly data?: { readonly approved?: boolean; readonly decider?: string; readonly path?: string };
     };
     readonly reasoning?: { readonly text: string; readonly startedAt: number; readonly endedAt: number };
     readonly segments?: readonly Segment[];
@@ -239,7 +241,7 @@ interface Bridge {
   } | null;
   readonly locale: { set(locale: string): Promise<unknown>; onChanged: Hear<string> };
 
-  authStatus(): Promise<{ readonly authenticated: boolean; readonly user: User | null }>;
+  authStatus(): Promise<{ readonly authenticated: boolean; readonly user: User | null; readonly isSwitching?: true }>;
   authLogin(entered: { readonly identifier: string; readonly password: string }): Promise<unknown>;
   authEmailSendCode(email: string, purpose: 'login' | 'register' | 'reset'): Promise<CodeReply>;
   authSmsSendCode(phone: string): Promise<CodeReply>;
@@ -287,6 +289,7 @@ interface Bridge {
     readonly onPermissionRequest: Hear<PermissionRequest>;
   };
   readonly conversationRuntime: {
+    rename(conversationId: string, title: string): Promise<unknown>;
     steer(addition: { readonly conversationId: string; readonly text: string }): Promise<{
       readonly accepted: boolean;
       readonly reason?: string;
@@ -294,6 +297,10 @@ interface Bridge {
     getMode(conversationId: string): Promise<ModeState>;
     setMode(conversationId: string, mode: Mode): Promise<ModeState>;
     readonly onRuntimeEvent: Hear<RuntimeEvent>;
+  };
+  readonly projectInstructions: {
+    /** Lets the AI have the file that was held back, as this notice in the conversation tells. */
+    trust(conversationId: string, noticeId: string): Promise<unknown>;
   };
   readonly control: {
     cancel(target: { readonly kind: 'conversation'; readonly conversationId: string }): Promise<Outcome>;

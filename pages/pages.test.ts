@@ -1,6 +1,8 @@
 import assert from 'node:assert/strict';
 import { after, test } from 'node:test';
 import puppeteer, { type KeyInput } from 'puppeteer-core';
+import { record } from '../src/base/loose.ts';
+import { bridgeMethods } from '../src/bridge/methods/index.ts';
 import { servePreview } from '../tools/preview.ts';
 
 const { address, close } = await servePreview();
@@ -33,6 +35,21 @@ const shows = (text: string, selector = 'body') =>
 const texts = (selector: string) => page.$$eval(selector, (found) => found.map((one) => one.textContent?.trim()));
 const typed = () => page.$eval('[name=message]', (box) => (box as HTMLTextAreaElement).value);
 
+test('the pages call nothing that the main process lacks', async () => {
+  await open('locale=en-US');
+  const called = await page.evaluate(() =>
+    Object.entries((globalThis as unknown as { quorvane: object }).quorvane).flatMap(([group, entry]) =>
+      typeof entry === 'object' ? Object.keys(entry ?? {}).map((method) => [group, method]) : [[group]],
+    ),
+  );
+  const isOffered = (path: readonly string[]) =>
+    path.reduce<unknown>((group, name) => record(group)[name], bridgeMethods) !== undefined;
+  assert.deepEqual(
+    called.filter((path) => !isOffered(path)),
+    [],
+  );
+});
+
 test('a wrong password is told in one sentence; the right one opens the conversations', async () => {
   await open('signed-out&locale=en-US');
   await page.locator('[name=identifier]').fill('ann@example.com');
@@ -42,6 +59,23 @@ test('a wrong password is told in one sentence; the right one opens the conversa
   await page.locator('[name=password]').fill('right');
   await page.keyboard.press('Enter');
   await shows('Sales in the third quarter', 'nav');
+});
+
+test('until the application has started anew for another account, nobody gets into a workspace', async () => {
+  await open('signed-out&locale=en-US');
+  await page.evaluate(() => {
+    const { quorvane } = globalThis as unknown as { quorvane: object };
+    const authStatus = async () => {
+      document.title = 'asked';
+      return { authenticated: true, user: {}, isSwitching: true };
+    };
+    Object.assign(quorvane, { authStatus });
+  });
+  await page.locator('[name=identifier]').fill('ben@example.com');
+  await page.locator('[name=password]').fill('right');
+  await page.keyboard.press('Enter');
+  await page.waitForFunction(() => document.title === 'asked');
+  assert.ok(await page.$('form .main:disabled'));
 });
 
 test('a new person gets in with a code; each refusal stands at its field, and what was typed stays', async () => {
@@ -190,6 +224,21 @@ test('arrows walk through the list, and a conversation is deleted only after a s
   await page.keyboard.press('Delete');
   await page.locator('dialog .danger').click();
   await page.waitForFunction(() => document.querySelectorAll('nav li').length === 2);
+});
+
+test('a conversation gets another title where it stands; Escape leaves the old one', async () => {
+  await open('locale=en-US');
+  for (const [title, key] of [
+    ['Budget', 'Enter'],
+    ['Nonsense', 'Escape'],
+  ] as const) {
+    await page.locator('[name=rename]').click();
+    await page.waitForSelector('[name=title]:focus');
+    await page.keyboard.type(title);
+    await page.keyboard.press(key);
+    await page.waitForFunction(() => document.querySelector('main h2')?.textContent?.trim() === 'Budget');
+  }
+  await shows('Budget', 'nav .title');
 });
 
 test('how much an employee may do is chosen with the keyboard, and only what the company allows', async () => {

@@ -57,8 +57,9 @@ test('speaks the protocol to the letter', async () => {
   assert.deepEqual(use, { type: 'toolUse', tool_use_id: use.tool_use_id, toolset: 'file', ...named });
 
   const request = await agent.next('permissionRequest');
-  const { request_id, cwd, reason, file_changes } = request;
-  assert.deepEqual(request, { type: 'permissionRequest', request_id, cwd, reason, file_changes, ...named });
+  const { request_id, cwd, reason, file_changes, available_decisions } = request;
+  const open = { request_id, cwd, reason, file_changes, available_decisions };
+  assert.deepEqual(request, { type: 'permissionRequest', ...open, ...named });
   assert.deepEqual(file_changes, [{ path: join(agent.folder, 'a.txt'), diff: '@@ -1 +1 @@\n+hi' }]);
   assert.equal(existsSync(join(agent.folder, 'a.txt')), false);
 

@@ -3,7 +3,10 @@
 const CONTEXT_LINES = 3;
 
 export function diffOf(before: string, after: string): string {
-  const [old, young] = [before, after].map((text) => (text ? text.split('\n') : [])) as [string[], string[]];
+  // The end of the last line begins no further one, unless only one of the texts has it.
+  const endAlike = [before, after].every((text) => text === '' || text.endsWith('\n'));
+  const linesOf = (text: string) => (text ? text.slice(0, endAlike ? -1 : undefined).split('\n') : []);
+  const [old, young] = [linesOf(before), linesOf(after)];
   let start = 0;
   while (start < old.length && old[start] === young[start]) start++;
   let tail = 0;

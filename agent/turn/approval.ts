@@ -13,6 +13,7 @@ import { isWithin, pathIn, type Tool, type ToolContext } from '../tools/tool.ts'
 import type { Answer } from './desk.ts';
 import type { RunningTurn } from './runningTurn.ts';
 
+const DECISIONS = ['allow_once', 'allow_session', 'deny_continue', 'deny_abort'];
 const consequences = { read: 'read', write: 'local_write', exec: undefined } as const;
 
 export const consequenceOf = ({ access }: Tool): { readonly consequence?: 'read' | 'local_write' } => {
@@ -58,6 +59,7 @@ export class Approvals {
       tool_input: input,
       reason: isOutside ? i18nKey('这一步会用到工作文件夹以外的文件') : '',
       cwd,
+      available_decisions: DECISIONS,
       ...consequenceOf(tool),
       ...(changes && {
         file_changes: changes.map(({ path, diff }) => ({

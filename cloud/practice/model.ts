@@ -93,14 +93,16 @@ function conversationReply({ messages, tools, toolChoice }: ModelRequest): Pract
 
   const phrases = phrasesFor(withoutQuotes(question));
   const isOffered = ({ tool }: Wish) => toolChoice !== 'none' && tools.some(({ name }) => name === tool);
-  const wish = wishesIn(question).filter(isOffered)[calls.length];
+  const wishes = wishesIn(question);
+  const wish = wishes.filter(isOffered)[calls.length];
   if (wish) return { text: about(wish, phrases.steps[wish.tool]?.before), calls: [wish] };
+  if (results.length === 0 && wishes.length > 0 && tools.length > 0) return { text: phrases.withheld };
   if (results.length === 0) return { text: phrases.honest(shortened(question.trim(), MAX_QUOTE)) };
   const told = calls.map(({ id, name, input }) => {
     const result = results.find(({ callId }) => callId === id)?.text ?? '';
     return outcome(phrases, { tool: name, input }, result.trim()).trim();
   });
-  return { text: told.join(' ').replaceAll('。 ', '。') };
+  return { text: [...new Set(told)].join(' ').replaceAll('。 ', '。') };
 }
 
 /** One sentence, with the result in it when that is short. */

@@ -7,7 +7,9 @@ import { quorvane, type User } from '../bridge.ts';
 export const user = shallowRef<User | null>();
 
 export async function readAccount(): Promise<void> {
-  const { authenticated, user: known } = await quorvane.authStatus();
+  const { authenticated, user: known, isSwitching } = await quorvane.authStatus();
+  // The application starts anew for another account. Until then the page stays as it is, and as busy.
+  if (isSwitching) return new Promise(() => {});
   user.value = authenticated ? (known ?? {}) : null;
 }
 

@@ -247,6 +247,7 @@ const bridge = {
     onPermissionRequest: hear('permission-request'),
   },
   conversationRuntime: {
+    rename: async (id: string, title: string) => change(id, { title }),
     steer: async ({ conversationId, text }: { conversationId: string; text: string }) => {
       say(conversationId, { content: text, kind: 'interjection' });
       return { accepted: true };

@@ -2,6 +2,7 @@
 // browser starts with the first window and ends with the last one.
 
 import { spawn } from 'node:child_process';
+import { rememberNothingTyped } from './browserPreferences.ts';
 import { type Fail, failWith } from './failure.ts';
 import type {
   Content,
@@ -45,6 +46,7 @@ export async function startHost(options: HostOptions): Promise<Host> {
   const events = new Listeners<HostEvents>(log);
   const unlock = lockProfile(options.profile, process.argv.slice(2), (args) => void events.emit('started-again', args));
   if (!unlock) throw fail('ALREADY_RUNNING', options.profile);
+  rememberNothingTyped(options.profile);
   const server = await openPageServer(options.serve, log);
   return new DesktopHost(options, { fail, log, events, server, unlock });
 }

@@ -45,7 +45,7 @@ export async function openConversations(needs: ConversationsNeeds) {
     ...needs,
     onInstructionsHeldBack: (conversationId, files) => void tellHeldBack(turns, conversationId, files),
   });
-  const { runtimeState } = turnContext;
+  const { instructions, runtimeState } = turnContext;
 
   const turns = conversationOrchestrator({
     ...needs,
@@ -97,7 +97,7 @@ export async function openConversations(needs: ConversationsNeeds) {
     log,
   };
   const { authState } = account;
-  registerConversationHandlers(handlers, { ...turns, ...traces, runtimeState, authState, yelvoApiProc });
+  registerConversationHandlers(handlers, { ...turns, ...traces, instructions, runtimeState, authState, yelvoApiProc });
   tidyUp().catch((error) => log.warn('conversation', '启动时整理对话失败', { error: messageOf(error) }));
   return turns;
 

@@ -32,10 +32,11 @@ export function openTurnContext(needs: TurnContextNeeds) {
   const outputCaps = new OutputCaps();
   const runtimeState = new RuntimeState({ scope, log });
   const experimental = new ExperimentalFeatures({ scope, agentReport });
+  const instructions = new Instructions({ scope, homeDir: homedir(), log });
   const turnContext = conversationTurnContext({
     resolveTurnRuntimeOptions: turnOptionsResolver({ runtimeState, experimental, log }),
     comingTurns,
-    instructions: new Instructions({ scope, homeDir: homedir(), log }),
+    instructions,
     hooks,
     lineage,
     outputCaps,
@@ -45,6 +46,7 @@ export function openTurnContext(needs: TurnContextNeeds) {
   return {
     comingTurns,
     hooks,
+    instructions,
     lineage,
     outputCaps,
     runtimeState,

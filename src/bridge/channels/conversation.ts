@@ -42,6 +42,7 @@ export const CONVERSATION_CHANNELS = {
   CONTENT_TRANSLATE_RUN: 'content-translate:run',
   CONTEXT_SCAN: 'context:scan',
   CONTEXT_GET: 'context:get',
+  PROJECT_INSTRUCTIONS_TRUST: 'project-instructions:trust',
   HANDOFF_REQUEST: 'handoff:request',
   OUTPUT_FILES_INSPECT: 'output-files:inspect',
 

@@ -63,6 +63,10 @@ export const conversationRuntime = {
   gitDiff: ask('CONVERSATION_GIT_DIFF', copied),
 } satisfies MethodGroup;
 
+export const projectInstructions = {
+  trust: ask('PROJECT_INSTRUCTIONS_TRUST', fields('conversationId', 'noticeId')),
+} satisfies MethodGroup;
+
 export const contentTranslate = {
   state: ask('CONTENT_TRANSLATE_STATE', fields('conversationId', 'locale', 'items')),
   setConsent: ask('CONTENT_TRANSLATE_CONSENT', fields('conversationId', 'locale', 'consent')),

@@ -9,7 +9,13 @@ import { billingMethods } from './billing.ts';
 import { browserMethods, browserPolicy, computerUse } from './browser.ts';
 import { clusterMethods, legionForeground } from './cluster.ts';
 import { company, companyMethods } from './company.ts';
-import { contentTranslate, conversation, conversationMethods, conversationRuntime } from './conversations.ts';
+import {
+  contentTranslate,
+  conversation,
+  conversationMethods,
+  conversationRuntime,
+  projectInstructions,
+} from './conversations.ts';
 import { cronMethods, cronTask } from './cron.ts';
 import { dataAccessAudit, dataResidencyPolicy, dataSourceGrants, dbLoopback } from './dataGovernance.ts';
 import { desktopPet } from './desktopPet.ts';
@@ -119,7 +125,7 @@ export const bridgeMethods = {
   approvals,
   governance,
   hooks,
-  projectInstructions: {},
+  projectInstructions,
   pluginBundles: {},
   connectors,
   solutionStudio,

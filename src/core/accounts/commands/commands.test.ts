@@ -38,6 +38,11 @@ test('signing in tells who it is, brings the model keys and lasts until signing 
   assert.equal(client.readSession(), null);
 });
 
+test('pages learn that the application is about to start anew for another account', async () => {
+  const { context } = accountContext(cloud.url, { isAccountSwitchPending: () => true });
+  assert.equal((await pageOf(context)('auth:status')).isSwitching, true);
+});
+
 test('the saved session signs in a new process, and its end signs out', async () => {
   const { client, context, events } = accountContext(cloud.url);
   await client.loginByIdentifier('ben', 'secret');

@@ -31,7 +31,7 @@ export function registerSessionCommands(registrar: Registrar, context: AccountCo
         .then(() => applyUserApiKeysFromService(context))
         .catch(warn('AUTH_STATUS 后台刷新或 API Key 注入失败'));
     }
-    return { ...authState, user };
+    return { ...authState, user, ...(isAccountSwitchPending() && { isSwitching: true }) };
   });
 
   // For a user who knows that the service has news, as after a purchase.

@@ -14,6 +14,7 @@ test('shows a request as the agent sends it', () => {
     consequence: 'local_write',
     cwd: '/w',
     file_changes: [{ path: '/w/a.txt', diff: '+a' }],
+    available_decisions: ['allow_session', 'deny_abort'],
   } as const satisfies PermissionRequestFrame;
   assert.deepEqual(mapPermissionRequestPayload({ ...frame }), {
     requestId: 'r1',
@@ -23,6 +24,7 @@ test('shows a request as the agent sends it', () => {
     toolInput: { path: '/w/a.txt' },
     cwd: '/w',
     fileChanges: [{ path: '/w/a.txt', diff: '+a' }],
+    availableDecisions: ['allow_session', 'deny_abort'],
     turnId: 't1',
     consequence: 'local_write',
   });

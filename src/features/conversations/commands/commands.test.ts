@@ -10,13 +10,16 @@ import type { Handler } from '../../../bridge/handlers.ts';
 import { AccountScope } from '../../../core/accounts/accountScope.ts';
 import { ApprovalGate } from '../../../core/approvals/gate/gate.ts';
 import type { Window } from '../../../host/index.ts';
+import { Instructions } from '../context/instructions.ts';
 import type { Conversation } from '../conversation.ts';
 import { ConversationStore } from '../conversationStore.ts';
 import { RuntimeState } from '../settings/runtimeState.ts';
 import { TranscriptStore } from '../transcripts/transcriptStore.ts';
 import type { ConversationOrchestrator, SendOptions } from '../turns/orchestrator.ts';
 import { RunningTurns } from '../turns/runningTurns.ts';
+import { ConversationEvents } from '../turns/windows/conversationEvents.ts';
 import { StreamPushes } from '../turns/windows/streamPushes.ts';
+import { Timeline } from '../turns/windows/timeline.ts';
 import { ToolCallStream } from '../turns/windows/toolCallStream.ts';
 import { UnreadBadge } from '../unreadBadge.ts';
 import { type ConversationHandlersNeeds, registerConversationHandlers } from './register.ts';
@@ -79,6 +82,8 @@ function newDesk({
     orchestrator,
     turns,
     toolCalls,
+    timeline: new Timeline({ conversations, transcripts, events: new ConversationEvents(), log }),
+    instructions: new Instructions({ scope, homeDir: scope.deviceRoot(), log }),
     pushes: new StreamPushes({ turns, toolCalls }),
     gate: new ApprovalGate(),
     runtimeState: new RuntimeState({ scope, log, modeGovernance: () => ({ allowed: ['ask', 'plan', 'craft'] }) }),

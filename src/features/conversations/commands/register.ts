@@ -23,10 +23,11 @@ import { type DeleteMessageNeeds, deleteMessage } from './deleteMessage.ts';
 import { getConversationMode, type ModeNeeds, setConversationMode } from './permissionMode.ts';
 import { respondConversationPermission, type VerdictNeeds } from './permissionVerdict.ts';
 import { MessageSending, type MessageSendingNeeds, requireSignIn } from './send.ts';
+import { type TrustNeeds, trustInstructions } from './trustInstructions.ts';
 
 export interface ConversationHandlersNeeds
   extends Omit<
-    ConversationNeeds & DeleteMessageNeeds & MessageSendingNeeds & ModeNeeds & VerdictNeeds,
+    ConversationNeeds & DeleteMessageNeeds & MessageSendingNeeds & ModeNeeds & TrustNeeds & VerdictNeeds,
     'conversations'
   > {
   readonly conversations: ConversationStore;
@@ -66,6 +67,7 @@ export function registerConversationHandlers(registrar: Registrar, needs: Conver
       if (typeof addition !== 'string') throw new CodedError('INVALID_PAYLOAD', t('补充内容必须是文字'));
       return orchestrator.steer(text(conversationId), addition);
     },
+    PROJECT_INSTRUCTIONS_TRUST: (payload) => trustInstructions(needs, payload),
     CONTROL_CANCEL: (target) => cancelTarget(needs, target),
     EXPERT_LIST: listExperts,
   };

@@ -27,7 +27,7 @@ test('people read once in each conversation why the AI didn’t get a text, and 
   assert.deepEqual(
     lines.map(({ content }) => content),
     [
-      '说明文件 /shop/AGENTS.md 没有提供给 AI，因为里面有看不见的字符、要 AI 不守规则的话。删掉这些内容后，从下一条消息起生效',
+      '说明文件 /shop/AGENTS.md 没有提供给 AI，因为里面有看不见的字符、要 AI 不守规则的话。请先看看这个文件，然后删掉这些内容，或者让 AI 照样使用',
       '说明文件 /shop/AGENTS.md 没有提供给 AI：它还没有经过你的确认',
     ],
   );

@@ -25,6 +25,8 @@ export interface ToolCallRecord {
   readonly completedAt?: number;
   readonly output?: unknown;
   readonly isError?: boolean;
+  /** A person or a rule has refused it. */
+  readonly denied?: true;
   readonly explore?: boolean;
   readonly parentToolUseId?: string;
   readonly dataAccess?: unknown;

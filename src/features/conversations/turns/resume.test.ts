@@ -11,7 +11,7 @@ const say = (speakerId: string, kind: 'trigger' | 'node' | 'system') => ({
 });
 
 for (const [status, last, after, lines] of [
-  ['wait_user', 'user', 'cooling', 1],
+  ['wait_user', 'user', 'cooling', 2],
   ['wait_user', 'writer', 'wait_user', 1],
   ['active', 'user', 'cooling', 2],
   ['active', 'writer', 'cooling', 1],

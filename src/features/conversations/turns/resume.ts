@@ -104,19 +104,21 @@ export async function settleStaleWaitStatus({ turns, conversations, transcripts 
   );
   let settled = 0;
   for (const { id, sessionRef, status, members } of waiting) {
-    const last = lastSpoken(transcripts, sessionRef);
+    const lines = lastLines(transcripts, sessionRef);
+    const last = lines.findLast(({ speakerId }) => speakerId !== 'system');
     const isUnanswered = last?.speakerId === 'user';
     if (!last || (status === 'wait_user' && !isUnanswered && !last.meta?.stopped)) continue;
-    if (isUnanswered && status === 'active') transcripts.appendUtterance(sessionRef, noReplyLine(members[0], 'crash'));
+    // A notice behind the message has told already why nobody answered.
+    if (isUnanswered && last === lines.at(-1))
+      transcripts.appendUtterance(sessionRef, noReplyLine(members[0], 'crash'));
     await conversations.setStatus(id, last.pendingHumanInput ? 'wait_user' : 'cooling');
     settled += 1;
   }
   return settled;
 }
 
-/** The last line that a person or an agent wrote. */
-function lastSpoken(transcripts: RepairNeeds['transcripts'], transcriptRef: string): Utterance | undefined {
+function lastLines(transcripts: RepairNeeds['transcripts'], transcriptRef: string): readonly Utterance[] {
   const page = transcripts.getPage(transcriptRef, { limit: LAST_LINES });
   const utterances = 'utterances' in page ? page.utterances : page;
-  return utterances.findLast(({ speakerId, meta }) => speakerId !== 'system' && !meta?.timeline);
+  return utterances.filter(({ meta }) => !meta?.timeline);
 }

@@ -159,11 +159,11 @@ function partialReply({ state, roleId, speakerName }: RunningTurn, stopReason: s
   };
 }
 
-/** For a turn that ended before it had said or done anything. */
+/** For a turn that ended before it had said or done anything, or of which a crash left nothing. */
 export const noReplyLine = (roleId: string | undefined, stopReason: string, isUndelivered = false): NewUtterance => ({
   speakerId: 'system',
   speakerName: t('系统'),
-  content: t('已停止，本轮没有产生回复'),
+  content: stopReason === 'crash' ? t('应用意外关闭，这次回复没有完成') : t('已停止，本轮没有产生回复'),
   kind: 'system',
   meta: { turnInterrupted: true, stopReason, roleId, ...(isUndelivered && { undelivered: true }) },
 });

@@ -74,6 +74,7 @@ export function withToolResult(calls: readonly ToolCallRecord[], result: ToolRes
     status: isError ? 'error' : 'success',
     output,
     isError,
+    ...(isError && DENIED.test(output) && { denied: true }),
     completedAt: Date.now(),
   };
   return known < 0 ? [...calls, ended] : calls.with(known, ended);
