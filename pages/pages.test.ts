@@ -4,6 +4,7 @@ import puppeteer, { type KeyInput } from 'puppeteer-core';
 import { record } from '../src/base/loose.ts';
 import { bridgeMethods } from '../src/bridge/methods/index.ts';
 import { servePreview } from '../tools/preview.ts';
+import type { quorvane } from './bridge.ts';
 
 const { address, close } = await servePreview();
 const args = process.getuid?.() === 0 ? ['--no-sandbox'] : [];
@@ -202,6 +203,29 @@ test('earlier lines come as one scrolls to them; what one sends then comes into 
   await page.waitForFunction(() => !document.querySelector('.to-newest'));
 });
 
+test('earlier lines are asked for once, even when the newest are read again meanwhile', async () => {
+  await open('locale=en-US&lines=150');
+  await page.waitForSelector('.said');
+  const asked = await page.evaluate(async () => {
+    const { conversation, conversationRuntime } = (globalThis as unknown as { quorvane: typeof quorvane }).quorvane;
+    const { open: read } = conversation;
+    const beforeIds: unknown[] = [];
+    const readSlowly: typeof read = async (id, wanted) => {
+      if (wanted?.beforeId) beforeIds.push(wanted.beforeId);
+      await new Promise((resolve) => setTimeout(resolve, 100));
+      return read(id, wanted);
+    };
+    Object.assign(conversation, { open: readSlowly });
+    const [newest] = await conversation.list();
+    await conversationRuntime.rename(newest?.id ?? '', 'Budget');
+    document.querySelector('.lines')?.scrollBy(0, -20_000);
+    const count = () => document.querySelectorAll('.said').length;
+    for (const before = count(); count() === before; ) await new Promise(requestAnimationFrame);
+    return beforeIds;
+  });
+  assert.equal(asked.length, 1);
+});
+
 test('a message that could not be sent comes back into the box', async () => {
   await open('locale=en-US');
   await say('fail');
@@ -239,6 +263,24 @@ test('a conversation gets another title where it stands; Escape leaves the old o
     await page.waitForFunction(() => document.querySelector('main h2')?.textContent?.trim() === 'Budget');
   }
   await shows('Budget', 'nav .title');
+});
+
+test('Escape that closes something else lets the reply go on', async () => {
+  await open('locale=en-US&speed=20');
+  await say('long story');
+  for (const [opener, opened] of [
+    ['[name=rename]', '[name=title]'],
+    ['[name=mode]', '#modes:popover-open button'],
+    ['nav .remove', 'dialog[open] button'],
+  ] as const) {
+    await page.$eval(opener, (button) => (button as HTMLElement).click());
+    await page.waitForSelector(`${opened}:focus`);
+    await page.keyboard.press('Escape');
+    await page.waitForFunction((selector) => !document.querySelector(selector), {}, opened);
+  }
+  await say('and shorter');
+  await shows('and shorter', '.utterance.user');
+  assert.equal(await page.$('.stopped'), null);
 });
 
 test('how much an employee may do is chosen with the keyboard, and only what the company allows', async () => {

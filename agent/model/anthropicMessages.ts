@@ -101,6 +101,7 @@ export function reader(listener: Listener): ReplyReader {
     },
     input_json_delta(block, delta) {
       block.written += text(delta.partial_json);
+      listener.onInput?.(text(delta.partial_json));
     },
   };
 

@@ -64,6 +64,7 @@ function withinLimit(listener: Listener): Listener {
   return {
     onText: (text) => listener.onText(count(text)),
     onReasoning: (text) => listener.onReasoning?.(count(text)),
+    onInput: count,
   };
 }
 

@@ -1,6 +1,6 @@
 // The OpenAI-compatible form of a model call: `/chat/completions`, streamed.
 
-import { type Loose, list, number, record, text } from '../../src/base/loose.ts';
+import { isRecord, type Loose, list, number, record, text } from '../../src/base/loose.ts';
 import type { ThinkingFormat } from '../contract.ts';
 import type { Endpoint } from './endpoint.ts';
 import {
@@ -98,7 +98,9 @@ export function reader(listener: Listener): ReplyReader {
     if (call !== begun) calls.push(call);
     call.name ||= text(name);
     if (part.extra_content) call.thoughts = record(part.extra_content);
-    call.input += typeof input === 'object' ? JSON.stringify(input) : text(input);
+    const piece = isRecord(input) ? JSON.stringify(input) : text(input);
+    call.input += piece;
+    listener.onInput?.(piece);
   }
 
   return {

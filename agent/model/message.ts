@@ -92,6 +92,8 @@ export interface Reply {
 export interface Listener {
   onText(text: string): void;
   onReasoning?(text: string): void;
+  /** A piece of what a tool is called with. */
+  onInput?(text: string): void;
 }
 
 /** Turns the events of one stream into a reply. */

@@ -4,7 +4,7 @@ import type { Loose } from '../../src/base/loose.ts';
 import { body, reader } from './chatCompletions.ts';
 import type { Endpoint } from './endpoint.ts';
 
-const part = (index: number | undefined, id: string | undefined, name: string | undefined, input: string): Loose => ({
+const part = (index?: number, id?: string, name?: string, input: string | null = null): Loose => ({
   index,
   id,
   function: { name, arguments: input },
@@ -19,6 +19,7 @@ for (const [what, parts] of [
     'a new id with every piece',
     [part(0, 'a', 'one', '{"n"'), part(0, 'x', undefined, ':1}'), part(1, 'b', 'two', '{"n":2}')],
   ],
+  ['names first', [part(0, 'a', 'one'), part(0, 'a', undefined, '{"n":1}'), part(1, 'b', 'two', '{"n":2}')]],
   ['the same position for all', [part(0, 'a', 'one', '{"n":1}'), part(0, 'b', 'two', '{"n":2}')]],
   ['positions that no list can have', [part(4e9, 'a', 'one', '{"n":1}'), part(-1, 'b', 'two', '{"n":2}')]],
   ['no positions', [part(undefined, 'a', 'one', '{"n":1}'), part(undefined, 'b', 'two', '{"n":2}')]],

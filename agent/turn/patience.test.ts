@@ -32,16 +32,22 @@ test('a service that never says a word is asked once more, then given up', async
   );
 });
 
-test('a model that never stops writing is cut off', async () => {
-  await using model = await startModelServer(['again and '.repeat(500_000)]);
-  const endpoint = { provider: 'custom', model: 'm', baseUrl: model.address, apiKey: '', headers: {}, efforts: [] };
-  const desk = { emit() {}, signal: new AbortController().signal };
-  const reply = patientReply(
-    { ...endpoint, format: 'chat_completions', contextTokens: 1000 },
-    { system: '', messages: [] },
-    desk,
-    't1',
-    { onText() {} },
-  );
-  await assert.rejects(reply, /写个不停/);
-});
+const endless = 'again and '.repeat(500_000);
+for (const [what, answer] of [
+  ['writing', endless],
+  ['writing a call', { call: 'write_file', input: endless }],
+] as const) {
+  test(`a model that never stops ${what} is cut off`, async () => {
+    await using model = await startModelServer([answer]);
+    const endpoint = { provider: 'custom', model: 'm', baseUrl: model.address, apiKey: '', headers: {}, efforts: [] };
+    const desk = { emit() {}, signal: new AbortController().signal };
+    const reply = patientReply(
+      { ...endpoint, format: 'chat_completions', contextTokens: 1000 },
+      { system: '', messages: [] },
+      desk,
+      't1',
+      { onText() {} },
+    );
+    await assert.rejects(reply, /写个不停/);
+  });
+}

@@ -23,7 +23,7 @@ const known: readonly (readonly [signs: RegExp, sentence: string, field?: Field]
   [/ADDRESS_INVALID|(?:EMAIL|PHONE)_FORMAT_INVALID/, i18nKey('请输入有效的邮箱或中国大陆手机号'), 'identifier'],
   [/ACCOUNT_EXISTS|已注册/, i18nKey('这个账号已经注册过了，请直接登录'), 'identifier'],
   [/ACCOUNT_NOT_FOUND|未注册/, i18nKey('这个账号还没有注册'), 'identifier'],
-  [/\bCODE_|验证码/, i18nKey('验证码不对，或者已经过期'), 'code'],
+  [/\bCODE_|验证码(?!发送)/, i18nKey('验证码不对，或者已经过期'), 'code'],
   [/Cannot POST|\b404\b/, i18nKey('这种方式暂时不能用，请换一种')],
 ];
 

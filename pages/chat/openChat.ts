@@ -184,7 +184,7 @@ export class OpenChat {
       // A line that stands never changes: the one that is drawn already stays.
       ...newest.map((utterance) => known.get(utterance.id) ?? utterance),
     ];
-    if (overlap <= 0) this.hasMore.value = hasMore;
+    if (overlap < 0) this.hasMore.value = hasMore;
     for (const { speakerId, content } of fresh) {
       if (speakerId === 'user') this.sent.value = without(this.sent.value, content.trim());
     }

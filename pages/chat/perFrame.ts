@@ -2,6 +2,8 @@
 // takes long, as long a pause follows, so that the page never stops answering its user.
 
 const FRAME_MS = 17;
+/** No frame comes while the window is hidden, however long that is. */
+const LONGEST_PAUSE_MS = 1000;
 
 export function oncePerFrame(draw: () => void): () => void {
   let isWaiting = false;
@@ -14,7 +16,7 @@ export function oncePerFrame(draw: () => void): () => void {
     isWaiting = false;
     draw();
     requestAnimationFrame((drawn) => {
-      pauseEnds = drawn + (drawn - now - FRAME_MS);
+      pauseEnds = drawn + Math.min(drawn - now - FRAME_MS, LONGEST_PAUSE_MS);
     });
   };
   return () => {

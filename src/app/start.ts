@@ -31,7 +31,7 @@ export async function start(desktop: Desktop): Promise<void> {
   const watch = watchStart(desktop, mainWindow);
   const done = bootSteps(log);
   installDialogParentGuard(host, mainWindow.current);
-  host.on('closed-all', (crashed) => (crashed ? mainWindow.comeBack() : host.quit()));
+  host.on('closed-all', (crashed) => (crashed ? mainWindow.comeBack().catch(watch.failed) : host.quit()));
   try {
     const preset = checkBuild(desktop)?.preset ?? null;
     const scope = new AccountScope(installation.userDataDir);

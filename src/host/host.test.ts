@@ -279,6 +279,7 @@ test('a page whose process died comes back, and a window opens meanwhile', async
   assert.equal(await other.run('document.title'), 'other');
   await other.close();
   await assert.rejects(other.run('1'), { code: 'WINDOW_CLOSED' });
+  main.send('push', 'nobody hears this');
   await main.reload();
   host.handle('alive', () => 'yes');
   assert.equal(await main.run(`link.invoke('alive')`), 'yes');

@@ -8,6 +8,7 @@ import {
   parseGnomeSettings,
   parseMacSettings,
   parseWindowsSettings,
+  reachedDirectly,
   systemFetch,
 } from './systemProxy.ts';
 
@@ -46,13 +47,13 @@ for (const [what, settings, expected] of [
     {
       httpProxy: 'http://proxy.example:80',
       httpsProxy: 'http://proxy.example:80',
-      noProxy: `${direct.noProxy},*.corp.example`,
+      noProxy: `${direct.noProxy},*.corp.example,<local>`,
     },
   ],
   [
     'Windows with one a scheme',
     parseWindowsSettings(windows(1, 'ftp=f:1;https=proxy.example:80')),
-    { httpsProxy: 'http://proxy.example:80', noProxy: `${direct.noProxy},*.corp.example` },
+    { httpsProxy: 'http://proxy.example:80', noProxy: `${direct.noProxy},*.corp.example,<local>` },
   ],
   [
     'Windows with a SOCKS one',
@@ -60,7 +61,7 @@ for (const [what, settings, expected] of [
     {
       httpProxy: 'socks5://proxy.example:1080',
       httpsProxy: 'socks5://proxy.example:1080',
-      noProxy: `${direct.noProxy},*.corp.example`,
+      noProxy: `${direct.noProxy},*.corp.example,<local>`,
     },
   ],
   ['macOS with one that has no address', parseMacSettings('  HTTPEnable : 1'), direct],
@@ -79,6 +80,14 @@ for (const [what, settings, expected] of [
   test(`reads the proxy of ${what}`, () => assert.deepEqual(settings, expected));
 }
 
+test('knows the hosts that need no proxy, however a system writes them', () => {
+  const isDirect = reachedDirectly('localhost,*.corp.example,.lan.example,10.*,169.254/16,build.example:8080,<local>');
+  const direct = ['a.corp.example', 'x.y.lan.example', '10.1.2.3', '169.254.7.7', 'build.example:8080', 'printer'];
+  const others = ['corp.example.net', 'acorp.example', '110.1.2.3', '169.25.7.7', 'build.example', 'example.com'];
+  for (const host of direct) assert.equal(isDirect(`http://${host}`), true, host);
+  for (const host of others) assert.equal(isDirect(`https://${host}`), false, host);
+});
+
 test('requests pass the proxy, except those to this computer, and follow a change of network', async (t) => {
   const site = createServer((request, response) => response.end(`${request.headers.host}${request.url}`));
   const tunnels: string[] = [];
@@ -93,7 +102,10 @@ test('requests pass the proxy, except those to this computer, and follow a chang
   }
   const portOf = (server: typeof site) => (server.address() as AddressInfo).port;
   let clock = 0;
-  let settings: ProxySettings = { ...direct, httpProxy: `http://127.0.0.1:${portOf(proxy)}` };
+  let settings: ProxySettings = {
+    noProxy: `${direct.noProxy},127.0.0.*`,
+    httpProxy: `http://127.0.0.1:${portOf(proxy)}`,
+  };
   const fetchOver = systemFetch(
     async () => settings,
     () => clock,
@@ -103,6 +115,8 @@ test('requests pass the proxy, except those to this computer, and follow a chang
   assert.equal(await read('http://intranet.example/a'), 'intranet.example/a');
   const here = `127.0.0.1:${portOf(site)}/b`;
   assert.equal(await read(`http://${here}`), here);
+  const onNetwork = `127.0.0.2:${portOf(site)}/c`;
+  if (process.platform === 'linux') await assert.rejects(read(`http://${onNetwork}`)); // nobody listens there
   assert.deepEqual(tunnels, ['intranet.example:80']);
 
   settings = direct;

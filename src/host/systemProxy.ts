@@ -2,6 +2,7 @@
 // Loopback addresses never pass a proxy.
 
 import { execFile } from 'node:child_process';
+import { BlockList, isIPv4 } from 'node:net';
 import { promisify } from 'node:util';
 
 /** So soon does a change of the settings, such as another network, take effect. */
@@ -15,7 +16,7 @@ const isLoopback = (input: string | URL | Request) =>
 export interface ProxySettings {
   readonly httpProxy?: string;
   readonly httpsProxy?: string;
-  /** Hosts reached without it, separated by commas; "*.example.com" covers a domain. */
+  /** Hosts reached without it, separated by commas: see `reachedDirectly`. */
   readonly noProxy: string;
 }
 
@@ -33,8 +34,15 @@ export function systemFetch(
     if (JSON.stringify(settings) === known) return last;
     known = JSON.stringify(settings);
     if (!settings.httpProxy && !settings.httpsProxy) return undefined;
-    const { EnvHttpProxyAgent } = await import('undici');
-    return new EnvHttpProxyAgent(settings);
+    const { Agent, Dispatcher, EnvHttpProxyAgent } = await import('undici');
+    const [direct, overProxy] = [new Agent(), new EnvHttpProxyAgent({ ...settings, noProxy: '' })];
+    const isDirect = reachedDirectly(settings.noProxy);
+    return new (class extends Dispatcher {
+      // A redirect comes here, too.
+      override dispatch(...request: Parameters<InstanceType<typeof Dispatcher>['dispatch']>): boolean {
+        return (isDirect(String(request[0].origin)) ? direct : overProxy).dispatch(...request);
+      }
+    })();
   };
   return async (input, init) => {
     if (isLoopback(input)) return fetch(input, init);
@@ -43,6 +51,29 @@ export function systemFetch(
       dispatcher = renewed(dispatcher);
     }
     return fetch(input, { ...init, dispatcher: await dispatcher } as RequestInit);
+  };
+}
+
+/**
+ * Takes an address and tells whether its host is one of these, which systems write in several ways: "example.com:8080",
+ * "*.example.com", ".example.com", "10.*", "169.254/16", and "<local>" for every name without a dot.
+ */
+export function reachedDirectly(hosts: string): (address: string) => boolean {
+  const ranges = new BlockList();
+  const names = hosts.split(',').filter((host) => {
+    const [, network, bits] = /^(\d+(?:\.\d+){0,3})\/(\d|[12]\d|3[0-2])$/.exec(host) ?? [];
+    const start = `${network}.0.0.0`.split('.').slice(0, 4).join('.');
+    if (isIPv4(start)) ranges.addSubnet(start, Number(bits));
+    return network === undefined;
+  });
+  const patternOf = (name: string) =>
+    name === '<local>' ? '[^.:]+' : name.replace(/^\./, '*.').replace(/\W/g, '\\$&').replaceAll('\\*', '.*');
+  const pattern = new RegExp(`^(?:${names.map(patternOf).join('|')})$`, 'i');
+  return (address) => {
+    const { hostname, port, protocol } = new URL(address);
+    const host = hostname.replace(/^\[|\]$/g, '');
+    const usedPort = port || (protocol === 'https:' ? '443' : '80');
+    return pattern.test(host) || pattern.test(`${host}:${usedPort}`) || (isIPv4(host) && ranges.check(host));
   };
 }
 
@@ -67,9 +98,7 @@ async function readProxySettings(): Promise<ProxySettings> {
 /** Hosts may be written as Windows and others do. */
 function proxySettings(http?: string, https?: string, without: readonly string[] = []): ProxySettings {
   const [httpProxy, httpsProxy] = [http, https].map(usableAddress);
-  const hosts = without
-    .map((host) => host.trim().replace(/^['"]|['"]$/g, ''))
-    .filter((host) => host && host !== '<local>');
+  const hosts = without.map((host) => host.trim().replace(/^['"]|['"]$/g, '')).filter(Boolean);
   return {
     ...(httpProxy && { httpProxy }),
     ...(httpsProxy && { httpsProxy }),

@@ -59,7 +59,7 @@ export function askBySystem(question: Question): Promise<number | undefined> {
     const said = output.trim();
     const pressed = buttons.findIndex((label, index) => [label, String(index)].includes(said));
     if (pressed >= 0) return resolve(pressed);
-    const closedSilently = program === 'zenity' && error?.code === 1 && !complaints.includes('cannot open display');
+    const closedSilently = program === 'zenity' && error?.code === 1 && !/open display/.test(complaints);
     resolve(said === '-1' || closedSilently ? cancel : undefined);
   });
   const endBox = () => box.kill();

@@ -21,7 +21,10 @@ export function dropPlatformAddress(settings: AppConfig): void {
   const dropFrom = (holder: Fields, name: string) => {
     if (isSameEndpoint(filled(holder[name]), resolveRelayBaseUrl())) delete holder[name];
   };
-  for (const profile of platformProfiles(settings)) dropFrom(profile, 'baseUrl');
+  for (const profile of platformProfiles(settings)) {
+    dropFrom(profile, 'baseUrl');
+    dropFrom(profile, 'base_url');
+  }
   dropFrom(record(settings.workerBaseUrls) as Fields, PLATFORM_CHANNEL_PROVIDER);
 }
 

@@ -81,13 +81,15 @@ test('our models are asked where this version has them, other ones where the use
       default: { provider: 'quorvane', baseUrl: ours },
       spare: { provider: 'quorvane', baseUrl: own },
       other: { provider: 'deepseek', baseUrl: ours },
+      older: { provider: 'quorvane', base_url: ours },
     },
   };
   appConfig.workerBaseUrls = { quorvane: ours };
   writeUserConfigOverrides();
-  assert.deepEqual(addresses(appConfig), [ours, own, ours, ours]);
+  assert.deepEqual(addresses(appConfig), [ours, own, ours, undefined, ours]);
   moveTo('https://new.example/v1');
-  assert.deepEqual(addresses(start(device).appConfig), ['https://new.example/v1', own, ours, undefined]);
+  const moved = 'https://new.example/v1';
+  assert.deepEqual(addresses(start(device).appConfig), [moved, own, ours, moved, undefined]);
 });
 
 test('a setting that nobody lists takes effect and survives every save', () => {

@@ -1,6 +1,6 @@
 // One account's list of conversations in its file. Changes show at once and are written together a moment later. A damaged
 // file is set aside; one that can't be read now is never written over: what is new is merged with it once it can be read.
-// Who leaves the list stays in the file's margin until its traces are gone as well, whatever happens in between.
+// What was deleted stays in the file's margin until its traces are gone as well, whatever happens in between.
 
 import { readFileSync } from 'node:fs';
 import { BoundedMap } from '../../base/boundedMap.ts';
@@ -105,10 +105,13 @@ export class ConversationFile {
 
   remove(id: string): void {
     const removed = this.#conversations.get(id);
-    if (!removed) return;
-    this.#unread -= conversationUnreadCount(removed);
+    if (removed) this.#unread -= conversationUnreadCount(removed);
     this.#conversations.delete(id);
-    this.#purge(removed);
+  }
+
+  /** Its traces are to go as well. */
+  purge({ id, sessionRef, ephemeral }: PurgedConversation): void {
+    this.#purged.set(id, { id, sessionRef, ...(ephemeral && { ephemeral }) });
   }
 
   /** Settles after the write, also when it failed: what could not be written waits for the next one. */
@@ -121,10 +124,6 @@ export class ConversationFile {
       this.#log.error(SOURCE, message, { path: this.path, error: error.message });
     };
     await writeFileCoalesced(this.path, () => this.#content(), { onError });
-  }
-
-  #purge({ id, sessionRef, ephemeral }: PurgedConversation): void {
-    this.#purged.set(id, { id, sessionRef, ...(ephemeral && { ephemeral }) });
   }
 
   #content(): Uint8Array {
@@ -168,9 +167,9 @@ export class ConversationFile {
     }
     const added = this.all();
     for (const { id } of added) this.remove(id);
-    for (const purged of list(stored.purged).map(record).flatMap(purgedOf)) this.#purge(purged);
+    for (const purged of list(stored.purged).map(record).flatMap(purgedOf)) this.purge(purged);
     for (const conversation of stored.conversations.map(record).flatMap(conversationOf)) {
-      if (conversation.ephemeral) this.#purge(conversation);
+      if (conversation.ephemeral) this.purge(conversation);
       else this.put(conversation);
     }
     for (const conversation of added) this.put(conversation);

@@ -97,7 +97,7 @@ test('whose traces are still there after a restart is told until they are gone, 
   assert.deepEqual(leftovers(open().drainPurged()), [read.id, 'reader']);
 });
 
-test('an abandoned task conversation disappears after five minutes', async () => {
+test('an abandoned task conversation disappears after five minutes, but nothing that was said is deleted', async () => {
   const desk = newDesk();
   const { id } = await desk.store.create({ kind: 'task', members: [] });
   desk.clock += 4 * MINUTE;
@@ -105,6 +105,7 @@ test('an abandoned task conversation disappears after five minutes', async () =>
   desk.clock += MINUTE;
   assert.deepEqual(await pushesDuring(() => desk.store.list()), [`conversation:updated ${id} deleted`]);
   assert.equal((await desk.store.list()).length, 0);
+  assert.deepEqual(desk.open().drainPurged(), []);
 });
 
 test('everybody has one default chat, greeted in the current language, and keeps the last one', async () => {

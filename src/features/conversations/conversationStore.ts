@@ -187,6 +187,7 @@ export class ConversationStore {
     if (isDefaultChat(conversation) && !file.find((other) => other.id !== id && isDefaultChat(other))) {
       throw new CodedError('LAST_DEFAULT_CHAT', t('通用助手是默认助手，不可删除'));
     }
+    file.purge(conversation);
     await this.#remove(file, [conversation]);
     const { kind, taskId } = conversation;
     return { kind, taskId };

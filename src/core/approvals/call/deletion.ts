@@ -12,11 +12,11 @@ const DELETE_FILE_PROGRAMS = words('rm grm rmdir rd del erase unlink shred trash
 const TAKES_SLASH_OPTIONS = words('del erase rd rmdir');
 const COPIES = words('cp ln mv install copy move mklink copy-item new-item');
 /** Options of archivers that delete what was packed. */
-const MOVES_TO_ARCHIVE: Readonly<Record<string, RegExp>> = {
-  tar: /^--remove/,
-  zip: /^(?:--move|-[a-zA-Z]*m[a-zA-Z]*)$/,
-  '7z': /^-sdel$/,
-};
+const MOVES_TO_ARCHIVE: ReadonlyMap<string, RegExp> = new Map([
+  ['tar', /^--remove/],
+  ['zip', /^(?:--move|-[a-zA-Z]*m[a-zA-Z]*)$/],
+  ['7z', /^-sdel$/],
+]);
 const GIT_VALUE_OPTIONS = words('-C -c --git-dir --work-tree --namespace --super-prefix --config-env --exec-path');
 
 /** Without what is left of quotes in a text that was cut apart. */
@@ -47,7 +47,8 @@ export function detectDelete(program: string, given: readonly string[]): boolean
   if (DELETE_FILE_PROGRAMS.has(program)) return hasDeleteTarget(program, args);
   if (program === 'gio') return args[0]?.toLowerCase() === 'trash' && hasDeleteTarget('gio-trash', args.slice(1));
   if (program === 'find') return args.includes('-delete');
-  if (MOVES_TO_ARCHIVE[program]) return args.some((word) => MOVES_TO_ARCHIVE[program]?.test(word));
+  const moves = MOVES_TO_ARCHIVE.get(program);
+  if (moves) return args.some((word) => moves.test(word));
   if (program === 'rsync') return args.some((word) => /^--(?:del|remove-source)/.test(word));
   if (COPIES.has(program)) return replacesOrRenames(args);
   if (program !== 'git') return false;

@@ -33,7 +33,7 @@ const ONLY_READS =
 const EDITS_STREAM = /^(?:g?sed|[gmn]?awk)$/;
 const HOME = /^(?:~|\$\{?HOME\}?|\/(?:home|Users)\/[^/]+|\/root)\/?$/;
 /** Which of the hidden files it is only shows as the command runs. */
-const UNKNOWN_HIDDEN_FILE = />\s*(?:\S*\/)?\.[\w-]*[?*[{$`]/;
+const UNKNOWN_HIDDEN_FILE = />\s*(?:[^\s>]*\/)?\.[\w-]*[?*[{$`]/;
 const COPIES = /^(?:cp|mv|install|scp|rsync|copy|xcopy|move)$/;
 
 /** In these letters "ps" shows the variables of all programs. */
@@ -62,7 +62,7 @@ function changedBy({ program, args }: ReadCommand): readonly string[] {
 }
 
 const redirected = (text: string): readonly string[] =>
-  text.includes('>') ? (text.replace(/["'\\]/g, '').match(/>[|>]*\s*[^\s<>&;|]+/g) ?? []) : [];
+  text.includes('>') ? (text.replace(/["'\\]/g, '').match(/>\|?\s*[^\s<>&;|]+/g) ?? []) : [];
 
 const changes = (pattern: RegExp) => (command: ReadCommand, text: string) =>
   [...redirected(text), ...changedBy(command)].some((word) => pattern.test(word));

@@ -66,10 +66,10 @@ const pieces = [
   '{a,',
   'curl | ',
 ];
-for (const piece of [...pieces, '\\\n', '%x%\\\n', '|x=>.']) {
+for (const piece of [...pieces, '\\\n', '%x%\\\n', '|x=>.', '>']) {
   test(`a command full of ${JSON.stringify(piece)} doesn't keep the application busy`, () => {
-    const start = performance.now();
+    const before = process.cpuUsage();
     assessToolCall('terminal', { command: piece.repeat(MAX_SUBJECT_LENGTH / piece.length) });
-    assert.ok(performance.now() - start < 1000);
+    assert.ok(process.cpuUsage(before).user < 2_000_000);
   });
 }

@@ -52,7 +52,7 @@ export function writtenPrograms({ pipelines, documents }: Scan): readonly Writte
         .map((name) => programOf(written.get(name), read.program)),
     );
     for (const { text, read } of commands) {
-      for (const name of filesWritten(text, read).map(nameOf)) {
+      for (const name of filesWritten(text, read).map(nameOf).filter(Boolean)) {
         const document = documents.find(({ receiver, restOfLine }) => {
           return text.startsWith(receiver.trim()) && `${receiver}${restOfLine}`.toLowerCase().includes(name);
         });

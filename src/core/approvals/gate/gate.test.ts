@@ -434,6 +434,7 @@ for (const [toolName, toolInput] of [
   ['write_file', { path: 'docs/all/authorized_keys' }],
   ['terminal', { command: 'echo x >>docs/notes.txt' }],
   ['terminal', { command: 'head "docs/key"' }],
+  ['terminal', { command: 'cp /tmp/x authorized_keys', cwd: 'docs/all' }],
 ] as const) {
   test(`${toolName} on ${JSON.stringify(toolInput)} is judged by the file behind the link, which the card shows`, async () => {
     const home = mkdtempSync(join(tmpdir(), 'home-'));
@@ -446,7 +447,8 @@ for (const [toolName, toolInput] of [
     const { gate, shown } = openGate({ conversationMode: () => 'expert' });
     const harmless = permission({ path: 'docs/plain.txt' }, { toolName: 'write_file', requestId: 'plain', cwd });
     assert.equal((await track(gate, harmless)).result, 'auto-allowed');
-    assert.equal((await track(gate, permission(toolInput, { toolName, cwd }))).result, 'pending');
-    assert.match(shown().subject, /\n→ .*\/home-[^/]+\/\.(?:bashrc|ssh\/\w+)$/);
+    const start = join(cwd, 'cwd' in toolInput ? toolInput.cwd : '');
+    assert.equal((await track(gate, permission(toolInput, { toolName, cwd: start }))).result, 'pending');
+    assert.match(shown().subject, /\n→ .*\/home-[^/]+\/\.(?:bashrc|ssh(?:\/\w+)?)$/);
   });
 }

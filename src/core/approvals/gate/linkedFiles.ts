@@ -16,6 +16,8 @@ export interface LinkedFiles {
 /** Nobody names more files in one call. */
 const MAX_WORDS = 500;
 const WORD = /[^\s"'`<>|;&()=]+/g;
+/** Names such as "/dev/stdout" lead every program elsewhere. */
+const OWN_TO_PROGRAM = /^\/(?:dev|proc)\//;
 
 export function linkedFiles(
   toolName: string,
@@ -30,7 +32,9 @@ export function linkedFiles(
   const followed = subjects.flatMap(({ category, text }) => {
     if (category !== 'path' && category !== 'command') return [];
     const real = category === 'path' ? targetOf(text) : text.replace(WORD, targetOf);
-    return real === text ? [] : [{ [category]: real }];
+    if (real === text) return [];
+    // The path may be a folder that the call starts in.
+    return [category === 'path' ? { path: real, cwd: real } : { command: real }];
   });
   return {
     targets: [...new Set([...found.values()].filter((target) => target !== undefined))],
@@ -41,6 +45,7 @@ export function linkedFiles(
 /** Nothing when the path leads through no link, apart from those on the way to the folder itself. */
 function fileBehind(path: string, folder = '/'): string | undefined {
   const named = resolve(folder, path.replace(/^~(?=\/|$)/, homedir));
+  if (OWN_TO_PROGRAM.test(named)) return undefined;
   const file = resolveWithinRoot(parse(named).root, named);
   const place = resolveWithinRoot(parse(named).root, folder);
   if (!file.ok || !place.ok || file.realPath === named) return undefined;

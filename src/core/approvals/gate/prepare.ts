@@ -87,7 +87,8 @@ export function prepare(
   const cwd = ask.cwd ?? namedFolder;
   const input = toolInput ?? (isShellTool(toolName) ? { command: subject } : { subject });
   const call = assessToolCall(toolName, input, needs.getRules(cwd));
-  const linked = linkedFiles(toolName, call, cwd);
+  const start = cwd !== undefined && namedFolder !== undefined ? [{ category: 'path', text: cwd } as const] : [];
+  const linked = linkedFiles(toolName, { subjects: [...call.subjects, ...start] }, cwd);
   const highRisk = [...new Set([...call.highRisk, ...linked.highRisk])];
   const alwaysConfirm = highRisk.length > 0 || consequence?.note !== undefined;
   const userRequired = USER_REQUIRED_SOURCES.includes(ask.source) || call.policy.decision === 'prompt';

@@ -78,7 +78,10 @@ export async function reconcileAgentModelEdit(
 
   const before = readEffectiveMainModel(needs);
   const { default: model = edit.model, provider = edit.provider } = readQuorvaneModelConfig(needs.agentHome()) ?? {};
-  const request = { model, provider: provider === 'custom' ? undefined : provider };
+  // A relay names its models after their makers: another one of them doesn't change the provider.
+  const isRelayed = [before.modelId, model].every((id) => id?.includes('/'));
+  const unnamed = isRelayed ? before.provider : undefined;
+  const request = { model, provider: provider === 'custom' ? unnamed : provider };
   const target = resolveMainModelTarget(needs, request);
   if (!target.model || (target.provider === before.provider && isSameModel(target.model, before.modelId))) {
     await rewriteAgentModel(needs);

@@ -174,6 +174,19 @@ test("an agent's own choice becomes the main model, and the conversation says so
   assert.equal(chosen(), 'openai/gpt-5');
 });
 
+test('a relay that names models after their makers stays the provider when an agent picks another of them', async () => {
+  const profile = {
+    provider: 'openrouter',
+    model: 'openai/gpt-5',
+    baseUrl: 'https://openrouter.ai/api/v1',
+    apiKey: 'sk',
+  };
+  const { chosen, home, note } = open({ profile });
+  wrote(home, { defaultName: 'anthropic/claude-new', baseUrl: profile.baseUrl, apiKey: profile.apiKey });
+  await note({ toolInput: { command: 'quorvane config set model anthropic/claude-new' } });
+  assert.equal(chosen(), 'openrouter/anthropic/claude-new');
+});
+
 for (const [what, changes, command, code] of [
   [
     'another address',

@@ -2,7 +2,7 @@
 // utterances are read until somebody needs them all. Another program's changes are taken over; a file that can't be read
 // is never written over.
 
-import { appendFileSync, existsSync, renameSync, rmSync, statSync } from 'node:fs';
+import { appendFileSync, renameSync, rmSync, statSync } from 'node:fs';
 import { setImmediate as letOthersRun } from 'node:timers/promises';
 import { CodedError } from '../../../base/codedError.ts';
 import { writeFileAtomicSync } from '../../../base/files/atomicWrite.ts';
@@ -44,7 +44,7 @@ export class OpenTranscript {
   #dead = 0;
   /** Lines that only a newer edition understands. */
   #foreign: readonly string[] = [];
-  /** Size and time of the file when it was last read or written. */
+  /** Size and time of the file when it was last read or written; empty when it has to be read again. */
   #version = '';
   /** An older file that still holds the transcript. */
   #legacy: string | undefined;
@@ -81,14 +81,15 @@ export class OpenTranscript {
 
   /** The list grows with later ones. */
   whole(): readonly Utterance[] {
-    if (this.#before.utterances > 0 && existsSync(this.#path)) this.#loadWhole();
+    if (this.#before.utterances > 0 && versionOf(this.#path) !== MISSING) this.#loadWhole();
     return this.#utterances;
   }
 
   /** Gets all utterances to hand without holding up anything else. */
   async readWhole(): Promise<void> {
-    while (this.#before.utterances > 0 && !this.#unreadable && existsSync(this.#path)) {
+    while (this.#before.utterances > 0 && !this.#unreadable) {
       const version = versionOf(this.#path);
+      if (version === MISSING) return;
       const reading = transcriptReading(this.#path, this.#warn);
       let [step, since] = [reading.next(), performance.now()];
       for (; !step.done; step = reading.next()) {
@@ -103,7 +104,7 @@ export class OpenTranscript {
   /** Another program may have written, or the file may be readable again. */
   refresh(): void {
     const version = versionOf(this.#path);
-    if (this.#unreadable || (version !== '' && version !== this.#version)) this.#load();
+    if (this.#unreadable || (version !== MISSING && version !== this.#version)) this.#load();
   }
 
   change(changes: readonly Change[]): void {
@@ -117,15 +118,17 @@ export class OpenTranscript {
     this.refresh();
     if (this.#unreadable) {
       this.#warn(`文件仍无法读取，暂不写入：${this.#path}`);
-      return new CodedError('TRANSCRIPT_UNREADABLE', t('原来的对话记录暂时读不出来'));
+      return unreadableError();
     }
     try {
       const hasMostlyDeadLines = this.#dead >= TRANSCRIPT_DEAD_LINES_MIN && this.#dead > this.length;
-      if (this.#rewrite || hasMostlyDeadLines || !existsSync(this.#path)) this.#writeWhole();
-      else appendFileSync(this.#path, this.#newLines());
+      const isReplaced = this.#rewrite || hasMostlyDeadLines || versionOf(this.#path) === MISSING;
+      const size = isReplaced ? this.#writeWhole() : this.#append();
       this.#pending = [];
       this.#rewrite = false;
-      this.#version = versionOf(this.#path);
+      const version = versionOf(this.#path);
+      // Another program may have written at the same time.
+      this.#version = sizeIn(version) === size ? version : '';
       return undefined;
     } catch (error) {
       this.#warn('保存失败:', error);
@@ -162,7 +165,11 @@ export class OpenTranscript {
     if (this.#pending.length === 0) return;
     // A write that failed half-way may have reached the file in part.
     const known = new Set(utterances.map(({ id }) => id));
-    this.#pending = this.#pending.filter((change) => !('added' in change && known.has(change.added.id)));
+    this.#pending = this.#pending.filter((change) => {
+      if ('added' in change) return !known.has(change.added.id);
+      known.delete(change.deletedId); // the same id may come again
+      return true;
+    });
     for (const change of this.#pending) this.#apply(change);
   }
 
@@ -176,6 +183,13 @@ export class OpenTranscript {
     this.#utterances = kept;
   }
 
+  /** Gives the size that the file should have now. */
+  #append(): number {
+    const lines = this.#newLines();
+    appendFileSync(this.#path, lines);
+    return sizeIn(this.#version) + Buffer.byteLength(lines);
+  }
+
   #newLines(): string {
     const lines = this.#pending.map(({ line }) => line).join('');
     const hasPassedCount = this.length % COUNT_EVERY < this.#pending.length;
@@ -183,8 +197,11 @@ export class OpenTranscript {
     return isCountDue ? lines + countLine(countOf(this.#utterances, this.#before)) : lines;
   }
 
-  #writeWhole(): void {
-    const lines = this.whole().map((utterance) => addition(utterance).line);
+  /** Gives the size that the file should have now. */
+  #writeWhole(): number {
+    const utterances = this.whole();
+    if (this.#unreadable) throw unreadableError();
+    const lines = utterances.map((utterance) => addition(utterance).line);
     const foreign = this.#foreign.map((line) => `${line}\n`);
     const content = [headerLine(this.#groupSessionId), ...lines, ...foreign, countLine(countOf(this.#utterances))].join(
       '',
@@ -194,7 +211,11 @@ export class OpenTranscript {
     this.#dead = 0;
     const legacy = this.#legacy;
     this.#legacy = undefined;
-    if (!legacy) return;
+    if (legacy) this.#putAside(legacy);
+    return Buffer.byteLength(content);
+  }
+
+  #putAside(legacy: string): void {
     try {
       renameSync(legacy, `${legacy}.migrated-${Date.now()}`);
       rmSync(`${legacy}.tmp`, { force: true });
@@ -204,7 +225,11 @@ export class OpenTranscript {
   }
 }
 
+const unreadableError = () => new CodedError('TRANSCRIPT_UNREADABLE', t('原来的对话记录暂时读不出来'));
+
 const nothingStored = (): StoredTranscript => ({ utterances: [], dead: 0, damaged: false, foreign: [] });
+
+const MISSING = '';
 
 const sizeIn = (version: string) => Number(version.split(':')[1] ?? 0);
 
@@ -212,7 +237,9 @@ function versionOf(path: string): string {
   try {
     const { mtimeMs, size } = statSync(path);
     return `${mtimeMs}:${size}`;
-  } catch {
-    return ''; // missing, or it can't be examined now
+  } catch (error) {
+    // A file that can't be examined now is not missing: it must not be written over.
+    const { code = 'unknown' } = error as NodeJS.ErrnoException;
+    return code === 'ENOENT' ? MISSING : code;
   }
 }

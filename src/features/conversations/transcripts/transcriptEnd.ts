@@ -37,10 +37,10 @@ export function readTranscriptEnd(path: string, wanted: number): TranscriptEnd |
       readSync(file, content, 0, content.length, bytes - content.length);
       const lines = content.toString().split('\n');
       if (lines.pop() !== '') return undefined;
+      const isAll = length >= bytes;
       // The first line was probably cut.
-      const end = endIn(length < bytes ? lines.slice(1) : lines);
-      const isEnough = end && (end.utterances.length >= wanted || end.before.utterances === 0);
-      if (isEnough || length >= bytes) return end;
+      const end = endIn(isAll ? lines : lines.slice(1), isAll);
+      if (isAll || (end && end.utterances.length >= wanted)) return end;
       if (length >= LONGEST_READ) return end?.utterances.length ? end : undefined;
     }
   } catch {
@@ -50,7 +50,7 @@ export function readTranscriptEnd(path: string, wanted: number): TranscriptEnd |
   }
 }
 
-function endIn(lines: readonly string[]): TranscriptEnd | undefined {
+function endIn(lines: readonly string[], isAll: boolean): TranscriptEnd | undefined {
   const all: Utterance[] = [];
   /** How many utterances stood before an id's deletion: it counts only for them. */
   const deletedBefore = new Map<unknown, number>();
@@ -61,18 +61,22 @@ function endIn(lines: readonly string[]): TranscriptEnd | undefined {
     if (entry.$op === 'del') {
       deletedBefore.set(entry.id, all.length);
       counted = undefined;
-    } else if ('$v' in entry) {
+    } else if ('$op' in entry) return undefined;
+    else if ('$v' in entry) {
+      if (!('utterances' in entry)) continue;
       const count = { utterances: number(entry.utterances), userTurns: number(entry.userTurns) };
       counted = { count, position: all.length };
     } else if (isUtterance(entry)) all.push(entry);
     else return undefined;
   }
-  if (!counted) return undefined;
   const isKept = ({ id }: Utterance, position: number) => position >= (deletedBefore.get(id) ?? 0);
+  if (isAll) return { utterances: all.filter(isKept), before: nothingBefore };
+  if (!counted) return undefined;
   const known = countOf(all.slice(0, counted.position).filter(isKept));
   const before = {
     utterances: counted.count.utterances - known.utterances,
     userTurns: counted.count.userTurns - known.userTurns,
   };
-  return before.utterances < 0 ? undefined : { utterances: all.filter(isKept), before };
+  // Whoever believes that nothing stands before would write the file anew without it.
+  return before.utterances > 0 ? { utterances: all.filter(isKept), before } : undefined;
 }

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import {
+import fs, {
   appendFileSync,
   existsSync,
   mkdirSync,
@@ -9,8 +9,10 @@ import {
   readdirSync,
   readFileSync,
   rmSync,
+  statSync,
   writeFileSync,
 } from 'node:fs';
+import { syncBuiltinESMExports } from 'node:module';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
@@ -229,6 +231,26 @@ test('a long transcript is the same whether its end or all of it was read', asyn
   assert.equal(again.deleteUtterances('gs', [first?.id ?? '', newest?.id ?? '']), 2);
   assert.deepEqual(contents(again), contents(writer));
   assert.equal(contents(writer).length, 1499);
+});
+
+test('a long transcript that can’t be read whole is not written over by its newest utterances', (context) => {
+  const scope = newScope();
+  const writer = open(scope);
+  for (let step = 0; step < 400; step++) writer.appendUtterance('gs', question('长'.repeat(step < 200 ? 8000 : 10)));
+  const path = writer.transcriptFilePath('gs');
+  writeFileSync(path, readFileSync(path, 'utf8').replace('\n{', '\n'));
+  const store = open(scope);
+  const newest = store.getNewest('gs').map(({ id }) => id);
+  assert.ok(newest.length < 300);
+  const copying = context.mock.method(fs, 'copyFileSync', () => assert.fail('no space left'));
+  syncBuiltinESMExports();
+  const { size } = statSync(path);
+  for (const id of newest.slice(0, 150)) store.deleteUtterance('gs', id);
+  assert.ok(statSync(path).size >= size);
+  copying.mock.restore();
+  syncBuiltinESMExports();
+  store.flushTranscriptStore();
+  assert.equal(contents(open(scope)).length, 249);
 });
 
 test('nothing that was acknowledged is lost when the process is killed', async () => {

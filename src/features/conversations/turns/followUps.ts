@@ -1,10 +1,9 @@
 // Turns that a conversation starts by itself once it is idle. They never run inside the turn that asked for them.
 
-import { messageOf } from '../../../base/errors/messageOf.ts';
-import type { Log } from '../../../base/log/log.ts';
 import type { ConversationHooks } from '../context/hooks.ts';
 import type { ConversationOrchestrator } from './orchestrator.ts';
-import type { RunningTurn, RunningTurns } from './runningTurns.ts';
+import type { RunningTurn } from './runningTurns.ts';
+import { reportSendFailure, type SendFailureNeeds } from './sendFailure.ts';
 
 const POLL_MS = 1000;
 const GIVE_UP_AFTER_MS = 30 * 60_000;
@@ -41,26 +40,27 @@ export class FollowUps {
   }
 }
 
-export interface TurnEndNeeds {
-  readonly turns: Pick<RunningTurns, 'isBusy'>;
+export interface TurnEndNeeds extends SendFailureNeeds {
   readonly hooks: Pick<ConversationHooks, 'runTurnEndHook' | 'cancelTurnEndContinuation'>;
   readonly sendUserMessage: ConversationOrchestrator['sendUserMessage'];
-  readonly log: Log;
 }
 
 /** The user's own commands may ask for another turn. Never fails. */
 export async function afterSingleTurn(needs: TurnEndNeeds, conversationId: string, turn: RunningTurn): Promise<void> {
   const { turns, hooks, sendUserMessage, log } = needs;
   const { recorder, text, flushed } = turn.state;
+  const completed = !recorder.failure && text.trim() !== '';
+  const next = !flushed && (await hooks.runTurnEndHook({ conversationId, completed, lastReply: text }));
+  if (!next || turns.isBusy(conversationId)) {
+    hooks.cancelTurnEndContinuation(conversationId);
+    return;
+  }
+  log.info('conversation', '[hooks] 回合结束钩子要求继续，再发一轮', { conversationId, length: next.length });
+  const sentAt = Date.now();
   try {
-    const completed = !recorder.failure && text.trim() !== '';
-    const next = !flushed && (await hooks.runTurnEndHook({ conversationId, completed, lastReply: text }));
-    if (next && !turns.isBusy(conversationId)) {
-      log.info('conversation', '[hooks] 回合结束钩子要求继续，再发一轮', { conversationId, length: next.length });
-      await sendUserMessage(conversationId, next);
-    } else hooks.cancelTurnEndContinuation(conversationId);
+    await sendUserMessage(conversationId, next);
   } catch (error) {
     hooks.cancelTurnEndContinuation(conversationId);
-    log.warn('conversation', '[hooks] 回合结束钩子处理失败', { conversationId, error: messageOf(error) });
+    await reportSendFailure(needs, { conversationId, content: next, sentAt }, error);
   }
 }

@@ -1,10 +1,12 @@
 import assert from 'node:assert/strict';
+import { tmpdir } from 'node:os';
 import { test } from 'node:test';
 import { onRendererEvent } from '../../../base/broadcast.ts';
+import { CodedError } from '../../../base/codedError.ts';
 import { record } from '../../../base/loose.ts';
 import { greeting } from '../defaultChat.ts';
 import { reportSendFailure } from './sendFailure.ts';
-import { openChat } from './testing/chat.ts';
+import { openChat, openChatWith } from './testing/chat.ts';
 
 test('a message is answered, with all that the agent did for it', async () => {
   const chat = await openChat((agent) => {
@@ -241,4 +243,59 @@ test('the output of commands goes to the agent once, in front of the next messag
   const [first = '', second] = chat.agent.sent;
   assert.match(first, /^x+\n\nthe end\n\nWhat now\?$/);
   assert.equal(second, 'And now?');
+});
+
+test('a message whose sender gave up before its turn began stays away from the agent', async () => {
+  const chat = await openChat((agent) => agent.end('One.'));
+  const sender = new AbortController();
+  const sent = chat.orchestrator.sendUserMessage(chat.id, 'Hello', { signal: sender.signal });
+  sender.abort();
+  await sent;
+  assert.deepEqual(chat.agent.sent, []);
+  assert.deepEqual([await chat.status(), chat.turns.isBusy(chat.id)], ['cooling', false]);
+});
+
+test('after a stop no command of the user hears the message any more', async () => {
+  const chat = await openChat();
+  const start = Promise.withResolvers<undefined>();
+  const heard: string[] = [];
+  chat.hooks.install({
+    start: () => {
+      heard.push('start');
+      return start.promise;
+    },
+    promptSubmit: async () => void heard.push('prompt'),
+    turnEnd: async () => undefined,
+    notify: async () => {},
+  });
+  const sent = chat.send('Hello');
+  while (heard.length === 0) await new Promise(setImmediate);
+  await chat.orchestrator.stop(chat.id);
+  start.resolve(undefined);
+  await sent;
+  assert.deepEqual(heard, ['start']);
+});
+
+test("people read why a turn that a hook asked for can't run", async () => {
+  const folders = [tmpdir()];
+  const resolveConversationWorkingDirectory = async () => {
+    const folder = folders.pop();
+    if (!folder) throw new CodedError('FOLDER_GONE', 'The folder is gone');
+    return folder;
+  };
+  const chat = await openChatWith({ resolveConversationWorkingDirectory }, (agent) => agent.end('Done.'));
+  chat.hooks.install({
+    start: async () => undefined,
+    promptSubmit: async () => undefined,
+    turnEnd: async () => ({ continueWith: 'Check it' }),
+    notify: async () => {},
+  });
+  const isTold = Promise.withResolvers<void>();
+  const end = onRendererEvent((_channel, payload) => {
+    if (record(payload).code === 'SEND_FAILED') isTold.resolve();
+  });
+  await chat.send('Do it');
+  await isTold.promise;
+  end();
+  assert.deepEqual(chat.lines().slice(2), ['user: Check it', 'system: The folder is gone']);
 });

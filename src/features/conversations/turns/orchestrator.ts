@@ -148,7 +148,9 @@ export function conversationOrchestrator(needs: OrchestratorNeeds) {
 
   async function sendUserMessage(conversationId: string, content: string, options: SendOptions = {}): Promise<void> {
     options.signal?.throwIfAborted();
-    const release = turns.isBusy(conversationId) ? undefined : turns.claim(conversationId);
+    // What was written earlier and still waits goes first.
+    const hasToWait = turns.isBusy(conversationId) || steering.hasQueuedSteers(conversationId);
+    const release = hasToWait ? undefined : turns.claim(conversationId);
     if (release) await runClaimed(conversationId, release, () => answer(conversationId, content, options));
     else await addToTurn(conversationId, content, options);
   }
@@ -194,7 +196,10 @@ export function conversationOrchestrator(needs: OrchestratorNeeds) {
     const stopTurn = () => void stop(conversationId, { keepWorkflowRun: true });
     signal?.addEventListener('abort', stopTurn);
     try {
-      return await runSingleTurn(turnNeeds, { conversation, message: modelFacingContent(utterance), review });
+      const turn = runSingleTurn(turnNeeds, { conversation, message: modelFacingContent(utterance), review });
+      // Until now there was nothing to stop.
+      if (signal?.aborted) stopTurn();
+      return await turn;
     } finally {
       signal?.removeEventListener('abort', stopTurn);
     }

@@ -57,3 +57,18 @@ test('a turn that a restart of the service broke keeps its text and goes on once
   assert.equal(await restarts.resumeInterruptedTurn(id), false);
   assert.match(desk.lines().at(-1) ?? '', /^agent-restart: /);
 });
+
+test('a broken turn does not go on once the user has written again', async () => {
+  const desk = await openDesk();
+  const { id, turns } = desk;
+  const restarts = new RestartedTurns({ ...desk, runTurn: async () => assert.fail('It went on') });
+  desk.beginTurn();
+  await restarts.interruptTurn(id);
+  const release = turns.claim(id);
+  const resumed = restarts.resumeInterruptedTurn(id);
+  await new Promise(setImmediate);
+  restarts.forget(id);
+  release?.();
+  assert.equal(await resumed, false);
+  assert.deepEqual(desk.lines(), []);
+});

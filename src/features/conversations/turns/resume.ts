@@ -50,17 +50,19 @@ export class RestartedTurns {
   /** Whether the turn went on. Settles at its end. */
   async resumeInterruptedTurn(conversationId: string): Promise<boolean> {
     const { conversations, transcripts, turns, runTurn } = this.#needs;
-    if (!this.#interrupted.delete(conversationId)) return false;
+    if (!this.#interrupted.has(conversationId)) return false;
     const conversation = await conversations.get(conversationId);
     if (!conversation) return false;
     if (conversation.kind !== 'single' || conversation.status === 'archived') {
+      this.#interrupted.delete(conversationId);
       const notice = t('智能体服务重启了，这一轮被打断。发送“继续”可以接着做');
       await this.#note(conversationId, notice, { autoResume: false });
       return false;
     }
     const deadline = Date.now() + MAX_UNWINDING_MS;
     while (turns.isBusy(conversationId) && Date.now() < deadline) await wait(IDLE_POLL_MS);
-    if (turns.isBusy(conversationId)) return false;
+    // The user may have written again meanwhile.
+    if (!this.#interrupted.delete(conversationId) || turns.isBusy(conversationId)) return false;
     const content = t('继续');
     const { utterance } = transcripts.appendUtterance(transcriptRefOf(conversation), {
       speakerId: 'user',
@@ -69,8 +71,9 @@ export class RestartedTurns {
       kind: 'trigger',
       meta: { autoResume: true, modelContext: GO_ON_MESSAGE },
     });
-    await conversations.appendMessage(conversationId, content, false);
-    await runTurn(conversation, modelFacingContent(utterance));
+    // The turn has the conversation from this moment on.
+    const turn = runTurn(conversation, modelFacingContent(utterance));
+    await Promise.all([turn, conversations.appendMessage(conversationId, content, false)]);
     return true;
   }
 
@@ -99,11 +102,13 @@ export interface RepairNeeds {
 /** At start: conversations whose last turn never ended. Gives how many there were. */
 export async function settleStaleWaitStatus({ turns, conversations, transcripts }: RepairNeeds): Promise<number> {
   const waiting = (await conversations.list({ includeEphemeral: true })).filter(
-    ({ id, kind, status, sessionRef }) =>
-      sessionRef && !turns.isBusy(id) && (status === 'wait_user' || (status === 'active' && kind === 'single')),
+    ({ kind, status, sessionRef }) =>
+      sessionRef && (status === 'wait_user' || (status === 'active' && kind === 'single')),
   );
   let settled = 0;
   for (const { id, sessionRef, status, members } of waiting) {
+    // People may write as soon as the window stands.
+    if (turns.isBusy(id)) continue;
     const lines = lastLines(transcripts, sessionRef);
     const last = lines.findLast(({ speakerId }) => speakerId !== 'system');
     const isUnanswered = last?.speakerId === 'user';

@@ -148,16 +148,16 @@ class SingleTurn {
     const start = await untilStopped(state, hooks.ensureSessionStarted(hooked));
     if (start?.blocked) throw new SessionHookBlockedError(start.reason);
     const { conversation, message, review } = this.#request;
-    const prompt = await untilStopped(state, hooks.runPromptSubmitHook({ ...hooked, prompt: message }));
+    const prompt = start && (await untilStopped(state, hooks.runPromptSubmitHook({ ...hooked, prompt: message })));
     if (!prompt || state.flushed) return undefined;
     if (prompt.blocked) {
       await this.#noteBlocked(prompt.reason);
       return undefined;
     }
 
+    const { note: expertNote, roleSig } = await expertTurnNote(this.#needs, conversation, roleId, this.#role);
     const dossier = await this.#readDocuments(brain, workFolder);
     if (state.flushed) return undefined;
-    const { note: expertNote, roleSig } = await expertTurnNote(this.#needs, conversation, roleId, this.#role);
 
     using outgoing = new OutgoingMessage(this.#needs, session, {
       conversationId,

@@ -32,6 +32,27 @@ test('with a connector that was switched on for it an employee goes on by itself
   ]);
 });
 
+test('what the user wrote meanwhile goes out together with the order to go on', async () => {
+  const connectorSetup: ConnectorSetup = {
+    processChatConnectorRequests: async ({ reply }) =>
+      reply === 'Free?' ? { kind: 'auto-enabled', connectorName: 'Calendar' } : { kind: 'none' },
+    resolveReplyConnectorCards: (text) => ({ text }),
+    handlePendingMcpElicitation: async () => null,
+    clearConversationMcpState: () => {},
+  };
+  const chat = await openChatWith(
+    { connectorSetup },
+    (agent) => setTimeout(() => agent.end('Free?'), 20),
+    (agent) => agent.end('At nine.'),
+  );
+  const sent = chat.send('When am I free?');
+  await chat.send('Only mornings');
+  await sent;
+  await isIdleAfter(chat, 2);
+  assert.match(chat.agent.sent[1] ?? '', /^Only mornings\n\n继续\n\n.*Calendar/);
+  assert.deepEqual(chat.lines().slice(2), ['user: Only mornings\n\n继续', 'general_assistant: At nine.']);
+});
+
 test('for a skill that is missing people get a card, and the employee goes on once it is installed', async () => {
   let install = () => {};
   const skillSetup: SkillSetup = {
