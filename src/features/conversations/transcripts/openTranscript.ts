@@ -29,6 +29,8 @@ const LONG_FILE = 4 * 1024 * 1024;
 const LONGEST_STEP_MS = 10;
 /** More than any turn looks back. */
 const NEWEST = 200;
+/** The version of a file that isn't there. */
+const MISSING = '';
 
 export class OpenTranscript {
   /** All, or the newest. */
@@ -44,8 +46,8 @@ export class OpenTranscript {
   #dead = 0;
   /** Lines that only a newer edition understands. */
   #foreign: readonly string[] = [];
-  /** Size and time of the file when it was last read or written; empty when it has to be read again. */
-  #version = '';
+  /** Of the file when it was last read or written; nothing when it has to be read again. */
+  #version: string | undefined = MISSING;
   /** An older file that still holds the transcript. */
   #legacy: string | undefined;
   #unreadable = false;
@@ -104,7 +106,8 @@ export class OpenTranscript {
   /** Another program may have written, or the file may be readable again. */
   refresh(): void {
     const version = versionOf(this.#path);
-    if (this.#unreadable || (version !== MISSING && version !== this.#version)) this.#load();
+    const isAsKnown = version === MISSING || (version !== undefined && version === this.#version);
+    if (this.#unreadable || !isAsKnown) this.#load();
   }
 
   change(changes: readonly Change[]): void {
@@ -128,7 +131,7 @@ export class OpenTranscript {
       this.#rewrite = false;
       const version = versionOf(this.#path);
       // Another program may have written at the same time.
-      this.#version = sizeIn(version) === size ? version : '';
+      this.#version = sizeIn(version) === size ? version : undefined;
       return undefined;
     } catch (error) {
       this.#warn('保存失败:', error);
@@ -149,7 +152,7 @@ export class OpenTranscript {
     this.#take(readTranscriptFile(this.#path, this.#warn), version);
   }
 
-  #take(read: StoredTranscript | 'missing' | 'unreadable', version: string, before = nothingBefore): void {
+  #take(read: StoredTranscript | 'missing' | 'unreadable', version: string | undefined, before = nothingBefore): void {
     const legacy = legacyPathOf(this.#path);
     const stored = read === 'missing' ? readLegacyFile(legacy, this.#warn) : read;
     this.#legacy = read === 'missing' && typeof stored === 'object' ? legacy : undefined;
@@ -229,17 +232,14 @@ const unreadableError = () => new CodedError('TRANSCRIPT_UNREADABLE', t('原来�
 
 const nothingStored = (): StoredTranscript => ({ utterances: [], dead: 0, damaged: false, foreign: [] });
 
-const MISSING = '';
+const sizeIn = (version: string | undefined) => Number(version?.split(':')[1] ?? 0);
 
-const sizeIn = (version: string) => Number(version.split(':')[1] ?? 0);
-
-function versionOf(path: string): string {
+/** Time and size. Nothing for a file that can't be examined now: it isn't missing, and must not be written over. */
+function versionOf(path: string): string | undefined {
   try {
     const { mtimeMs, size } = statSync(path);
     return `${mtimeMs}:${size}`;
   } catch (error) {
-    // A file that can't be examined now is not missing: it must not be written over.
-    const { code = 'unknown' } = error as NodeJS.ErrnoException;
-    return code === 'ENOENT' ? MISSING : code;
+    return (error as NodeJS.ErrnoException).code === 'ENOENT' ? MISSING : undefined;
   }
 }

@@ -15,7 +15,7 @@ import fs, {
 import { syncBuiltinESMExports } from 'node:module';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { test } from 'node:test';
+import { type TestContext, test } from 'node:test';
 import { onRendererEvent } from '../../../base/broadcast.ts';
 import { silentLog } from '../../../base/log/log.ts';
 import { AccountScope } from '../../../core/accounts/accountScope.ts';
@@ -251,6 +251,83 @@ test('a long transcript that can’t be read whole is not written over by its ne
   syncBuiltinESMExports();
   store.flushTranscriptStore();
   assert.equal(contents(open(scope)).length, 249);
+});
+
+for (const [what, foreignAt, foreign] of [
+  ['a fact', 0, '{"$v":2,"theme":"dark"}\n'],
+  ['a change', 200, `{"$op":"edit",${line('a').slice(1)}{"$v":1,"utterances":201,"userTurns":201}\n`],
+] as const) {
+  test(`${what} that only a newer edition knows hides nothing of a long transcript`, () => {
+    const store = open(newScope());
+    const path = store.transcriptFilePath('gs');
+    const ids = ['a'.repeat(3 * 1024 * 1024), ...Array.from({ length: 200 }, (_, at) => `n${at}`)];
+    const lines = ids.map(line);
+    mkdirSync(join(path, '..'));
+    writeFileSync(path, lines.toSpliced(1 + foreignAt, 0, foreign).join(''));
+    assert.equal(store.getNewest('gs').length, 201);
+    assert.ok(contents(store).join() === ids.join());
+  });
+}
+
+/** For the duration of `run`; the original is handed in. */
+function withFs<Name extends 'statSync' | 'appendFileSync'>(
+  context: TestContext,
+  name: Name,
+  stub: (original: (typeof fs)[Name]) => (typeof fs)[Name],
+  run: () => void,
+): void {
+  const { mock } = context.mock.method(fs, name, stub(fs[name]) as never);
+  syncBuiltinESMExports();
+  run();
+  mock.restore();
+  syncBuiltinESMExports();
+}
+
+const busy = () => () => {
+  throw Object.assign(new Error('busy'), { code: 'EBUSY' });
+};
+
+test('a file that can’t be examined is read again before anything is added', (context) => {
+  const scope = newScope();
+  const store = open(scope);
+  store.appendUtterance('gs', question('一'));
+  appendFileSync(store.transcriptFilePath('gs'), `${line('b')}{"id":"c","cont`);
+  withFs(context, 'statSync', busy, () => store.appendUtterance('gs', question('二')));
+  assert.deepEqual(contents(open(scope)), ['一', 'b', '二']);
+});
+
+test('an id that comes again after its deletion survives a failed write', (context) => {
+  const scope = newScope();
+  const store = open(scope);
+  store.appendUtterance('gs', { ...question('旧'), id: 'a' });
+  withFs(context, 'appendFileSync', busy, () => {
+    store.deleteUtterance('gs', 'a');
+    store.appendUtterance('gs', { ...question('新'), id: 'a' });
+  });
+  appendFileSync(store.transcriptFilePath('gs'), line('b'));
+  store.flushTranscriptStore();
+  assert.deepEqual(contents(open(scope)), ['b', '新']);
+});
+
+test('what another program writes in the same moment is seen, and is no deletion undone', (context) => {
+  const store = open(newScope());
+  const path = store.transcriptFilePath('gs');
+  store.appendUtterance('gs', { ...question('一'), id: 'a' });
+  const andAnother =
+    (append: typeof appendFileSync): typeof appendFileSync =>
+    (file, data) =>
+      append(file, data + line('b'));
+  withFs(context, 'appendFileSync', andAnother, () => store.appendUtterance('gs', question('二')));
+  assert.deepEqual(contents(store), ['一', '二', 'b']);
+  let examined = 0;
+  const thenAnother = (stat: typeof statSync) =>
+    ((file: string) => {
+      const found = stat(file);
+      if (examined++ === 0) appendFileSync(path, line('c'));
+      return found;
+    }) as typeof statSync;
+  withFs(context, 'statSync', thenAnother, () => assert.equal(store.deleteUtterance('gs', 'a'), true));
+  assert.deepEqual(contents(store), ['二', 'b', 'c']);
 });
 
 test('nothing that was acknowledged is lost when the process is killed', async () => {

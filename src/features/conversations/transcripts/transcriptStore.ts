@@ -141,9 +141,8 @@ export class TranscriptStore {
     const newest = foundIn(transcript.end.utterances);
     const found = newest.size < doomed.size ? foundIn(transcript.whole()) : newest;
     if (found.size === 0) return 0;
-    const before = transcript.length;
     this.#change(groupSessionId, transcript, [...found].map(deletion));
-    return before - transcript.length;
+    return found.size;
   }
 
   /** Fills an empty transcript. False when it is not empty or could not be written. */
