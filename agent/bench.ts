@@ -3,13 +3,12 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { join } from 'node:path';
+import { median } from '../src/base/median.ts';
 import { layOutAgent } from './layout.ts';
 import { AgentProcess, emptyFolder } from './testing/agentProcess.ts';
 import { startModelServer } from './testing/modelServer.ts';
 
 const ROUNDS = 15;
-
-const median = (values: readonly number[]) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)] ?? 0;
 
 export async function benchStart() {
   const folder = emptyFolder();

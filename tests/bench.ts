@@ -6,6 +6,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type Cloud, startCloud } from '../cloud/server.ts';
 import { silentLog } from '../src/base/log/log.ts';
+import { median } from '../src/base/median.ts';
 import { AccountScope } from '../src/core/accounts/accountScope.ts';
 import { ConversationStore } from '../src/features/conversations/conversationStore.ts';
 import { TranscriptStore } from '../src/features/conversations/transcripts/transcriptStore.ts';
@@ -24,8 +25,6 @@ const STARTS = 5;
 const CONVERSATIONS = 1000;
 const FEW_TURNS = 10;
 const MANY_TURNS = 1000;
-
-const median = (numbers: readonly number[]) => numbers.toSorted((one, other) => one - other)[numbers.length >> 1] ?? 0;
 
 export async function benchChat() {
   await buildPages();

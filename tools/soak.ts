@@ -9,6 +9,7 @@ import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { parseArgs } from 'node:util';
 import { silentLog } from '../src/base/log/log.ts';
+import { median } from '../src/base/median.ts';
 import { AccountScope } from '../src/core/accounts/accountScope.ts';
 import { TranscriptStore } from '../src/features/conversations/transcripts/transcriptStore.ts';
 import { startApplication } from '../tests/application.ts';
@@ -143,8 +144,6 @@ function misplaced(): string[] {
     });
   });
 }
-
-const median = (numbers: readonly number[]) => numbers.toSorted((one, other) => one - other)[numbers.length >> 1] ?? 0;
 
 function report(isFine: boolean, sentence: string): void {
   console.log(`${isFine ? '✓' : '✗'} ${sentence}`);

@@ -1,6 +1,7 @@
 // A session over standard input and output, one JSON frame a line. It says "ready" before it loads what turns need, and
 // ends with its input, so that it never outlives whoever started it.
 
+import { untilAborted } from '../../src/base/untilAborted.ts';
 import {
   type AgentFrame,
   CAPABILITIES,
@@ -12,7 +13,6 @@ import {
 } from '../contract.ts';
 import type { Answer, Desk } from '../turn/desk.ts';
 import type { Employee } from '../turn/runningTurn.ts';
-import { untilStopped } from '../turn/untilStopped.ts';
 import { linesOf } from './lines.ts';
 import { type ChatOptions, type Notice, readChatOptions } from './options.ts';
 
@@ -145,7 +145,7 @@ class ChatSession {
     this.#questions.set(requestId, resolve);
     announce();
     try {
-      return await untilStopped(promise, signal);
+      return await untilAborted(promise, signal);
     } finally {
       clearTimeout(timer);
       this.#questions.delete(requestId);

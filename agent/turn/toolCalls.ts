@@ -3,13 +3,13 @@
 
 import { messageOf } from '../../src/base/errors/messageOf.ts';
 import type { Loose } from '../../src/base/loose.ts';
+import { untilAborted } from '../../src/base/untilAborted.ts';
 import { INTERRUPTED_TOOL_RESULT_TEXT } from '../contract.ts';
 import type { ToolCall, ToolMessage } from '../model/message.ts';
 import { readInput, type Tool, type ToolContext } from '../tools/tool.ts';
 import { consequenceOf } from './approval.ts';
 import { LiveOutput } from './liveOutput.ts';
 import type { RunningTurn } from './runningTurn.ts';
-import { untilStopped } from './untilStopped.ts';
 
 export async function carryOut(
   call: ToolCall,
@@ -62,7 +62,7 @@ async function run(tool: Tool, input: Loose, callId: string, turn: RunningTurn):
     const { allowed, reason = '' } = await employee.approvals.decide(tool, input, context, turn);
     if (!allowed) return failure(`Permission denied by the user. Nothing was done. ${reason}`.trim());
     desk.emit({ type: 'stateChange', turn_id: id, state: 'calling_tool' });
-    return { output: await untilStopped(tool.run(input, context), desk.signal), isError: false };
+    return { output: await untilAborted(tool.run(input, context), desk.signal), isError: false };
   } catch (error) {
     return failure(desk.signal.aborted ? INTERRUPTED_TOOL_RESULT_TEXT : messageOf(error));
   } finally {

@@ -1,5 +1,6 @@
 // Verification codes: where one can be sent, and which door it opens.
 
+import { mainlandMobileIn } from '../../src/base/mainlandMobile.ts';
 import { quorvane } from '../bridge.ts';
 import { readAccount } from './account.ts';
 
@@ -41,12 +42,10 @@ const doors: Readonly<Record<CodePurpose, Partial<Record<Addressee['kind'], Open
   },
 };
 
-const mainlandMobile = /^(?:\+?86)?(1[3-9]\d{9})$/;
-
 /** Undefined when no code can be sent there. */
 export function addresseeOf(typed: string): Addressee | undefined {
   if (typed.includes('@')) return { kind: 'email', address: typed.trim() };
-  const phone = mainlandMobile.exec(withPlainDigits(typed).replace(/[\s-]/g, ''))?.[1];
+  const phone = mainlandMobileIn(withPlainDigits(typed).replace(/[\s-]/g, ''));
   return phone === undefined ? undefined : { kind: 'phone', address: phone };
 }
 

@@ -8,9 +8,7 @@ const sentences: Readonly<Record<HostFailure, (subject: string) => string>> = {
   BROWSER_NOT_STARTED: (reason) =>
     t(
       '无法启动用来显示窗口的浏览器。请安装或更新 Google Chrome、Microsoft Edge 或 Chromium，再重新打开应用（{reason}）',
-      {
-        reason,
-      },
+      { reason },
     ),
   CHANNEL_NOT_HANDLED: (channel) => t('这项功能现在还不能用（{channel}）', { channel }),
   PAGE_NOT_LOADED: (address) => t('页面无法加载：{address}', { address }),

@@ -70,7 +70,8 @@ export class MainWindow {
     persistWindowBounds(window, stateFile);
     openLinksOutside(window, host, log);
     tellAboutFullscreen(window);
-    schedulePairingPendingSnapshots(window, this.#options.pendingPairings ?? (() => []));
+    const { pendingPairings } = this.#options;
+    if (pendingPairings) schedulePairingPendingSnapshots(window, pendingPairings);
     window.on('crashed', () => this.#recover(window));
     await window.show();
     log.info('startup', '主窗口已显示', { ms: Math.round(performance.now() - this.#readyAt) });

@@ -5,6 +5,7 @@
 import { closeSync, fsyncSync, mkdtempSync, openSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { median } from '../median.ts';
 import { writeFileAtomicSync } from './atomicWrite.ts';
 
 const WRITES = 200;
@@ -29,8 +30,6 @@ function millisecondsOf(action: () => void): number {
   action();
   return performance.now() - start;
 }
-
-const median = (values: readonly number[]) => values.toSorted((a, b) => a - b)[values.length >> 1] ?? 0;
 
 export function benchAtomicWrite() {
   const folder = mkdtempSync(join(tmpdir(), 'bench-'));

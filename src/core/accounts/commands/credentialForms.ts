@@ -3,16 +3,16 @@
 
 import { CodedError } from '../../../base/codedError.ts';
 import { text } from '../../../base/loose.ts';
+import { mainlandMobileIn } from '../../../base/mainlandMobile.ts';
 import { t } from '../../../base/texts/translate.ts';
 import { normalizeEmail } from '../service/signIn.ts';
 
 const sixDigits = /^\d{6}$/;
 const address = /^[^\s@]+@[^\s@]+\.[^\s@]+$/;
-const mainlandMobile = /^(?:\+?86)?1[3-9]\d{9}$/;
 
 export const isCode = (typed: string): boolean => sixDigits.test(typed.trim());
 export const isEmail = (typed: string): boolean => address.test(typed);
-export const isMainlandMobile = (typed: string): boolean => mainlandMobile.test(typed.trim());
+export const isMainlandMobile = (typed: string): boolean => mainlandMobileIn(typed.trim()) !== undefined;
 
 /** The code as it is sent; fails when it is none. */
 export function requireCode(typed: string): string {
