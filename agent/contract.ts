@@ -2,6 +2,7 @@
 // and constants only; both sides read them here, so that neither can misspell what the other expects.
 
 import type { Loose } from '../src/base/loose.ts';
+import { i18nKey } from '../src/base/texts/translate.ts';
 
 export const PROTOCOL_VERSION = '1';
 
@@ -14,6 +15,71 @@ export const CAPABILITIES = [
   'turn_ids',
   'turn_interruption_record',
 ] as const;
+
+export interface ToolRow {
+  readonly toolset: 'file' | 'terminal';
+  /** The strongest thing that a call does: read or change files here, run programs, or act on the world outside. */
+  readonly does: 'reads' | 'writes' | 'runs' | 'sends';
+  /**
+   * Every input, and what it names. Each path, address and command is judged before a call runs. The first input that a
+   * call has stands beside the tool's name.
+   */
+  readonly inputs: Readonly<Record<string, 'path' | 'address' | 'command' | 'other'>>;
+  /** What people call it: a source text, whose translations lie in `pages/texts`. */
+  readonly title: string;
+  /** One of the pages' icons. */
+  readonly icon: 'edit' | 'file' | 'folder' | 'search' | 'terminal';
+}
+
+/** The agent's own tools. Whoever offers, judges or shows a call reads here what it does. */
+export const TOOLS = {
+  read_file: {
+    toolset: 'file',
+    does: 'reads',
+    inputs: { path: 'path', offset: 'other', limit: 'other', column: 'other' },
+    title: i18nKey('读文件'),
+    icon: 'file',
+  },
+  write_file: {
+    toolset: 'file',
+    does: 'writes',
+    inputs: { path: 'path', content: 'other' },
+    title: i18nKey('写文件'),
+    icon: 'edit',
+  },
+  edit_file: {
+    toolset: 'file',
+    does: 'writes',
+    inputs: { path: 'path', old_text: 'other', new_text: 'other', replace_all: 'other' },
+    title: i18nKey('改文件'),
+    icon: 'edit',
+  },
+  list_directory: {
+    toolset: 'file',
+    does: 'reads',
+    inputs: { path: 'path' },
+    title: i18nKey('列目录'),
+    icon: 'folder',
+  },
+  search_files: {
+    toolset: 'file',
+    does: 'reads',
+    inputs: { pattern: 'other', files: 'other', path: 'path' },
+    title: i18nKey('搜索文件'),
+    icon: 'search',
+  },
+  terminal: {
+    toolset: 'terminal',
+    does: 'runs',
+    inputs: { command: 'command', cwd: 'path', timeout: 'other', outside_sandbox: 'other' },
+    title: i18nKey('运行命令'),
+    icon: 'terminal',
+  },
+} as const satisfies Readonly<Record<string, ToolRow>>;
+export type ToolName = keyof typeof TOOLS;
+
+/** The same rows for names from outside: tools of connectors and of other agents have none. */
+export const TOOL_ROWS: ReadonlyMap<string, ToolRow> = new Map(Object.entries(TOOLS));
 
 /** How a model is told to think, as its declaration names it; without a name it takes an effort word. */
 export type ThinkingFormat = 'enable_thinking' | 'thinking';
@@ -53,10 +119,13 @@ export type WireState =
   | 'closed';
 export const WAITING_NETWORK_DETAIL = 'waiting_network';
 export const NETWORK_RESTORED_DETAIL = 'network_restored';
+/** The model service has the request and hasn't begun with it: it has too much to do. Comes again and again. */
+export const QUEUED_DETAIL = 'queued';
 
 /** Codes of "warning" and "error" that the desktop acts on. */
 export const CODES = {
   approvalTimeout: 'approval_timeout',
+  contentWithheld: 'content_withheld',
   historyRestoreEmpty: 'history_restore_empty',
   historyRestoreRequired: 'history_restore_required',
   networkWaitExhausted: 'network_wait_exhausted',
@@ -68,7 +137,12 @@ export const CODES = {
 export const INTERRUPTED_TOOL_RESULT_TEXT =
   '[interrupted] This tool call was interrupted before it produced a result (the user stopped the turn). Treat the step as not completed; call the tool again if it is still needed.';
 
+/** Of a call without a result: it may have done its work before the agent ended or the disk was full. */
+export const UNKNOWN_TOOL_RESULT_TEXT =
+  '[interrupted] It is not known how this tool call ended: it may have done its work. Check what came of it before you call the tool again.';
+
 export const MAX_TURN_ID = 128;
+export const MAX_EXPECT_TEXT = 200_000;
 export const MAX_STEER_CHARS = 8000;
 export const MAX_FAILURE_MESSAGE = 2000;
 export const MAX_FILE_CHANGE_DIFF = 65_536;
@@ -129,8 +203,19 @@ export interface CompleteFrame {
   readonly completed: boolean;
   readonly partial?: boolean;
   /** Absent when the turn simply finished. */
-  readonly exit_reason?: 'interrupted' | 'max_iterations_reached' | 'tool_budget_exhausted' | 'partial' | 'error';
+  readonly exit_reason?:
+    | 'interrupted'
+    | 'max_iterations_reached'
+    | 'tool_budget_exhausted'
+    | 'tool_loop_halt'
+    | 'partial'
+    | 'error';
   readonly failure?: TurnFailure;
+  /**
+   * The model refuses a request without this limit for its reply: as `max_output_tokens`, later turns with the same model
+   * save themselves the refusal.
+   */
+  readonly needed_output_tokens?: number;
   readonly final_message: string;
   readonly stats: { readonly duration_ms: number; readonly model_calls: number };
   readonly usage: Usage & { readonly context?: ContextUsage };
@@ -144,7 +229,12 @@ export type AgentFrame =
       readonly protocol_version: string;
       readonly session_id: string;
       readonly capabilities: readonly string[];
-      readonly caps: { readonly steer: boolean; readonly sandbox_backend: 'none' };
+      readonly caps: {
+        readonly steer: boolean;
+        /** "none": the agent's commands run free. */
+        readonly sandbox_backend: string;
+        readonly sandbox_guarantees: Readonly<Record<string, boolean>>;
+      };
     }
   | { readonly type: 'heartbeat'; readonly phase: 'init' | 'running' }
   | { readonly type: 'turnStarted'; readonly turn_id: string; readonly turn_kind: TurnKind }
@@ -228,6 +318,8 @@ export type DesktopFrame =
   | TurnFrame
   | { readonly type: 'cancel'; readonly reason?: string }
   | { readonly type: 'steer'; readonly session_id?: string; readonly text: string }
+  /** Takes a "steer" back that no turn has read yet; the answer is the warning `steerNotApplied`. */
+  | { readonly type: 'unsteer'; readonly session_id?: string; readonly text: string }
   | {
       readonly type: 'control_response';
       readonly request_id: string;
@@ -266,6 +358,10 @@ export const ENVIRONMENT = {
   bridgeUrl: 'QUORVANE_BRIDGE_URL',
   bridgeToken: 'QUORVANE_BRIDGE_TOKEN',
   desktopPid: 'QUORVANE_DESKTOP_PID',
+  /** The application's own data, which commands in the sandbox don't see. */
+  dataFolder: 'QUORVANE_DATA_FOLDER',
+  /** Names of the variables that hold keys, with commas between them: commands get none of them. */
+  keyVariables: 'QUORVANE_KEY_VARIABLES',
   computerUseStrict: 'QUORVANE_COMPUTER_USE_STRICT',
   region: 'QUORVANE_REGION',
   imProxyUrl: 'QUORVANE_IM_PROXY_URL',
@@ -293,3 +389,30 @@ export const SERVICE_PATHS = {
   workflowRun: '/v1/workflows/dynamic/run',
   boards: '/v1/boards',
 } as const;
+
+/**
+ * What the agent is to forget: the body of a POST to `{conversation}/{id}/messages/delete`. Both sides name a turn by the
+ * id of its "turn" and "turnStarted" frames. `user_turn` counts turns from 0, for those from before they had ids.
+ */
+export interface ForgetRequest {
+  readonly turn_id?: string;
+  readonly user_turn?: number;
+  /**
+   * "turn": the person's message and all that followed from it; "assistant": only what followed; "text": `text`, wherever
+   * it stands in the person's messages, be it as an addition to a running turn or as history that was handed over later.
+   * With `turn_id` only there.
+   */
+  readonly part: 'turn' | 'assistant' | 'text';
+  readonly text?: string;
+  /** Nothing is forgotten unless the turn's message ends with it; of a longer one, its first `MAX_EXPECT_TEXT` characters. */
+  readonly expect_text?: string;
+}
+
+/** After "not_found" the agent holds nothing of it under this name; after "mismatch" the turn's message is another one. */
+export type ForgetReply =
+  | { readonly ok: false; readonly reason: 'not_found' | 'mismatch' }
+  | {
+      readonly ok: true;
+      /** `turn_ids` names the turns whose own message went or was shortened. */
+      readonly forgotten: { readonly messages: number; readonly turn_ids: readonly string[] };
+    };

@@ -2,32 +2,31 @@
 // the user has chosen since.
 
 import { shallowRef } from 'vue';
-import { registerDictionary, setLocale } from '../src/base/texts/translate.ts';
+import { registerDictionary, setLocale, setOutputFilter } from '../src/base/texts/translate.ts';
 import { isRtl, isSupportedLocale, normLocale, type UiLocale } from '../src/base/texts/uiLocale.ts';
 import { LOCALE_STORAGE_KEY } from '../src/bridge/page/pageLocale.ts';
+import sharedArabic from '../src/bridge/vocabulary/texts/ar.json' with { type: 'json' };
+import sharedEnglish from '../src/bridge/vocabulary/texts/en-US.json' with { type: 'json' };
+import sharedMalay from '../src/bridge/vocabulary/texts/ms.json' with { type: 'json' };
+import sharedVietnamese from '../src/bridge/vocabulary/texts/vi.json' with { type: 'json' };
 import { quorvane } from './bridge.ts';
 import arabic from './texts/ar.json' with { type: 'json' };
 import english from './texts/en-US.json' with { type: 'json' };
 import malay from './texts/ms.json' with { type: 'json' };
 import vietnamese from './texts/vi.json' with { type: 'json' };
 
-/** Each in its own words, so that everybody finds theirs. */
-export const LANGUAGE_NAMES: Readonly<Record<UiLocale, string>> = {
-  'zh-CN': '简体中文',
-  'en-US': 'English',
-  ar: 'العربية',
-  vi: 'Tiếng Việt',
-  ms: 'Bahasa Melayu',
-};
-
-/** Whoever shows texts is drawn anew when it changes. */
+/** Whoever shows texts is drawn anew when it changes: what was typed and where the focus was stays. */
 export const language = shallowRef<UiLocale>('zh-CN');
 
 export function startLanguage(): void {
-  registerDictionary('en-US', english);
-  registerDictionary('ar', arabic);
-  registerDictionary('vi', vietnamese);
-  registerDictionary('ms', malay);
+  registerDictionary('en-US', { ...sharedEnglish, ...english });
+  registerDictionary('ar', { ...sharedArabic, ...arabic });
+  registerDictionary('vi', { ...sharedVietnamese, ...vietnamese });
+  registerDictionary('ms', { ...sharedMalay, ...malay });
+  setOutputFilter((text) => {
+    void language.value; // read, so that what shows the text depends on it
+    return text;
+  });
   show(sessionStorage.getItem(LOCALE_STORAGE_KEY) ?? quorvane.bootLocale);
   quorvane.locale.onChanged(show);
 }

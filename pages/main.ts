@@ -3,8 +3,11 @@
 import { createApp } from 'vue';
 import App from './App.vue';
 import { applyBrand } from './brand.ts';
+import { listenForKeys } from './keyboard.ts';
 import { startLanguage } from './language.ts';
+import { router } from './place.ts';
 
 applyBrand();
 startLanguage();
-createApp(App).mount('#app');
+listenForKeys();
+createApp(App).use(router).mount('#app');

@@ -1,40 +1,10 @@
 import assert from 'node:assert/strict';
-import { after, test } from 'node:test';
-import puppeteer, { type KeyInput } from 'puppeteer-core';
+import { test } from 'node:test';
+import type { KeyInput } from 'puppeteer-core';
 import { record } from '../src/base/loose.ts';
 import { bridgeMethods } from '../src/bridge/methods/index.ts';
-import { servePreview } from '../tools/preview.ts';
+import { failures, open, page, say, shows, texts, typed } from '../tests/previewPage.ts';
 import type { quorvane } from './bridge.ts';
-
-const { address, close } = await servePreview();
-const args = process.getuid?.() === 0 ? ['--no-sandbox'] : [];
-const browser = await puppeteer.launch({ executablePath: process.env.QUORVANE_BROWSER ?? '/usr/bin/chromium', args });
-const page = await browser.newPage();
-const failures: unknown[] = [];
-page.on('pageerror', (error) => failures.push(error));
-after(async () => {
-  await browser.close();
-  await close();
-});
-
-async function open(wishes = ''): Promise<void> {
-  await page.goto(`${address}?${wishes}`);
-  await page.waitForSelector('form');
-}
-
-const say = async (text: string) => {
-  await page.locator('[name=message]').fill(text);
-  await page.keyboard.press('Enter');
-};
-const shows = (text: string, selector = 'body') =>
-  page.waitForFunction(
-    (wanted, within) => [...document.querySelectorAll(within)].some((one) => one.textContent?.includes(wanted)),
-    {},
-    text,
-    selector,
-  );
-const texts = (selector: string) => page.$$eval(selector, (found) => found.map((one) => one.textContent?.trim()));
-const typed = () => page.$eval('[name=message]', (box) => (box as HTMLTextAreaElement).value);
 
 test('the pages call nothing that the main process lacks', async () => {
   await open('locale=en-US');
@@ -95,7 +65,7 @@ test('a new person gets in with a code; each refusal stands at its field, and wh
   await shows('wrong or has expired', '.entry-field:has([name=code]) [role=alert]');
   await page.locator('[data-way=password]').click();
   await page.locator('[data-way=register]').click();
-  for (const language of ['ar', 'en-US']) await page.locator('[name=language]').fill(language);
+  for (const language of ['ar', 'en-US']) await page.locator('[name=locale]').fill(language);
   assert.equal(await page.$eval('[name=newPassword]', (field) => (field as HTMLInputElement).value), 'hello');
   await page.locator('[name=code]').fill('١٢٣ ٤٥٦');
   await page.keyboard.press('Enter');
@@ -243,11 +213,11 @@ test('arrows walk through the list, and a conversation is deleted only after a s
   await page.focus('nav [tabindex="0"]');
   await page.keyboard.press('Delete');
   await page.locator('dialog button').click();
-  assert.equal((await texts('nav li')).length, 3);
+  assert.equal((await texts('.conversation-list li')).length, 3);
   await page.focus('nav [tabindex="0"]');
   await page.keyboard.press('Delete');
   await page.locator('dialog .danger').click();
-  await page.waitForFunction(() => document.querySelectorAll('nav li').length === 2);
+  await page.waitForFunction(() => document.querySelectorAll('.conversation-list li').length === 2);
 });
 
 test('a conversation gets another title where it stands; Escape leaves the old one', async () => {
@@ -297,16 +267,26 @@ test('how much an employee may do is chosen with the keyboard, and only what the
 });
 
 test('another language is there at once, from right to left where it is read so, and nothing stays Chinese', async () => {
-  await open();
-  await page.locator('[name=settings]').click();
-  await page.locator('[name=language]').fill('ar');
-  await shows('الإعدادات', 'main h2');
+  await open('#/settings?section=general');
+  await page.focus('[name=locale]');
+  await page.locator('[name=locale]').fill('ar');
+  await shows('الإعدادات', 'main h1');
   assert.equal(await page.$eval('html', (html) => html.dir), 'rtl');
-  const own = await texts('.settings :not(option, :has(*)), nav > .new');
+  assert.ok(await page.$('[name=locale]:focus'), 'the focus stays');
+  const own = await texts('.settings :not(option, :has(*)), nav :is(.places, .running-work, footer) *');
   assert.deepEqual(
     own.filter((text) => /\p{Script=Han}/u.test(text ?? '')),
     [],
   );
+});
+
+test('people switch a setting, unless the company decides it', async () => {
+  await open('locale=en-US#/settings?section=experimental');
+  await page.locator('[role=switch]').click();
+  await page.waitForSelector('[role=switch]:checked');
+  await open('locale=en-US&strict#/settings?section=experimental');
+  await page.waitForSelector('[role=switch]:disabled');
+  await shows('Your company manages', '.setting-field');
 });
 
 test('none of this has raised an error in the page', () => assert.deepEqual(failures, []));

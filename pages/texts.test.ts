@@ -7,13 +7,17 @@ import { readSources } from '../tools/floors.ts';
 import { sourceTextsIn } from '../tools/texts.ts';
 
 const root = dirname(import.meta.dirname);
-const sources = readSources(root).filter(({ path }) => path.startsWith('pages/') && !path.endsWith('.test.ts'));
+// What the agent's tools are called is said once, for the pages and the main process.
+const isShown = (path: string) => path === 'agent/contract.ts' || /^pages\/.*(?<!\.test\.ts)$/.test(path);
+const sources = readSources(root).filter(({ path }) => isShown(path));
 const shown = new Set(sources.flatMap(({ text }) => sourceTextsIn(text)));
 
-// The dictionaries beside the main process's code don't reach the pages.
+// Of the dictionaries beside the main process's code only that of the shared words reaches the pages.
 for (const locale of SOLUTION_DICT_LOCALES) {
   test(`the pages bring a translation of each of their own texts, and no others: ${locale}`, () => {
-    const dictionary = JSON.parse(readFileSync(join(root, 'pages', 'texts', `${locale}.json`), 'utf8'));
-    assert.deepEqual(Object.keys(dictionary).sort(), [...shown].sort());
+    const keysIn = (folder: string) =>
+      Object.keys(JSON.parse(readFileSync(join(root, folder, 'texts', `${locale}.json`), 'utf8')));
+    const shared = keysIn('src/bridge/vocabulary');
+    assert.deepEqual(keysIn('pages').sort(), [...shown].filter((text) => !shared.includes(text)).sort());
   });
 }

@@ -9,6 +9,9 @@ import { dirname, join } from 'node:path';
 import { layOutAgent } from '../agent/layout.ts';
 import { type CloudOptions, startCloud } from '../cloud/server.ts';
 import type { TestAnswer, TestRequest, TestWish } from '../src/app/testChannel.ts';
+import { readRegisteredBackgroundPids } from '../src/base/processes/backgroundPids.ts';
+import { collectDescendants, createProcTreeSys, killTreeSync } from '../src/base/processes/tree.ts';
+import { enumerateAppHomes } from '../src/core/runtime/appHomes.ts';
 import { CloudControl } from './cloudControl.ts';
 import { type Page, pageOver } from './page.ts';
 import { PATIENCE_MS, until } from './until.ts';
@@ -69,12 +72,21 @@ export async function startApplication(options: ApplicationOptions = {}): Promis
     return running.ready;
   };
   const processes = () => processesWith(`=${folder}/`);
+  /** What employees started to go on, with all that this started. */
+  const background = () => {
+    const rows = createProcTreeSys().listProcs();
+    const pids = enumerateAppHomes(join(folder, 'data')).agentHomes.flatMap(readRegisteredBackgroundPids);
+    return pids.flatMap((pid) => [pid, ...collectDescendants(rows, pid)]);
+  };
   const quit = async () => {
     await running.stop();
+    const left = () => {
+      const spared = background();
+      return processes().filter(({ pid }) => !spared.includes(pid));
+    };
     await until(
-      () => processes().length === 0,
-      async () =>
-        `Still running: ${processes().map(({ pid, description }) => `\n${pid} ${description.slice(0, 200)}`)}`,
+      () => left().length === 0,
+      async () => `Still running: ${left().map(({ pid, description }) => `\n${pid} ${description.slice(0, 200)}`)}`,
     );
   };
   await start().catch(async (error) => {
@@ -94,6 +106,7 @@ export async function startApplication(options: ApplicationOptions = {}): Promis
     },
     stop: async () => {
       await quit().finally(() => ownCloud?.close());
+      for (const { pid } of processes()) killTreeSync(pid, 'SIGKILL');
       if (isOurs) rmSync(folder, { recursive: true, force: true });
     },
   };

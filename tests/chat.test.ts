@@ -52,6 +52,17 @@ for (const [answer, isKept] of [
   });
 }
 
+test('even an employee who may do everything asks before it looks into the application’s own data', async () => {
+  const command = `cat ${join(folder, 'data', 'accounts', 'registry.json')}`;
+  await cloud.prepare({ calls: [{ tool: 'terminal', input: { command } }] }, { text: 'Never mind.' });
+  const id = await person.openNewChat();
+  await page.run(`quorvane.conversationRuntime.setMode('${id}', 'expert')`);
+  await person.say('Who else uses this computer?');
+  await shows(command, '.approval');
+  await page.click('.approval [name=deny]');
+  assert.equal((await person.linesOf(id)).at(-1), 'general_assistant: Never mind.');
+});
+
 test('an employee that can’t decide alone offers the choices as answers', async () => {
   const choices = '[[WAIT_FOR_HUMAN: Red | Blue]]';
   await cloud.prepare({ text: `Which colour?\n${choices}` }, { text: 'Blue it is.' });
@@ -155,6 +166,20 @@ test('a stricter mode holds for the turn that runs, whatever was allowed before'
 
 const agentsOf = (id: string) => processes().filter(({ description }) => description.includes(`--session-id ${id}`));
 
+const hasSandbox = existsSync('/usr/bin/bwrap');
+test('once people switch the sandbox on, commands write only where they may', { skip: !hasSandbox }, async () => {
+  // Temporary folders may be written.
+  const file = join(import.meta.dirname, '..', 'dist', `outside-${pid()}.txt`);
+  await page.run(`quorvane.settings.set('experimental.exec_sandbox', true)`);
+  await cloud.prepare({ calls: [{ tool: 'terminal', input: { command: `echo x > ${file}` } }] }, { text: 'Tried.' });
+  const id = await person.openNewChat();
+  await person.say('Write it');
+  await page.click('.approval [name=allow]');
+  assert.equal((await person.linesOf(id)).at(-1), 'general_assistant: Tried.');
+  assert.equal(existsSync(file), false);
+  await page.run(`quorvane.settings.set('experimental.exec_sandbox', false)`);
+});
+
 test('a reply that is stopped half-way keeps its words, and so does one that the end of the application cuts off', async () => {
   const id = await person.openNewChat();
   await saySomethingEndless('Tell me a story');
@@ -175,6 +200,20 @@ test('a reply that is stopped half-way keeps its words, and so does one that the
   await person.send(id, 'Which one was better?');
   await person.utterancesOf(id);
   assert.doesNotMatch(JSON.stringify((await cloud.modelCalls()).at(-1)?.at(-1)), /Tell me a story/);
+});
+
+test('a server that an employee starts goes on when the application ends', async () => {
+  const id = await person.openNewChat();
+  const command = 'sleep 300 > /dev/null 2>&1 &';
+  await cloud.prepare({ calls: [{ tool: 'terminal', input: { command } }] }, { text: 'It runs.' });
+  await person.say('Start the server');
+  await page.click('.approval [name=allow]');
+  assert.equal((await person.linesOf(id)).at(-1), 'general_assistant: It runs.');
+  const server = () => processes().find(({ description }) => description.startsWith('sleep 300'))?.pid;
+  const started = server();
+  assert.ok(started);
+  await restart();
+  assert.equal(server(), started);
 });
 
 test('a conversation that is deleted in the middle of a reply takes its agent along', async () => {

@@ -8,7 +8,7 @@ for (const [path, imported] of [
   ['src/base/retry.ts', '../core/accounts/scope.ts'],
   ['src/core/models/brain.ts', '../engines/session.ts'],
   ['src/features/conversations/turn.ts', '../tasks/store.ts'],
-  ['src/core/accounts/scope.ts', '../../../agent/contract.ts'],
+  ['src/base/retry.ts', '../../agent/contract.ts'],
   ['src/core/engines/session.ts', '../../../agent/main.ts'],
   ['agent/main.ts', '../src/core/models/brain.ts'],
   ['src/app/main.ts', 'puppeteer-core'],
@@ -22,6 +22,7 @@ for (const [path, imported] of [
 for (const [path, imported] of [
   ['src/core/engines/session.ts', '../models/brain.ts'],
   ['src/core/engines/session.ts', '../../../agent/contract.ts'],
+  ['pages/chat/toolWords.ts', '../../agent/contract.ts'],
   ['src/features/tasks/store.ts', '../conversations/turn.ts'],
   ['src/core/accounts/scope.ts', './registry.ts'],
 ] as const) {

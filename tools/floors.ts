@@ -20,8 +20,9 @@ const coreFolders = [
   'repair',
   'telemetry',
 ];
-const agentContractReaders = ['src/core/models', 'src/core/runtime', 'src/core/engines', 'agent'];
-const browserDriver = { package: 'puppeteer-core', file: 'src/host/browser.ts' };
+/** It says what the agent's frames and tools are; the floors below core have no business with them. */
+const agentContractReaders = ['src/core', 'src/features', 'pages', 'agent'];
+const browserDriver = { package: 'puppeteer-core', file: 'src/host/browser/browser.ts' };
 
 export interface Source {
   readonly path: string;
@@ -52,7 +53,7 @@ function breach({ from, to }: Import): string | undefined {
   if (isIn(to, 'agent') && !isIn(from, 'agent') && !isTest) {
     if (to !== 'agent/contract.ts') return "only the agent's contract.ts may be imported";
     if (!agentContractReaders.some((folder) => isIn(from, folder)))
-      return 'only models, runtime and engines speak to the agent';
+      return 'only core, features and pages know the agent';
   }
   if (isIn(to, 'cloud') && !isIn(from, 'cloud') && !isTest) return 'the cloud is a program of its own';
   if ((isIn(from, 'agent') || isIn(from, 'cloud')) && isIn(to, 'src') && !isIn(to, 'src/base')) {

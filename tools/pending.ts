@@ -1,8 +1,10 @@
-// `npm run pending` lists every command that answers "not built yet", so that it can be replaced once its neighbour exists,
-// and the modules that wait for one: nobody imports them so far but their tests.
+// `npm run pending` lists what waits to be built or used: commands that answer "not built yet", modules that nobody imports
+// but their tests, requests without an answer, and the channels of which nothing is declared yet.
 
 import { dirname } from 'node:path';
+import { IPC_CHANNELS } from '../src/bridge/channels/index.ts';
 import { importsOf, readSources } from './floors.ts';
+import { idleRequests } from './requests.ts';
 
 /** The first files of programs and of windows' scripts. */
 const startingPoints = /^src\/app\/boot\/|^src\/bridge\/page\//;
@@ -22,4 +24,16 @@ const imported = new Set(product.flatMap(importsOf).map(({ to }) => to));
 console.log('\nNobody imports yet:');
 for (const { path } of product) {
   if (!imported.has(path) && !startingPoints.test(path)) console.log(path);
+}
+
+const idle = idleRequests(sources);
+if (idle.length > 0) console.log(`\nDeclared, but idle:\n${idle.join('\n')}`);
+
+const declarations = sources.filter(({ path }) => path.startsWith('src/bridge/requests/')).map(({ text }) => text);
+const isDeclared = (name: string) => declarations.some((text) => text.includes(`\n  ${name}: `));
+const waiting = Object.entries(IPC_CHANNELS).filter(([name]) => !isDeclared(name));
+const byDomain = Map.groupBy(waiting, ([, channel]) => channel.split(':')[0]);
+console.log(`\nChannels that wait for their feature (${waiting.length}):`);
+for (const [domain, entries] of byDomain) {
+  console.log(`${domain}: ${entries.map(([, channel]) => channel.slice(channel.indexOf(':') + 1)).join(', ')}`);
 }

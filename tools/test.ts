@@ -1,4 +1,5 @@
-// `npm test`: format and lint, types, floors, translations, all tests. `npm test -- src/base tests/chat.test.ts` checks
+// `npm test`: format and lint, types, floors, requests, translations, all
+// tests. `npm test -- src/base tests/chat.test.ts` checks
 // and tests only what is named, so that several people can work in one tree.
 
 import { spawn } from 'node:child_process';
@@ -8,6 +9,7 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { brokenFloors, readSources } from './floors.ts';
 import { buildPages } from './pages.ts';
+import { idleRequests } from './requests.ts';
 import { missingTranslations } from './texts.ts';
 
 const root = dirname(import.meta.dirname);
@@ -55,6 +57,7 @@ const checks: Record<string, () => Outcome | Promise<Outcome>> = {
   types: () => types('tsc', '--noEmit', '--pretty', 'false'),
   ...(pagesToo && { 'types of pages': () => types('node', '-e', vueTsc, '--', '--noEmit', '-p', 'pages') }),
   floors: () => lines(brokenFloors(readSources(root))),
+  requests: () => lines(idleRequests(readSources(root))),
   translations: () => lines(missingTranslations(root).map(({ file, key, locales }) => `${file}: ${key} (${locales})`)),
 };
 

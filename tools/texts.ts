@@ -25,7 +25,9 @@ export function missingTranslations(root: string): Missing[] {
     const read = (file: string) => Object.entries<string>(JSON.parse(readFileSync(join(root, file), 'utf8')));
     return { locale, translations: new Map(files.flatMap(read)) };
   });
-  const sources = readSources(root).filter(({ path }) => /^(src|pages)\//.test(path) && !path.endsWith('.test.ts'));
+  const sources = readSources(root).filter(
+    ({ path }) => /^(src|pages|agent)\//.test(path) && !path.endsWith('.test.ts'),
+  );
   return sources.flatMap(({ path, text }) =>
     sourceTextsIn(text).flatMap((key) => {
       const faults = dictionaries.flatMap(({ locale, translations }) => {

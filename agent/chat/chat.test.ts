@@ -40,7 +40,7 @@ test('speaks the protocol to the letter', async () => {
 
   const ready = await agent.next('ready');
   const caps = ready.caps as Loose;
-  assert.deepEqual([typeof caps.steer, caps.sandbox_backend], ['boolean', 'none']);
+  assert.deepEqual([typeof caps.steer, typeof caps.sandbox_backend], ['boolean', 'string']);
   assert.match(String(ready.agent_version), /^v?\d{1,6}\.\d{1,6}\.\d{1,6}/);
   assert.ok((ready.capabilities as string[]).includes('turn_ids'));
 
@@ -60,7 +60,9 @@ test('speaks the protocol to the letter', async () => {
   const { request_id, cwd, reason, file_changes, available_decisions } = request;
   const open = { request_id, cwd, reason, file_changes, available_decisions };
   assert.deepEqual(request, { type: 'permissionRequest', ...open, ...named });
-  assert.deepEqual(file_changes, [{ path: join(agent.folder, 'a.txt'), diff: '@@ -1 +1 @@\n+hi' }]);
+  assert.deepEqual(file_changes, [
+    { path: join(agent.folder, 'a.txt'), diff: '@@ -0,0 +1,1 @@\n+hi\n\\ No newline at end of file' },
+  ]);
   assert.equal(existsSync(join(agent.folder, 'a.txt')), false);
 
   line(`{"type":"control_response","request_id":"${request_id}","behavior":"allow"}`);
@@ -80,6 +82,18 @@ test('speaks the protocol to the letter', async () => {
   assert.deepEqual([warning.code, warning.text], ['steer_no_active_turn', 'Too late']);
   line('{"type":"close"}');
   await waitFor(() => agent.child.exitCode === 0);
+});
+
+test('the time that a person takes for an answer is not the time of the turn', async () => {
+  const home = emptyFolder();
+  writeFileSync(join(home, 'config.yaml'), 'agent: { run_budget_seconds: 3 }');
+  await using model = await startModelServer([{ call: 'terminal', input: { command: 'echo on' } }, 'Done.']);
+  await using agent = new AgentProcess({ address: model.address, home });
+  agent.send({ type: 'turn', message: 'Build it' });
+  const { request_id } = await agent.next('permissionRequest');
+  await wait(3100);
+  agent.send({ type: 'control_response', request_id, behavior: 'allow' });
+  assert.equal((await agent.next('complete')).final_message, 'Done.');
 });
 
 test('a refused call changes nothing, and the model learns why', async () => {
@@ -136,7 +150,7 @@ test('what changed while somebody was asked is not overwritten', async () => {
   const { request_id } = await agent.next('permissionRequest');
   writeFileSync(join(agent.folder, 'a.txt'), "the user's");
   agent.send({ type: 'control_response', request_id, behavior: 'allow' });
-  assert.match(String((await agent.next('toolResult')).output), /changed.*Nothing was done/);
+  assert.match(String((await agent.next('toolResult')).output), /exists, and you haven't read it.*Nothing was done/);
   assert.equal(readFileSync(join(agent.folder, 'a.txt'), 'utf8'), "the user's");
 });
 
@@ -304,8 +318,11 @@ test('a refusal of the provider ends the turn with its kind and its words, witho
   await using agent = new AgentProcess({ address: model.address });
   for (const [status, message, kind] of refusals) {
     const { completed, failure } = await agent.say('Hi');
-    const told = message.replace('key-1234567890', '***');
-    assert.deepEqual([completed, failure], [false, { kind, status, message: told }]);
+    const { message: told, ...rest } = failure as Loose;
+    assert.deepEqual([completed, rest], [false, { kind, status }]);
+    // Of refused content people read what becomes of it.
+    const words = kind === 'policy_blocked' ? /之后的对话不会再带上它/ : message.replace('key-1234567890', '***');
+    assert.ok(typeof words === 'string' ? told === words : words.test(String(told)));
   }
 });
 
@@ -375,11 +392,12 @@ test('no provider has a reason to refuse the history, whatever stands in it', as
 test('keys that the model may not see are not lost when it writes the file anew', async () => {
   const write = { call: 'write_file', input: { path: '.env', content: 'PORT=2\nKEY=***\n' } };
   const edit = { call: 'edit_file', input: { path: '.env', old_text: 'PORT=1', new_text: 'PORT=2' } };
-  await using model = await startModelServer([write, edit, 'Done.']);
+  const read = { call: 'read_file', input: { path: '.env' } };
+  await using model = await startModelServer([read, write, edit, 'Done.']);
   await using agent = new AgentProcess({ address: model.address, allowsAll: true });
   writeFileSync(join(agent.folder, '.env'), 'PORT=1\nKEY=key-1234567890\n');
   await agent.say('Use port 2');
-  assert.match(JSON.stringify(model.requests[1]), /would be lost/);
+  assert.match(JSON.stringify(model.requests[2]), /would be lost/);
   assert.equal(readFileSync(join(agent.folder, '.env'), 'utf8'), 'PORT=2\nKEY=key-1234567890\n');
 });
 
@@ -426,6 +444,8 @@ test('keys appear in no frame, no file and no command', async () => {
       QUORVANE_BRIDGE_TOKEN: 'bridge-token-1',
       QUORVANE_UPSTREAM_KEY: 'upstream-key-1',
       OTHER_API_KEY: 'other-key-0987654321',
+      LOST_API_KEY: 'lost-key-1234554321',
+      QUORVANE_KEY_VARIABLES: 'OTHER_API_KEY,LOST_API_KEY',
     },
     allowsAll: true,
   });
@@ -434,7 +454,10 @@ test('keys appear in no frame, no file and no command', async () => {
   const files = await Promise.all((await readdir(folder)).map((name) => readFile(join(folder, name), 'utf8')));
   const everything = [...files, JSON.stringify(agent.frames), JSON.stringify(model.requests), agent.errors].join('');
   assert.match(everything, /OTHER_API_KEY=.{0,2}\*\*\*/);
-  assert.doesNotMatch(everything, /key-1234567890|other-key-0987654321|bridge-token-1|upstream-key-1|config-key-1/);
+  assert.doesNotMatch(
+    everything,
+    /key-1234567890|other-key-0987654321|lost-key|bridge-token-1|upstream-key-1|config-key-1/,
+  );
 });
 
 test('extra headers come from variables, and a plain completion has neither tools nor our instructions', async () => {

@@ -11,6 +11,7 @@ import {
   PROTOCOL_VERSION,
   type TurnFrame,
 } from '../contract.ts';
+import { sandboxReport } from '../tools/sandbox.ts';
 import type { Answer, Desk } from '../turn/desk.ts';
 import type { Employee } from '../turn/runningTurn.ts';
 import { linesOf } from './lines.ts';
@@ -22,13 +23,14 @@ const APPROVAL_MS = 20 * 60_000;
 
 export async function chat(args: readonly string[], home: string, version: string): Promise<void> {
   const options = readChatOptions(args);
+  const sandbox = sandboxReport();
   emit({
     type: 'ready',
     agent_version: version,
     protocol_version: PROTOCOL_VERSION,
     session_id: options.sessionId,
     capabilities: CAPABILITIES,
-    caps: { steer: true, sandbox_backend: 'none' },
+    caps: { steer: true, sandbox_backend: sandbox.backend, sandbox_guarantees: sandbox.guarantees },
   });
   const session = new ChatSession(options, home);
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.once(signal, () => session.end());
@@ -95,6 +97,13 @@ class ChatSession {
       if (this.#stops.size > 0) this.#steers.push(steer);
       else emit({ type: 'warning', code: CODES.steerNoActiveTurn, message: 'No turn is running', text: steer });
     },
+    unsteer: ({ text }) => {
+      const place = this.#steers.lastIndexOf(text.trim().slice(0, MAX_STEER_CHARS));
+      // The turn has read it, and says so itself.
+      if (place < 0) return;
+      this.#steers.splice(place, 1);
+      emit({ type: 'warning', code: CODES.steerNotApplied, message: 'The person took it back', text });
+    },
     control_response: ({ request_id, behavior, remember_for_session, reason, decision }) => {
       const settle = this.#questions.get(request_id);
       if (!settle) return;
@@ -126,11 +135,22 @@ class ChatSession {
   }
 
   #desk(signal: AbortSignal): Desk {
+    let askedMs = 0;
     return {
+      get askedMs() {
+        return askedMs;
+      },
       signal,
       emit,
       takeSteers: () => this.#steers.splice(0),
-      ask: (request) => this.#ask(request.request_id, signal, () => emit(request)),
+      ask: async (request) => {
+        const startedAt = performance.now();
+        try {
+          return await this.#ask(request.request_id, signal, () => emit(request));
+        } finally {
+          askedMs += performance.now() - startedAt;
+        }
+      },
     };
   }
 
@@ -162,8 +182,10 @@ async function equip({ sessionId, model, role, toolsets }: ChatOptions, home: st
   ]);
   const session = new Session(home, sessionId);
   const employee: Employee = {
+    sessionId,
     session,
     approvals: new Approvals(),
+    knownFiles: new Map(),
     home,
     folder: process.cwd(),
     model,

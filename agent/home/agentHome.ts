@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { parse } from 'yaml';
 import { isSecretKeyName } from '../../src/base/log/redaction.ts';
 import { type Loose, record } from '../../src/base/loose.ts';
+import { ENVIRONMENT } from '../contract.ts';
 import { secretMask } from './secretMask.ts';
 
 export interface AgentHome {
@@ -34,7 +35,10 @@ export function readAgentHome(
   const config = parseSettings(readIfThere(join(folder, 'config.yaml')));
   const keyNames = Object.values(record(config.providers)).map((provider) => String(record(provider).key_env));
   const doors = Object.keys(environment).filter((name) => secretVariable.test(name));
-  const secretNames = new Set([keyVariable, ...Object.keys(stored).filter(isSecretKeyName), ...keyNames, ...doors]);
+  // The desktop's own word counts: the files may be lost.
+  const told = environment[ENVIRONMENT.keyVariables]?.split(',') ?? [];
+  const inFile = Object.keys(stored).filter(isSecretKeyName);
+  const secretNames = new Set([keyVariable, ...inFile, ...keyNames, ...told, ...doors]);
   const variables = { ...stored, ...withoutEmpty(environment) };
   return {
     folder,

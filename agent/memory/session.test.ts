@@ -1,24 +1,21 @@
 import assert from 'node:assert/strict';
-import { appendFileSync, readdirSync, readFileSync } from 'node:fs';
+import { appendFileSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { INTERRUPTED_TOOL_RESULT_TEXT } from '../contract.ts';
+import { type ForgetRequest, UNKNOWN_TOOL_RESULT_TEXT } from '../contract.ts';
 import type { Message } from '../model/message.ts';
 import { emptyFolder } from '../testing/agentProcess.ts';
+import { forget, forgetAll } from './forget.ts';
 import { historyFor, repaired } from './history.ts';
-import { Session } from './session.ts';
+import { sessionFile } from './lines.ts';
+import { Session, WITHHELD } from './session.ts';
 
-const user = (content: string): Message => ({ role: 'user', content });
+const user = (content: string, turn?: string): Message => ({ role: 'user', content, ...(turn && { turn }) });
 const assistant = (content: string): Message => ({ role: 'assistant', content });
-
-function fileOf(home: string): string {
-  const folder = join(home, 'conversations');
-  return join(folder, readdirSync(folder)[0] ?? '');
-}
-
+const fileOf = (home: string) => sessionFile(home, 's1');
 const contents = (session: Session) => session.recent.messages.map(({ content }) => content);
 
-test('a line that a killed process left unfinished costs only itself', () => {
+test('a line that a killed process left unfinished costs only itself, for good', () => {
   const home = emptyFolder();
   new Session(home, 's1').add(user('one'));
   appendFileSync(fileOf(home), '\n{"role":"user","content":"tw');
@@ -26,29 +23,103 @@ test('a line that a killed process left unfinished costs only itself', () => {
   assert.equal(session.refresh(), true);
   session.add(user('three'));
   const again = new Session(home, 's1');
-  again.refresh();
+  assert.equal(again.refresh(), true);
   assert.deepEqual(contents(again), ['one', 'three']);
+  appendFileSync(fileOf(home), '\n{"role":"user","content":"fo');
+  forget(home, 's1', { user_turn: 0, part: 'turn' });
+  assert.equal(again.refresh(), true);
+  assert.deepEqual(contents(again), ['three']);
 });
+
+test('after a power failure zeros at the end of the file count as lost history, not as a short one', () => {
+  const home = emptyFolder();
+  const session = new Session(home, 's1');
+  for (const content of ['one', 'two', 'three']) session.add(user(content));
+  const bytes = readFileSync(fileOf(home));
+  writeFileSync(fileOf(home), bytes.fill(0, bytes.indexOf('two')));
+  assert.equal(new Session(home, 's1').refresh(), false);
+});
+
+test('what a full disk had no room for is kept, and written with the next message', {
+  skip: process.platform !== 'linux',
+}, () => {
+  const home = emptyFolder();
+  const session = new Session(home, 's1');
+  session.add(user('Pay the bill'));
+  const soFar = readFileSync(fileOf(home));
+  rmSync(fileOf(home));
+  symlinkSync('/dev/full', fileOf(home));
+  assert.throws(() => session.add(assistant('Paid.')), { code: 'ENOSPC' });
+  rmSync(fileOf(home));
+  writeFileSync(fileOf(home), soFar);
+  assert.equal(session.refresh(), true);
+  session.add(user('Thanks'));
+  const again = new Session(home, 's1');
+  again.refresh();
+  assert.deepEqual(contents(again), ['Pay the bill', 'Paid.', 'Thanks']);
+});
+
+function talk(home: string): Session {
+  const session = new Session(home, 's1');
+  for (const turn of ['first', 'secret', 'third']) {
+    session.add(user(`${turn} question`, `id-${turn}`));
+    session.add(assistant(`${turn} answer`));
+  }
+  return session;
+}
 
 test('what one process deletes, a running one forgets, and no trace stays in the file', () => {
   const home = emptyFolder();
-  const running = new Session(home, 's1');
-  for (const turn of ['first', 'secret', 'third']) {
-    running.add(user(`${turn} question`));
-    running.add(assistant(`${turn} answer`));
-  }
+  const running = talk(home);
   running.summarise('They spoke of a secret.', 4);
   assert.deepEqual(contents(running), ['third question', 'third answer']);
+  writeFileSync(`${fileOf(home)}.damaged-1`, 'secret');
 
-  const other = new Session(home, 's1');
-  assert.equal(other.remove({ userTurn: 1, part: 'turn', expected: 'secret' }), 'mismatch');
-  assert.equal(other.remove({ userTurn: 7, part: 'turn', expected: '' }), 'not_found');
-  assert.equal(other.remove({ userTurn: 1, part: 'turn', expected: 'secret question' }), undefined);
-  assert.equal(other.remove({ userTurn: 1, part: 'assistant', expected: '' }), undefined);
+  const ask = (request: ForgetRequest) => forget(home, 's1', request);
+  assert.deepEqual(ask({ user_turn: 1, part: 'turn', expect_text: 'secret' }), { ok: false, reason: 'mismatch' });
+  assert.deepEqual(ask({ user_turn: 7, part: 'turn' }), { ok: false, reason: 'not_found' });
+  assert.deepEqual(ask({ turn_id: 'id-later', part: 'turn' }), { ok: false, reason: 'not_found' });
+  const forgotten = { messages: 2, turn_ids: ['id-secret'] };
+  assert.deepEqual(ask({ turn_id: 'id-secret', part: 'turn', expect_text: 'secret question' }), {
+    ok: true,
+    forgotten,
+  });
+  assert.deepEqual(ask({ user_turn: 1, part: 'assistant' }), { ok: true, forgotten: { messages: 1, turn_ids: [] } });
   running.add(user('fourth question'));
   running.refresh();
   assert.deepEqual(contents(running), ['first question', 'first answer', 'third question', 'fourth question']);
-  assert.doesNotMatch(readFileSync(fileOf(home), 'utf8'), /secret/);
+  for (const name of readdirSync(join(home, 'conversations'))) {
+    assert.doesNotMatch(readFileSync(join(home, 'conversations', name), 'utf8'), /secret/);
+  }
+  forgetAll(home, 's1');
+  assert.equal(ask({ user_turn: 0, part: 'turn' }), undefined);
+});
+
+test('what came along with a later message is taken out of it, an addition to a turn as a whole', () => {
+  const home = emptyFolder();
+  const session = new Session(home, 's1');
+  session.add(user('Earlier the user said: "PIN 4711"\n\nNow go on', 't1'));
+  session.add({ role: 'user', content: 'PIN 4711', steer: true });
+  session.add(assistant('Right.'));
+  const reply = forget(home, 's1', { part: 'text', text: 'PIN 4711' });
+  assert.deepEqual(reply, { ok: true, forgotten: { messages: 2, turn_ids: ['t1'] } });
+  session.refresh();
+  assert.deepEqual(contents(session), ['Earlier the user said: ""\n\nNow go on', 'Right.']);
+});
+
+test('what a model refused stays out for it, and is there for another one', () => {
+  const home = emptyFolder();
+  const session = talk(home);
+  session.reader = 'strict';
+  session.withholdFrom(2);
+  assert.deepEqual(contents(session).slice(0, 3), ['first question', 'first answer', WITHHELD]);
+  session.withholdOldest(2);
+  assert.equal(session.recent.summary, WITHHELD);
+  assert.deepEqual(session.requestsBefore(0), []);
+  const again = new Session(home, 's1');
+  again.refresh();
+  again.reader = 'open';
+  assert.equal(contents(again)[0], 'first question');
 });
 
 test('a summary stands for what it covers', () => {
@@ -79,7 +150,7 @@ test('a history that was cut off anywhere can be sent again', () => {
       ['user', 'Do it'],
       ['assistant', ''],
       ['tool', 'done'],
-      ['tool', INTERRUPTED_TOOL_RESULT_TEXT],
+      ['tool', UNKNOWN_TOOL_RESULT_TEXT],
       ['assistant', '[This turn was interrupted before a reply.]'],
       ['user', 'Well?'],
       ['assistant', '[This turn was interrupted before a reply.]'],

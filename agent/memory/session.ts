@@ -1,69 +1,60 @@
-// A session's history on disk, one JSON line for each message. A message is in the file before the turn goes on, so a
-// killed agent continues where it was. Several processes may use one file: lines are only ever appended, or blanked
-// where they stand.
+// A session's history on disk. A message is in the file before the turn goes on, so a killed agent continues where it
+// was. Only one process adds lines; others may blank them where they stand.
 
-import {
-  appendFileSync,
-  closeSync,
-  mkdirSync,
-  openSync,
-  readFileSync,
-  renameSync,
-  rmSync,
-  statSync,
-  writeSync,
-} from 'node:fs';
-import { dirname, join } from 'node:path';
-import { sha256Hex } from '../../src/base/digest.ts';
-import { number, record, text } from '../../src/base/loose.ts';
+import { appendFileSync, mkdirSync, readFileSync, renameSync, statSync, truncateSync } from 'node:fs';
+import { dirname } from 'node:path';
 import type { Message } from '../model/message.ts';
+import {
+  beginsTurn,
+  contentOf,
+  type Entry,
+  lineOf,
+  type NewEntry,
+  type Place,
+  rewriteLines,
+  type Said,
+  type Summary,
+  sessionFile,
+  type Withheld,
+} from './lines.ts';
 
-/** Stands for everything up to a message's number. */
-interface Summary {
-  readonly role: 'summary';
-  readonly content: string;
-  readonly through: number;
-}
+export const WITHHELD = '[This was left out: the model service refused its content.]';
 
-/** Numbers rise along the file. */
-type Entry = (Message | Summary) & { readonly number: number };
-
-interface Line {
-  readonly entry: Entry;
-  readonly start: number;
-  readonly length: number;
-}
-
-export interface Removal {
-  /** Counted from 0. */
-  readonly userTurn: number;
-  /** "turn": the person's message with all that followed from it; "assistant": only what followed. */
-  readonly part: 'turn' | 'assistant';
-  /** Nothing is removed unless the person's message ends with this: before it, earlier ones may be told again. */
-  readonly expected: string;
+export interface Recent {
+  /** Stands for everything before the messages. */
+  readonly summary: string;
+  readonly messages: readonly Message[];
 }
 
 export class Session {
+  /** The model that reads the history: what it refused is kept from it, but not from others. */
+  reader = '';
+  /** How many tokens the provider counts where we guess one; absent until it has told. */
+  density: number | undefined;
   readonly #path: string;
   #entries: Entry[] = [];
-  /** How much of the file is known here; another process writes when it grows beyond. */
+  /** The newest entries, as long as they can't be written. */
+  #unwritten: Entry[] = [];
+  /** How much of the file is known here; another process wrote when it differs. */
   #size = 0;
+  #torn: Place | undefined;
 
   constructor(home: string, id: string) {
-    this.#path = join(home, 'conversations', `${sha256Hex(id)}.jsonl`);
+    this.#path = sessionFile(home, id);
   }
 
-  /** Reads what another process changed. False: the file was damaged beyond use and now lies beside its old place. */
+  /** Reads what another process changed. False: a part of the history was lost, and the rest now lies beside its old place. */
   refresh(): boolean {
     const size = statSync(this.#path, { throwIfNoEntry: false })?.size ?? 0;
     if (size === this.#size) return true;
-    const bytes = size > 0 ? readFileSync(this.#path) : Buffer.alloc(0);
-    this.#entries = linesOf(bytes).map(({ entry }) => entry);
-    this.#size = bytes.length;
-    if (this.#entries.length > 0 || bytes.toString().trim() === '') return true;
-    renameSync(this.#path, `${this.#path}.damaged-${Date.now()}`);
-    this.#size = 0;
-    return false;
+    const { lines, torn, damaged } = contentOf(size > 0 ? readFileSync(this.#path) : Buffer.alloc(0));
+    const isDamaged = damaged.length > 0;
+    if (isDamaged) renameSync(this.#path, `${this.#path}.damaged-${Date.now()}`);
+    this.#entries = isDamaged ? [] : lines.map(({ entry }) => entry);
+    this.#size = isDamaged ? 0 : size;
+    this.#torn = torn;
+    for (const entry of this.#unwritten.splice(0)) this.#take(entry);
+    return !isDamaged;
   }
 
   get isEmpty(): boolean {
@@ -71,84 +62,120 @@ export class Session {
   }
 
   /** What a summary doesn't cover, and the summary. */
-  get recent(): { readonly summary: string; readonly messages: readonly Message[] } {
-    const summary = this.#entries.findLast((entry) => entry.role === 'summary');
-    const messages = this.#entries.filter(
-      (entry): entry is Message & Entry => entry.role !== 'summary' && entry.number > (summary?.through ?? 0),
+  get recent(): Recent {
+    const summary = this.#summary;
+    const messages = this.#entries.filter((entry) => isSaid(entry) && entry.number > (summary?.through ?? 0));
+    return { summary: summary?.content ?? '', messages: this.#asRead(messages as Said[]) };
+  }
+
+  /** The person's first words, and the latest ones before a position in `recent.messages`. */
+  requestsBefore(position: number): readonly string[] {
+    const next = this.#numberAt(position) ?? Number.POSITIVE_INFINITY;
+    const refused = this.#entries.findLast(
+      (entry): entry is Summary => entry.role === 'summary' && entry.content === WITHHELD && this.#isOwn(entry),
     );
-    return { summary: summary?.content ?? '', messages };
+    const requests = this.#entries.filter(
+      (entry) => beginsTurn(entry) && entry.number > (refused?.through ?? 0) && entry.number < next,
+    ) as Said[];
+    const ends = [...new Set([requests[0], requests.at(-1)])].filter((entry) => entry !== undefined);
+    return this.#asRead(ends).map(({ content }) => content);
   }
 
   add(message: Message): void {
+    if (beginsTurn(message as Said)) this.#dropOriginals();
     this.#append(message);
   }
 
   /** From now on this text stands for the oldest messages of `recent`. */
   summarise(content: string, count: number): void {
-    const last = this.recent.messages[count - 1] as Entry | undefined;
-    if (last) this.#append({ role: 'summary', content, through: last.number });
+    const through = this.#numberAt(count - 1);
+    const by = this.#summary?.by;
+    if (through) this.#append({ role: 'summary', content, through, ...(by && { by }) });
   }
 
-  /** Takes messages out for good, also out of the file. Answers why nothing was removed. */
-  remove({ userTurn, part, expected }: Removal): 'not_found' | 'mismatch' | undefined {
-    const lines = linesOf(readFileSync(this.#path));
-    const starts = lines.flatMap(({ entry }, index) => (beginsTurn(entry) ? [index] : []));
-    const first = starts[userTurn];
-    const trigger = lines[first ?? -1]?.entry;
-    if (first === undefined || !trigger) return 'not_found';
-    if (!trigger.content.trimEnd().endsWith(expected.trim())) return 'mismatch';
-
-    const turn = lines.slice(part === 'turn' ? first : first + 1, starts[userTurn + 1]);
-    const lowest = turn[0]?.entry.number ?? Number.POSITIVE_INFINITY;
-    // A summary may tell what is to be forgotten; without it the messages themselves count again.
-    const summaries = lines.filter(({ entry }) => entry.role === 'summary' && entry.through >= lowest);
-    const file = openSync(this.#path, 'r+');
-    for (const { start, length } of new Set([...turn, ...summaries]))
-      writeSync(file, Buffer.alloc(length, ' '), 0, length, start);
-    closeSync(file);
-    // The file grows, so that a running agent notices.
-    appendFileSync(this.#path, '\n');
-    return undefined;
+  /** The model refuses something among the oldest messages of `recent`: it gets none of them any more. */
+  withholdOldest(count: number): void {
+    const through = this.#numberAt(count - 1) ?? this.#summary?.through;
+    if (through) this.#append({ role: 'summary', content: WITHHELD, through, by: this.reader });
   }
 
-  /** Forgets the whole session. */
-  erase(): void {
-    rmSync(this.#path, { force: true });
+  /** The model refuses the newest messages, from this position in `recent` on: it gets a note in their place. */
+  withholdFrom(position: number): void {
+    const from = this.#numberAt(position);
+    const through = this.#entries.at(-1)?.number;
+    if (from && through) this.#append({ role: 'withheld', content: '', from, through, by: this.reader });
   }
 
-  #append(content: Message | Summary): void {
-    const entry = { ...content, number: (this.#entries.at(-1)?.number ?? 0) + 1 };
+  get #summary(): Summary | undefined {
+    return this.#entries.findLast(
+      (entry): entry is Summary => entry.role === 'summary' && (!entry.by || this.#isOwn(entry)),
+    );
+  }
+
+  #isOwn({ by }: Summary | Withheld): boolean {
+    return by === this.reader;
+  }
+
+  #numberAt(position: number): number | undefined {
+    return (this.recent.messages[position] as Said | undefined)?.number;
+  }
+
+  #asRead(messages: readonly Said[]): readonly Said[] {
+    const spans = this.#entries.filter((entry): entry is Withheld => entry.role === 'withheld' && this.#isOwn(entry));
+    if (spans.length === 0) return messages;
+    return messages.map((message) =>
+      spans.some(({ from, through }) => from <= message.number && message.number <= through)
+        ? withoutContent(message)
+        : message,
+    );
+  }
+
+  /** Signed thoughts count only behind the messages that they answered, as long as the turn runs. */
+  #dropOriginals(): void {
+    this.#entries = this.#entries.map((entry) => {
+      if (entry.role !== 'assistant' || !entry.original) return entry;
+      const { original: _, ...rest } = entry;
+      return rest;
+    });
+  }
+
+  #append(entry: NewEntry): void {
+    if (!isSaid(entry)) this.#dropOriginals();
+    this.#take(entry);
+    this.#write();
+  }
+
+  #take(entry: NewEntry): void {
+    const numbered = { ...entry, number: (this.#entries.at(-1)?.number ?? 0) + 1 } as Entry;
+    this.#entries.push(numbered);
+    this.#unwritten.push(numbered);
+  }
+
+  /** On a full disk this throws, and the next entry brings along what is missing. */
+  #write(): void {
     // The line break goes first: a line that a killed process left unfinished stays alone.
-    const line = `\n${JSON.stringify(entry, (name, value) => (name === 'thoughts' ? undefined : value))}`;
+    const text = this.#unwritten.map((entry) => `\n${lineOf(entry)}`).join('');
     mkdirSync(dirname(this.#path), { recursive: true });
-    appendFileSync(this.#path, line, { mode: 0o600 });
-    this.#entries.push(entry);
-    this.#size += Buffer.byteLength(line);
+    if (this.#torn) rewriteLines(this.#path, [[this.#torn, '']]);
+    this.#torn = undefined;
+    const size = statSync(this.#path, { throwIfNoEntry: false })?.size ?? 0;
+    try {
+      appendFileSync(this.#path, text, { mode: 0o600 });
+    } catch (error) {
+      // Half a line may have found room.
+      if (statSync(this.#path, { throwIfNoEntry: false })?.isFile()) truncateSync(this.#path, size);
+      throw error;
+    }
+    this.#unwritten = [];
+    this.#size += Buffer.byteLength(text);
   }
 }
 
-const beginsTurn = (entry: Entry) => entry.role === 'user' && !entry.steer;
+const isSaid = ({ role }: NewEntry): boolean => role !== 'summary' && role !== 'withheld';
 
-/** Unreadable lines are passed over. */
-function linesOf(bytes: Buffer): Line[] {
-  const lines: Line[] = [];
-  for (let start = 0; start < bytes.length; ) {
-    const end = bytes.indexOf('\n', start);
-    const length = (end < 0 ? bytes.length : end) - start;
-    const entry = entryIn(bytes.toString('utf8', start, start + length));
-    if (entry) lines.push({ entry, start, length });
-    start += length + 1;
-  }
-  return lines;
-}
-
-function entryIn(line: string): Entry | undefined {
-  if (line.trim() === '') return undefined;
-  try {
-    const entry = record(JSON.parse(line));
-    const isEntry = text(entry.role) !== '' && typeof entry.content === 'string' && number(entry.number) > 0;
-    return isEntry ? (entry as unknown as Entry) : undefined;
-  } catch {
-    return undefined;
-  }
+function withoutContent(message: Said): Said {
+  if (message.role !== 'assistant') return { ...message, content: WITHHELD };
+  const { number, calls } = message;
+  const emptied = calls?.map((call) => ({ ...call, input: '{}' }));
+  return { role: 'assistant', content: WITHHELD, number, ...(emptied && { calls: emptied }) };
 }

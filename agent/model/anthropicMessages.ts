@@ -10,7 +10,9 @@ import {
   newCall,
   type Reply,
   type ReplyReader,
+  type ToolCall,
 } from './message.ts';
+import { type Quirks, tolerated } from './quirks.ts';
 
 /** An address without a version gets the first one. */
 export const address = (baseUrl: string): string => `${/\/v\d+$/.test(baseUrl) ? baseUrl : `${baseUrl}/v1`}/messages`;
@@ -22,24 +24,50 @@ export const headers = ({ apiKey }: Endpoint): Record<string, string> => ({
 
 const thinkingBudgets: Record<string, number> = { low: 4096, medium: 10_240, high: 24_576 };
 const cached = { cache_control: { type: 'ephemeral' } };
+const USUAL_LENGTH = 32_000;
+/** Every model writes as much. */
+const SAFE_LENGTH = 8192;
 
-export function body({ model, efforts }: Endpoint, request: ModelRequest): Loose {
-  const { system, messages, tools = [], temperature, json, effort = '' } = request;
-  const budget = efforts.includes(effort) ? thinkingBudgets[effort] : undefined;
-  const longest = /claude-3-[^7]/.test(model) ? 8192 : 32_000;
+export function body(endpoint: Endpoint, request: ModelRequest, quirks: Quirks): Loose {
+  const { model } = endpoint;
+  const { system, messages, tools = [], temperature, json } = request;
+  const thinking = thinksByItself(model) ? adaptiveThinking(endpoint, request) : budgetedThinking(endpoint, request);
+  const isShort = quirks.refused.has('max_tokens') || /claude-3-[^7]/.test(model);
+  const longest = isShort ? SAFE_LENGTH : Number.POSITIVE_INFINITY;
   const instructions = [system, json && 'Answer with one JSON object and nothing else.'].filter(Boolean).join('\n\n');
   return {
     model,
     stream: true,
-    max_tokens: request.maxTokens ?? longest,
+    max_tokens: Math.min(request.maxTokens ?? USUAL_LENGTH, longest),
     ...(instructions && { system: [{ type: 'text', text: instructions, ...cached }] }),
     messages: toWire(messages),
     ...(tools.length > 0 && {
       tools: tools.map(({ name, description, parameters }) => ({ name, description, input_schema: parameters })),
     }),
-    ...(temperature !== undefined && !budget && { temperature }),
-    ...(budget && { thinking: { type: 'enabled', budget_tokens: budget } }),
+    ...tolerated({ temperature: thinking || thinksByItself(model) ? undefined : temperature, ...thinking }, quirks),
   };
+}
+
+/** Claude from 4.7 on: it refuses a temperature and a budget for its thoughts. */
+function thinksByItself(model: string): boolean {
+  if (!/claude/.test(model)) return false;
+  const [, major, minor] = /claude-(?:[a-z]+-)?(\d)(?:[-.](\d{1,2}))?(?!\d)/.exec(model) ?? [];
+  return !major || Number(major) + Number(minor ?? 0) / 100 >= 4.07;
+}
+
+function adaptiveThinking({ efforts }: Endpoint, { effort }: ModelRequest): Loose | undefined {
+  if (effort === 'off' && efforts.length > 0) return { thinking: { type: 'disabled' } };
+  if (!effort || !efforts.includes(effort)) return undefined;
+  return { thinking: { type: 'adaptive', display: 'summarized' }, output_config: { effort } };
+}
+
+function budgetedThinking({ efforts }: Endpoint, { effort = '', messages }: ModelRequest): Loose | undefined {
+  const budget = efforts.includes(effort) ? thinkingBudgets[effort] : undefined;
+  // A turn that has begun without thoughts can't have them later.
+  const start = messages.findLastIndex((message) => message.role === 'user' && !message.steer);
+  const latest = messages.slice(start).findLast((message) => message.role === 'assistant');
+  if (!budget || (latest && !latest.original)) return undefined;
+  return { thinking: { type: 'enabled', budget_tokens: budget } };
 }
 
 /** Roles take turns here, beginning with the user: neighbours of one role become one message. */
@@ -65,14 +93,12 @@ function blocksOf(message: Message): Loose[] {
   // Empty text blocks are refused.
   const spoken = message.content.trim() ? [{ type: 'text', text: message.content.trimEnd() }] : [];
   if (message.role === 'user') return spoken.length > 0 ? spoken : [{ type: 'text', text: '…' }];
-  const { calls = [], thoughts } = message;
-  const blocks = [
-    ...(Array.isArray(thoughts) ? thoughts : []),
-    ...spoken,
-    ...calls.map((call) => ({ type: 'tool_use', id: call.id, name: call.name, input: inputOf(call) })),
-  ];
+  if (message.original) return [...message.original];
+  const blocks = [...spoken, ...(message.calls ?? []).map(useOf)];
   return blocks.length > 0 ? blocks : [{ type: 'text', text: '…' }];
 }
+
+const useOf = (call: ToolCall): Loose => ({ type: 'tool_use', id: call.id, name: call.name, input: inputOf(call) });
 
 interface Block {
   readonly type: string;
@@ -85,6 +111,7 @@ export function reader(listener: Listener): ReplyReader {
   /** By the position that the provider names. */
   const begun = new Map<unknown, Block>();
   let stop = '';
+  let isDone = false;
   let usage: Loose = {};
 
   const hear: Record<string, (block: Block, delta: Loose) => void> = {
@@ -119,30 +146,52 @@ export function reader(listener: Listener): ReplyReader {
       if (event.type === 'content_block_delta' && block) hear[text(delta.type)]?.(block, delta);
       if (event.type === 'message_delta') {
         stop = text(delta.stop_reason) || stop;
-        usage = { ...usage, ...record(event.usage) };
+        const told = Object.entries(record(event.usage)).filter(([, count]) => count !== null);
+        usage = { ...usage, ...Object.fromEntries(told) };
       }
+      isDone ||= event.type === 'message_stop';
     },
     reply() {
-      if (!stop) return undefined;
-      const blocks = [...begun.values()];
-      const thoughts = blocks.filter(({ type }) => type.endsWith('thinking')).map(thoughtOf);
+      const ending = endings[stop || (isDone ? 'end_turn' : '')];
+      if (!ending) return undefined;
+      const blocks = [...begun.values()].map((block) => ({ ...block, call: callOf(block) }));
+      const original = blocks.map(originalOf).filter((block) => block.type !== 'text' || text(block.text).trim());
       return {
         content: blocks.map(({ type, written }) => (type === 'text' ? written : '')).join(''),
-        calls: blocks.filter(({ type }) => type === 'tool_use').map(callOf),
-        ...(thoughts.length > 0 && { thoughts }),
-        ending: endings[stop] ?? 'whole',
+        calls: blocks.flatMap(({ call }) => call ?? []),
+        ...(original.some(({ type }) => text(type).endsWith('thinking')) && { original }),
+        ending,
         usage: usageOf(usage),
       };
     },
   };
 }
 
-const endings: Record<string, Reply['ending']> = { max_tokens: 'length', refusal: 'filtered' };
+/** Whatever else ends a reply broke it off. */
+const endings: Readonly<Record<string, Reply['ending']>> = {
+  end_turn: 'whole',
+  stop_sequence: 'whole',
+  tool_use: 'whole',
+  max_tokens: 'length',
+  pause_turn: 'length',
+  model_context_window_exceeded: 'full',
+  refusal: 'filtered',
+};
 
-const callOf = ({ start, written }: Block) => newCall(text(start.name), written || JSON.stringify(record(start.input)));
+const callOf = ({ type, start, written }: Block): ToolCall | undefined =>
+  type === 'tool_use' ? newCall(text(start.name), written || JSON.stringify(record(start.input))) : undefined;
 
-const thoughtOf = ({ type, start, written, signature }: Block): Loose =>
-  type === 'thinking' ? { type, thinking: written, signature } : start;
+function originalOf({
+  type,
+  start,
+  written,
+  signature,
+  call,
+}: Block & { readonly call?: ToolCall | undefined }): Loose {
+  if (call) return useOf(call);
+  if (type === 'text') return { type, text: written };
+  return type === 'thinking' ? { type, thinking: written, signature } : start;
+}
 
 function usageOf(usage: Loose): Reply['usage'] {
   const read = number(usage.cache_read_input_tokens);

@@ -8,15 +8,19 @@ import * as anthropicMessages from './anthropicMessages.ts';
 import * as chatCompletions from './chatCompletions.ts';
 import type { Endpoint } from './endpoint.ts';
 import { lostConnection, ModelError, refusal, refusalInStream } from './failure.ts';
-import type { Listener, ModelRequest, Reply } from './message.ts';
+import { DONE, type Listener, type ModelRequest, type Reply } from './message.ts';
+import { learnFrom, quirksOf } from './quirks.ts';
+import * as responses from './responses.ts';
 
 /** Longest silence of a provider; below the time after which the desktop gives a silent turn up. */
 const SILENCE_MS = 150_000;
 /** Many times what any model writes; a broken one may go on for ever. */
 const MAX_REPLY_CHARS = 4_000_000;
 const ENDLESS = i18nKey('模型写个不停，已在这里停下。请换一个模型再试');
+/** Refusals of these kinds may be about a parameter. */
+const aboutRequest = new Set([400, 404, 422]);
 
-const formats = { anthropic_messages: anthropicMessages, chat_completions: chatCompletions };
+const formats = { anthropic_messages: anthropicMessages, chat_completions: chatCompletions, responses };
 
 export async function askModel(
   endpoint: Endpoint,
@@ -24,22 +28,19 @@ export async function askModel(
   listener: Listener,
   signal: AbortSignal,
 ): Promise<Reply> {
-  const format = formats[endpoint.format];
   const silence = new AbortController();
   const message = 'The model service sent nothing for too long';
   const silent = new ModelError({ kind: 'server_overloaded', message }, 'once');
-  const timer = setTimeout(() => silence.abort(silent), SILENCE_MS);
+  let timer: NodeJS.Timeout | undefined;
+  const heard = () => {
+    clearTimeout(timer);
+    timer = setTimeout(() => silence.abort(silent), SILENCE_MS);
+  };
+  heard();
   try {
-    const response = await systemFetch(format.address(endpoint.baseUrl), {
-      method: 'POST',
-      headers: { 'content-type': 'application/json', ...format.headers(endpoint), ...endpoint.headers },
-      body: JSON.stringify(format.body(endpoint, request), whole),
-      signal: AbortSignal.any([signal, silence.signal]),
-    });
-    if (!response.ok) throw refusal(response.status, await response.text(), response.headers.get('retry-after'));
+    const { format, response } = await answerOf(endpoint, request, AbortSignal.any([signal, silence.signal]));
     const reader = format.reader(withinLimit(listener));
-    for await (const event of eventsOf(response)) {
-      timer.refresh();
+    for await (const event of eventsOf(response, listener, heard)) {
       if (event.error) throw refusalInStream(event.error);
       reader.take(event);
     }
@@ -51,6 +52,26 @@ export async function askModel(
     throw error instanceof ModelError ? error : lostConnection(error);
   } finally {
     clearTimeout(timer);
+  }
+}
+
+/** Asks again as long as a refusal tells what the model wants otherwise. */
+async function answerOf(endpoint: Endpoint, request: ModelRequest, signal: AbortSignal) {
+  const quirks = quirksOf(endpoint);
+  for (;;) {
+    const format = formats[quirks.wantsResponses ? 'responses' : endpoint.format];
+    const body = JSON.stringify(format.body(endpoint, request, quirks), whole);
+    const response = await systemFetch(format.address(endpoint.baseUrl), {
+      method: 'POST',
+      headers: { 'content-type': 'application/json', ...format.headers(endpoint), ...endpoint.headers },
+      body,
+      signal,
+    });
+    if (response.ok) return { format, response };
+    const detail = await response.text();
+    if (!aboutRequest.has(response.status) || !learnFrom(detail, body, quirks)) {
+      throw refusal(response.status, detail, response.headers.get('retry-after'));
+    }
   }
 }
 
@@ -71,20 +92,31 @@ function withinLimit(listener: Listener): Listener {
 /** Half a character, left where a text was cut, makes some providers refuse the whole request. */
 const whole = (_: string, value: unknown) => (typeof value === 'string' ? value.toWellFormed() : value);
 
-async function* eventsOf(response: Response): AsyncGenerator<Loose> {
+/** `onLife` is called with every piece: a provider under load sends nothing but comments for minutes. */
+async function* eventsOf(response: Response, listener: Listener, onLife: () => void): AsyncGenerator<Loose> {
   if (response.headers.get('content-type')?.includes('application/json')) {
     yield record(await response.json());
     return;
   }
   const events: Loose[] = [];
+  let hasBegun = false;
   const parser = createParser({
     onEvent({ data }) {
-      if (data !== '[DONE]') events.push(record(JSON.parse(data)));
+      if (data.trim() === '') return;
+      hasBegun = true;
+      events.push(data === '[DONE]' ? DONE : record(JSON.parse(data)));
+    },
+    onComment() {
+      if (!hasBegun) listener.onQueued?.();
     },
   });
   const decoder = new TextDecoder();
   for await (const chunk of response.body ?? []) {
+    onLife();
     parser.feed(decoder.decode(chunk, { stream: true }));
     yield* events.splice(0);
   }
+  // Some streams end without the blank line behind their last event.
+  parser.feed('\n\n');
+  yield* events;
 }

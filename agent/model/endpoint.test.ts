@@ -44,6 +44,19 @@ for (const [what, wanted, expected] of [
     ['m', 'https://elsewhere.example/v1', '', 'chat_completions', 128_000],
   ],
   [
+    'the window of the model, not that of another one at the same address',
+    {
+      model: 'small',
+      customProviders: [{ base_url: 'https://main.example/v1', models: { small: { context_length: 32_000 } } }],
+    },
+    ['small', 'https://main.example/v1', 'main-key', 'chat_completions', 32_000],
+  ],
+  [
+    "OpenAI's newer form at its own address",
+    { provider: 'openai', model: 'gpt-6.2-sol', baseUrl: 'https://api.openai.com/v1', keyVariable: 'MY_KEY' },
+    ['gpt-6.2-sol', 'https://api.openai.com/v1', 'my-key', 'responses', 128_000],
+  ],
+  [
     'the key that the desktop names',
     { provider: 'x', model: 'm', baseUrl: 'https://x.example/anthropic', keyVariable: 'MY_KEY' },
     ['m', 'https://x.example/anthropic', 'my-key', 'anthropic_messages', 128_000],

@@ -12,7 +12,7 @@ export interface Endpoint {
   readonly model: string;
   readonly baseUrl: string;
   readonly apiKey: string;
-  readonly format: 'chat_completions' | 'anthropic_messages';
+  readonly format: 'chat_completions' | 'anthropic_messages' | 'responses';
   readonly headers: Readonly<Record<string, string>>;
   readonly contextTokens: number;
   /** Efforts that the model declares; none: it takes no thinking parameters. */
@@ -43,10 +43,11 @@ export function endpointFor(wanted: WantedModel, home: AgentHome): Endpoint | un
   const settings = [...(wanted.customProviders ?? []), main, saved]
     .map(record)
     .filter((entry) => sameAddress(text(entry.base_url), baseUrl));
-  const declared = settings
-    .map((entry) => record(record(entry.models)[model]))
-    .find((entry) => entry.reasoning_efforts);
+  const declarations = settings.map((entry) => record(record(entry.models)[model]));
+  const declared = declarations.find((entry) => entry.reasoning_efforts);
   const thinkingFormat = text(record(declared?.compat).thinking_format);
+  const isMainModel = sameAddress(text(main.base_url), baseUrl) && text(main.default) === model;
+  const windows = [isMainModel && main.context_length, ...declarations.map((entry) => entry.context_length)];
   return {
     provider,
     model,
@@ -54,7 +55,7 @@ export function endpointFor(wanted: WantedModel, home: AgentHome): Endpoint | un
     apiKey: keyFor(wanted, settings, home),
     format: formatOf(provider, baseUrl, settings),
     headers: Object.assign({}, ...settings.toReversed().map((entry) => headersOf(entry.extra_headers))),
-    contextTokens: (sameAddress(text(main.base_url), baseUrl) && number(main.context_length)) || DEFAULT_CONTEXT_TOKENS,
+    contextTokens: windows.map((tokens) => number(tokens)).find((tokens) => tokens > 0) ?? DEFAULT_CONTEXT_TOKENS,
     efforts: list(declared?.reasoning_efforts).map((effort) => text(effort)),
     ...(thinkingFormat && { thinkingFormat: thinkingFormat as ThinkingFormat }),
   };
@@ -71,9 +72,10 @@ function keyFor(wanted: WantedModel, settings: readonly Loose[], home: AgentHome
 
 function formatOf(provider: string, baseUrl: string, settings: readonly Loose[]): Endpoint['format'] {
   const saved = settings.map((entry) => text(entry.api_mode)).find(Boolean);
-  if (saved) return saved === 'anthropic_messages' ? saved : 'chat_completions';
   const speaksMessages = provider === 'anthropic' || /\/anthropic(\/v\d+)?$/.test(baseUrl);
-  return speaksMessages ? 'anthropic_messages' : 'chat_completions';
+  if (saved ? saved === 'anthropic_messages' : speaksMessages) return 'anthropic_messages';
+  // OpenAI's newest models take tools in no other form, and all of its models know it.
+  return saved === 'responses' || URL.parse(baseUrl)?.host === 'api.openai.com' ? 'responses' : 'chat_completions';
 }
 
 const headersOf = (headers: unknown): Record<string, string> =>

@@ -29,16 +29,25 @@ const kinds: readonly (readonly [FailureKind, readonly number[], RegExp?])[] = [
   [
     'context_limit',
     [400, 422, 500],
-    /context.{0,20}(length|window|limit)|prompt is too long|too many tokens|maximum.{0,30}tokens|上下文|输入.{0,6}过长/i,
+    /context.{0,20}(length|window|limit|size)|prompt (is )?too long|too many tokens|maximum.{0,30}tokens|max(imum prompt)? length|range of input length|input.{0,20}too long|token limit|上下文|输入.{0,6}过长|prompt.{0,3}超长/i,
   ],
   ['quota_exhausted', [402]],
-  ['quota_exhausted', [400, 401, 403, 429], /insufficient|balance|billing|credit|arrears|余额|欠费|额度/i],
+  // Some call a mere rate by the name of an empty account.
+  ['server_overloaded', [429], /rate.?limit|throttl|allocated quota|并发|频率|速率/i],
+  [
+    'quota_exhausted',
+    [400, 401, 403, 429],
+    /insufficient|balance|billing|credit|current quota|arrear|overdue|good standing|usage limit|spending limit|余额|欠费|额度/i,
+  ],
   ['policy_blocked', [451]],
   [
     'policy_blocked',
-    [400, 403],
-    /content.{0,3}(policy|filter|management)|safety|moderation|inappropriate|敏感|违规|审核/i,
+    [400, 403, 422],
+    /content.{0,3}(policy|filter|management)|safety|moderation|inappropriate|sensitive.{0,3}(content|information|words)|data_?inspection|flagged|敏感|违规|审核/i,
   ],
+  ['unauthorized', [400], /api.?key.{0,20}(not valid|invalid|incorrect)|invalid.{0,3}api.?key/i],
+  // The place is refused, not the key.
+  ['other', [403], /country|region|territory/i],
   ['unauthorized', [401, 403]],
   ['model_not_found', [404]],
   [
@@ -70,7 +79,9 @@ export function refusal(status: number, detail: string, retryAfter?: string | nu
 /** What stands in an answer's body, or in an error event of a stream that had begun well. */
 function messageIn(detail: string): string {
   try {
-    const answer = record(JSON.parse(detail));
+    const parsed: unknown = JSON.parse(detail);
+    // Gemini's answer is a list.
+    const answer = record(Array.isArray(parsed) ? parsed[0] : parsed);
     const error = record(answer.error);
     return text(error.message) || text(answer.error) || text(answer.message) || text(answer.detail) || detail;
   } catch {
@@ -88,18 +99,25 @@ function secondsOf(retryAfter: string | null | undefined): number | undefined {
 
 const eventStatuses: Record<string, number> = {
   authentication_error: 401,
+  billing_error: 402,
+  bio_policy: 451,
+  content_filter: 451,
+  context_length_exceeded: 413,
+  insufficient_quota: 402,
+  invalid_prompt: 451,
   invalid_request_error: 400,
   not_found_error: 404,
   overloaded_error: 529,
   permission_error: 403,
   rate_limit_error: 429,
+  rate_limit_exceeded: 429,
   request_too_large: 413,
 };
 
 /** An error that arrives inside a stream. */
 export function refusalInStream(error: unknown): ModelError {
   const { type, code, status } = record(error);
-  const told = number(Number(status ?? code)) || eventStatuses[text(type)] || 500;
+  const told = number(Number(status ?? code)) || eventStatuses[text(code)] || eventStatuses[text(type)] || 500;
   return refusal(told, JSON.stringify({ error }));
 }
 

@@ -1,6 +1,7 @@
 // A conversation as the agent keeps it, whichever provider answers: messages, tool calls and what a reply carries.
 
-import { type Loose, record } from '../../src/base/loose.ts';
+import { sha256Hex } from '../../src/base/digest.ts';
+import { jsonIn, type Loose, record } from '../../src/base/loose.ts';
 import type { Usage } from '../contract.ts';
 
 export interface ToolCall {
@@ -9,11 +10,17 @@ export interface ToolCall {
   /** JSON as the model wrote it, possibly broken. */
   readonly input: string;
   /** What the provider wants back with the call while the turn runs. Never stored. */
-  readonly thoughts?: Loose;
+  readonly signature?: Loose;
 }
 
 const ID_LENGTH = 9;
 const MAX_NAME = 64;
+
+/** The name under which a tool is offered, and called: no provider takes a longer one or other characters. */
+export function offeredName(name: string): string {
+  const plain = name.replace(/[^\w-]/g, '_') || 'unknown';
+  return plain.length <= MAX_NAME ? plain : `${plain.slice(0, MAX_NAME - 9)}_${sha256Hex(name).slice(0, 8)}`;
+}
 
 /**
  * Every provider takes such a call back, whichever made it. The id is our own: some give the same ones again in every
@@ -21,24 +28,26 @@ const MAX_NAME = 64;
  */
 export const newCall = (name: string, input: string): ToolCall => ({
   id: Array.from(crypto.getRandomValues(new Uint8Array(ID_LENGTH)), (byte) => (byte % 36).toString(36)).join(''),
-  name: name.replace(/[^\w-]/g, '_').slice(0, MAX_NAME) || 'unknown',
+  name: offeredName(name),
   input,
 });
 
 /** Empty when the model's JSON is broken. */
-export function inputOf({ input }: ToolCall): Loose {
-  try {
-    return record(JSON.parse(input));
-  } catch {
-    return {};
-  }
-}
+export const inputOf = ({ input }: ToolCall): Loose => record(jsonIn(input));
 
 export interface UserMessage {
   readonly role: 'user';
   readonly content: string;
+  /** The turn that it begins. */
+  readonly turn?: string;
   /** Added while the turn ran: it begins no turn of its own. */
   readonly steer?: true;
+}
+
+export interface Thoughts {
+  /** How they came, and go back: the name of a field, or "tags" for those within the reply's own text. */
+  readonly as: string;
+  readonly text: string;
 }
 
 export interface AssistantMessage {
@@ -47,8 +56,15 @@ export interface AssistantMessage {
   readonly calls?: readonly ToolCall[];
   /** The person stopped the turn here, or the model fell silent. */
   readonly isCutOff?: true;
-  /** Thoughts in the provider's own form: some want them back while the turn runs. Never stored. */
-  readonly thoughts?: string | readonly Loose[];
+  /** Some providers refuse their own tool calls without them, for as long as the conversation lasts. */
+  readonly thoughts?: Thoughts;
+  /**
+   * The reply's parts in the provider's own form and order, signed thoughts among them. They count only behind the very
+   * messages that they answered: they go back while the turn runs, and are never stored.
+   */
+  readonly original?: readonly Loose[];
+  /** Who said it. */
+  readonly model?: string;
 }
 
 export interface ToolMessage {
@@ -82,9 +98,10 @@ export interface ModelRequest {
 export interface Reply {
   readonly content: string;
   readonly calls: readonly ToolCall[];
-  readonly thoughts?: AssistantMessage['thoughts'];
-  /** "length": the provider's output limit cut the reply. */
-  readonly ending: 'whole' | 'length' | 'filtered';
+  readonly thoughts?: Thoughts;
+  readonly original?: readonly Loose[];
+  /** "length": the provider's output limit cut the reply; "full": nothing more fits into the model's window. */
+  readonly ending: 'whole' | 'length' | 'full' | 'filtered';
   readonly usage: Usage;
 }
 
@@ -94,7 +111,12 @@ export interface Listener {
   onReasoning?(text: string): void;
   /** A piece of what a tool is called with. */
   onInput?(text: string): void;
+  /** The provider has the request, and hasn't begun with it. */
+  onQueued?(): void;
 }
+
+/** Stands for the "[DONE]" with which some streams end. */
+export const DONE: Loose = { type: 'done' };
 
 /** Turns the events of one stream into a reply. */
 export interface ReplyReader {

@@ -47,10 +47,13 @@ export async function complete(folder: string, body: Loose, signal: AbortSignal)
     maxTokens: number(body.max_tokens) || undefined,
     json: record(body.response_format).type === 'json_object',
   };
-  const { content, usage } = await patientReply(endpoint, request, { emit() {}, signal }, '', { onText() {} });
+  const { content, ending, usage } = await patientReply(endpoint, request, { emit() {}, signal }, '', { onText() {} });
+  if (ending === 'filtered') throw new Refusal(422, 'policy_blocked', 'The model service withheld the answer');
   return {
     model: endpoint.model,
-    choices: [{ index: 0, message: { role: 'assistant', content }, finish_reason: 'stop' }],
+    choices: [
+      { index: 0, message: { role: 'assistant', content }, finish_reason: ending === 'length' ? 'length' : 'stop' },
+    ],
     usage: {
       prompt_tokens: usage.input_tokens,
       completion_tokens: usage.output_tokens,

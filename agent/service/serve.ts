@@ -7,6 +7,7 @@ import { parseArgs } from 'node:util';
 import { sha256Hex } from '../../src/base/digest.ts';
 import { type Loose, record } from '../../src/base/loose.ts';
 import { CAPABILITIES, ENVIRONMENT, SERVICE_PATHS } from '../contract.ts';
+import { sandboxReport } from '../tools/sandbox.ts';
 import { complete, providers } from './completions.ts';
 import { deleteConversation, deleteMessages } from './conversations.ts';
 import { Refusal } from './refusal.ts';
@@ -25,7 +26,7 @@ interface Call {
 type Route = readonly [method: string, path: string, answer: (call: Call) => unknown];
 
 const routesFor = (version: string): readonly Route[] => [
-  ['GET', SERVICE_PATHS.health, () => ({ version, features: CAPABILITIES, sandbox: { backend: 'none' } })],
+  ['GET', SERVICE_PATHS.health, () => ({ version, features: CAPABILITIES, sandbox: sandboxReport() })],
   [
     'GET',
     SERVICE_PATHS.pool,

@@ -8,7 +8,7 @@ import { after, before, test } from 'node:test';
 import { setTimeout as wait } from 'node:timers/promises';
 import { layOutAgent } from '../layout.ts';
 import { AgentProcess, emptyFolder } from '../testing/agentProcess.ts';
-import { type ModelServer, startModelServer } from '../testing/modelServer.ts';
+import { type ModelServer, piece, startModelServer, streamed } from '../testing/modelServer.ts';
 
 const folder = join(emptyFolder(), "Bo's agent");
 const platformFolder = join(folder, 'dist', `${process.platform}-${process.arch}`);
@@ -38,6 +38,8 @@ async function freePort(): Promise<number> {
 before(async () => {
   model = await startModelServer([
     '{"answer":42}',
+    { cutAfter: '{"answ' },
+    streamed(piece({}, 'content_filter')),
     { status: 401, body: { error: { message: 'Wrong key' } } },
     'Noted.',
     'Forgotten.',
@@ -103,6 +105,9 @@ test("answers a single completion, and a provider's refusal is not one of the se
   const { stream, stream_options, ...sent } = model.requests[0] ?? {};
   const { stream: _, ...asked } = json;
   assert.deepEqual(sent, { model: 'main-model', messages, ...asked });
+  const cut = await ask('POST', '/v1/chat/completions', { messages, max_tokens: 2 });
+  assert.equal(cut.body.choices[0].finish_reason, 'length');
+  assert.equal((await ask('POST', '/v1/chat/completions', { messages })).status, 422);
   const refused = await ask('POST', '/v1/chat/completions', { messages });
   assert.deepEqual(refused, { status: 502, body: { detail: 'Wrong key', code: 'unauthorized' } });
   assert.equal((await ask('POST', '/v1/chat/completions', { provider: 'nobody', messages })).status, 404);
@@ -112,10 +117,11 @@ test("answers a single completion, and a provider's refusal is not one of the se
 
 test('what the person takes back, a running chat forgets', async () => {
   await using agent = new AgentProcess({ address: model.address, home, sessionId: 'conv-1' });
-  await agent.say('My number is 555');
-  const remove = { user_turn: 0, part: 'turn', expect_text: 'My number is 555' };
+  const { turn_id } = await agent.say('My number is 555');
+  const remove = { turn_id, part: 'turn', expect_text: 'My number is 555' };
   const path = '/v1/chat/conversation/conv-1/messages/delete';
-  assert.deepEqual(await ask('POST', path, remove), { status: 200, body: { ok: true } });
+  const forgotten = { messages: 2, turn_ids: [turn_id] };
+  assert.deepEqual(await ask('POST', path, remove), { status: 200, body: { ok: true, forgotten } });
   assert.equal((await ask('POST', path.replace('conv-1', 'conv-2'), remove)).status, 404);
   await agent.say('What do you know?');
   assert.doesNotMatch(JSON.stringify(model.requests.at(-1)), /555/);

@@ -18,6 +18,20 @@ export type Answer =
   /** The output limit cuts the reply here. */
   | { readonly cutAfter: string };
 
+type Answering = Answer | ((request: Loose) => Answer);
+
+/** These events, word for word, as a provider may send them. */
+export const streamed = (...events: readonly (Loose | string)[]): Answer => ({
+  status: 200,
+  headers: { 'content-type': 'text/event-stream' },
+  body: events.map((event) => (typeof event === 'string' ? event : `data: ${JSON.stringify(event)}\n\n`)).join(''),
+});
+
+/** A piece of a reply in the OpenAI-compatible form. */
+export const piece = (delta: Loose, finish_reason: string | null = null): Loose => ({
+  choices: [{ index: 0, delta, finish_reason }],
+});
+
 export interface ModelServer extends AsyncDisposable {
   readonly address: string;
   /** Bodies of the requests so far. */
@@ -27,7 +41,7 @@ export interface ModelServer extends AsyncDisposable {
   readonly spokeAt: number;
 }
 
-export async function startModelServer(answers: readonly Answer[]): Promise<ModelServer> {
+export async function startModelServer(answers: readonly Answering[]): Promise<ModelServer> {
   const script = [...answers];
   const requests: Loose[] = [];
   const headers: IncomingHttpHeaders[] = [];
@@ -35,7 +49,8 @@ export async function startModelServer(answers: readonly Answer[]): Promise<Mode
   const server = createServer(async (request, response) => {
     requests.push(record(await json(request)));
     headers.push(request.headers);
-    const answer = script.shift() ?? { status: 500, body: 'The script has ended' };
+    const next = script.shift() ?? { status: 500, body: 'The script has ended' };
+    const answer = typeof next === 'function' ? next(requests.at(-1) ?? {}) : next;
     const write = request.url?.endsWith('/messages') ? anthropicEvents : openAiEvents;
     spokeAt = performance.now();
     play(answer, response, write);

@@ -1,24 +1,24 @@
-// The difference of two texts as one block of a unified diff, with a few lines around it.
+// The difference of two texts as the blocks of a unified diff, which `patch` takes for the file beside it.
+
+import { formatPatch, OMIT_HEADERS, type StructuredPatch, structuredPatch } from 'diff';
 
 const CONTEXT_LINES = 3;
+/** Whatever has little in common is shown one text after the other. */
+const LONGEST_SEARCH_MS = 300;
 
 export function diffOf(before: string, after: string): string {
-  // The end of the last line begins no further one, unless only one of the texts has it.
-  const endAlike = [before, after].every((text) => text === '' || text.endsWith('\n'));
-  const linesOf = (text: string) => (text ? text.slice(0, endAlike ? -1 : undefined).split('\n') : []);
-  const [old, young] = [linesOf(before), linesOf(after)];
-  let start = 0;
-  while (start < old.length && old[start] === young[start]) start++;
-  let tail = 0;
-  while (tail < Math.min(old.length, young.length) - start && old.at(-1 - tail) === young.at(-1 - tail)) tail++;
+  const options = { context: CONTEXT_LINES, timeout: LONGEST_SEARCH_MS };
+  const patch = structuredPatch('', '', before, after, undefined, undefined, options) ?? replaced(before, after);
+  return formatPatch(patch, OMIT_HEADERS).replace(/\n$/, '');
+}
 
-  const from = Math.max(0, start - CONTEXT_LINES);
-  const end = old.length - tail;
-  return [
-    `@@ -${from + 1} +${from + 1} @@`,
-    ...old.slice(from, start).map((line) => ` ${line}`),
-    ...old.slice(start, end).map((line) => `-${line}`),
-    ...young.slice(start, young.length - tail).map((line) => `+${line}`),
-    ...old.slice(end, end + CONTEXT_LINES).map((line) => ` ${line}`),
-  ].join('\n');
+function replaced(before: string, after: string): StructuredPatch {
+  const removal = structuredPatch('', '', before, '');
+  const hunks = removal.hunks.flatMap((old) =>
+    structuredPatch('', '', '', after).hunks.map((young) => ({
+      ...{ oldStart: 1, oldLines: old.oldLines, newStart: 1, newLines: young.newLines },
+      lines: [...old.lines, ...young.lines],
+    })),
+  );
+  return { ...removal, hunks };
 }

@@ -1,20 +1,25 @@
-// Tools that read and write single files. An edit names text that stands exactly once in the file, or changes nothing.
+// Tools that read and write single files. An edit names text that stands exactly once in the file, or changes nothing. What
+// others write meanwhile is never lost: an edit is made anew, and a whole file is replaced only by whoever knows it.
 
 import { type Stats, statSync } from 'node:fs';
-import { chmod, readFile, realpath } from 'node:fs/promises';
+import { readFile } from 'node:fs/promises';
 import { relative } from 'node:path';
-import { decodeTextBytes } from '../../src/base/documents/textDecoding.ts';
+import { sha256Hex } from '../../src/base/digest.ts';
 import { writeFileAtomic } from '../../src/base/files/atomicWrite.ts';
-import { replaceText } from '../../src/base/files/sharedFile.ts';
+import { replaceText as replaceSharedText } from '../../src/base/files/sharedFile.ts';
 import { type Loose, number, text } from '../../src/base/loose.ts';
 import { MASK } from '../home/secretMask.ts';
 import { diffOf } from './change.ts';
+import { edited } from './edit.ts';
+import { inStyleOf, linesOf, replaceText, type TextFile, textOf } from './textFile.ts';
 import { fields, pathIn, type Tool, type ToolContext } from './tool.ts';
 
 const MAX_LINES = 2000;
 const MAX_CHARS = 36_000;
+/** A larger file isn't changed, and read only as far as it is shown. */
 const MAX_BYTES = 20 * 1024 * 1024;
-const BYTE_ORDER_MARK = '\ufeff';
+/** So often somebody else may write between a look at the file and its change. */
+const MAX_ATTEMPTS = 50;
 /** A text under such a name would be a file that nobody can open. */
 const DOCUMENT = /\.(?:docx|xlsx|pptx|odt|ods|odp|pdf)$/i;
 /** In the agent's home. The desktop changes them, too. */
@@ -22,70 +27,118 @@ const SHARED_SETTINGS = ['config.yaml', '.env'];
 const NOT_TEXT =
   'This is not a text file. Documents of Word, Excel or PowerPoint, PDFs and pictures are read and made by a program: look with a command for what is installed, such as Python with its libraries, pdftotext or LibreOffice.';
 
-export const readTool: Tool = {
+export const readTool: Tool<'read_file'> = {
   name: 'read_file',
-  toolset: 'file',
-  access: 'read',
-  description: 'Reads a text file. A long one comes in parts: use "offset" to read on.',
+  description: 'Reads a text file. A long one comes in parts: use "offset", and "column" in a long line, to read on.',
   parameters: fields({
     path: ['string', 'File, absolute or relative to the working folder'],
     'offset?': ['number', 'First line to read, counted from 1'],
     'limit?': ['number', 'Number of lines'],
+    'column?': ['number', 'Character at which the first line begins, counted from 1'],
   }),
   async run(input, context) {
-    const lines = decoded(await readBytes(pathIn(input, context))).text.split('\n');
+    const path = pathIn(input, context);
+    const { size } = existing(path);
     const first = Math.max(1, Math.floor(number(input.offset, 1)));
+    const column = Math.max(1, Math.floor(number(input.column, 1)));
     const count = Math.min(MAX_LINES, Math.max(1, number(input.limit, MAX_LINES)));
-    const shown = fitting(lines.slice(first - 1, first - 1 + count));
-    if (shown.length === lines.length) return shown.join('\n') || '[The file is empty.]';
-    if (shown.length === 0) return `[The file has only ${lines.length} lines.]`;
-    return `${shown.join('\n')}\n[Lines ${first} to ${first - 1 + shown.length} of ${lines.length}.]`;
+    if (size > MAX_BYTES) {
+      return shown(await someLines(path, first - 1, count), { first, column, isMore: true });
+    }
+    const file = await readText(path);
+    remember(file, context);
+    const lines = file.text.split('\n');
+    const part = lines.slice(first - 1, first - 1 + count);
+    return shown(part, { first, column, total: lines.length, isMore: first - 1 + part.length < lines.length });
   },
 };
 
-/** At least one line, and no more of them than a reply to the model holds. */
-function fitting(lines: readonly string[]): readonly string[] {
+async function someLines(path: string, skipped: number, count: number): Promise<readonly string[]> {
+  const lines: string[] = [];
   let size = 0;
-  const end = lines.findIndex((line, index) => {
-    size += line.length + 1;
-    return index > 0 && size > MAX_CHARS;
-  });
-  return end < 0 ? lines : lines.slice(0, end);
+  let position = 0;
+  for await (const piece of linesOf(path)) {
+    for (const line of piece.slice(Math.max(0, skipped - position))) {
+      lines.push(line);
+      size += line.length;
+      if (lines.length === count || size > MAX_CHARS) return lines;
+    }
+    position += piece.length;
+  }
+  if (position === 0) throw new Error(NOT_TEXT);
+  return lines;
 }
 
-export const writeTool: Tool = {
+interface Part {
+  readonly first: number;
+  readonly column: number;
+  readonly total?: number;
+  readonly isMore: boolean;
+}
+
+/** As many lines as a reply to the model holds, or a part of one, and how to read on. */
+function shown([line = '', ...others]: readonly string[], { first, column, total, isMore }: Part): string {
+  const ofAll = total === undefined ? '' : ` of ${total}`;
+  if (total !== undefined && first > total) return `[The file has only ${total} lines.]`;
+  const rest = line.slice(column - 1);
+  if (rest.length > MAX_CHARS) {
+    const end = column - 1 + MAX_CHARS;
+    return `${rest.slice(0, MAX_CHARS)}\n[Line ${first}${ofAll}, characters ${column} to ${end} of ${line.length}. Read on with "offset": ${first}, "column": ${end + 1}.]`;
+  }
+  const fitting = [rest];
+  let size = rest.length;
+  for (const other of others) {
+    size += other.length + 1;
+    if (size > MAX_CHARS) break;
+    fitting.push(other);
+  }
+  const isWhole = first === 1 && column === 1 && !isMore && fitting.length === others.length + 1;
+  if (isWhole) return fitting.join('\n') || '[The file is empty.]';
+  return `${fitting.join('\n')}\n[Lines ${first} to ${first - 1 + fitting.length}${ofAll}.]`;
+}
+
+export const writeTool: Tool<'write_file'> = {
   name: 'write_file',
-  toolset: 'file',
-  access: 'write',
-  description: 'Creates a text file, or replaces the whole content of one. Missing folders are created.',
+  description:
+    'Creates a text file, or replaces the whole content of one that you have read. Missing folders are created.',
   parameters: fields({
     path: ['string', 'File, absolute or relative to the working folder'],
     content: ['string', 'The whole new content'],
   }),
   async preview(input, context) {
     const path = pathIn(input, context);
-    const before = statsOf(path) ? decodeTextBytes(await readBytes(path)).text : '';
     const content = text(input.content);
+    const before = statsOf(path) ? (await knownText(path, context)).text : '';
     if (content.includes(MASK) && context.mask(before) !== before) {
       throw new Error(
         `${path} holds keys, which you see as "${MASK}". Written back like that they would be lost. Nothing was done. Change single lines with edit_file.`,
       );
     }
-    return [{ path, diff: diffOf(before, content) }];
+    return [{ path, diff: diffOf(before, inStyleOf(content, before)) }];
   },
   async run(input, context) {
     const path = pathIn(input, context);
-    const before = statsOf(path) ? await readBytes(path) : Buffer.alloc(0);
-    // Without its mark Excel misreads a table that had one.
-    await replaceFile(path, markOf(before) + text(input.content), before, context);
+    const content = text(input.content);
+    const file = statsOf(path) && (await knownText(path, context));
+    const bytes = file ? replace(file, inStyleOf(content, file.text), context) : await create(path, content);
+    if (!bytes) throw new Error(changedMeanwhile(path));
+    remember({ path, bytes }, context);
     return `Wrote ${path}.`;
   },
 };
 
-export const editTool: Tool = {
+/** Nothing when somebody else has made it meanwhile. */
+async function create(path: string, content: string): Promise<Buffer | undefined> {
+  let isFree = true;
+  await writeFileAtomic(path, content, { mode: 0o666 }, () => {
+    isFree = statsOf(path) === undefined;
+    return isFree;
+  });
+  return isFree ? Buffer.from(content) : undefined;
+}
+
+export const editTool: Tool<'edit_file'> = {
   name: 'edit_file',
-  toolset: 'file',
-  access: 'write',
   description:
     'Replaces a piece of a text file. "old_text" must stand exactly once in the file, with the same indentation: take in enough lines around the change to make it unique.',
   parameters: fields({
@@ -96,22 +149,31 @@ export const editTool: Tool = {
   }),
   async preview(input, context) {
     const path = pathIn(input, context);
-    const before = decoded(await readBytes(path)).text;
-    return [{ path, diff: diffOf(before, edited(before, input)) }];
+    const { text: before } = await readText(path);
+    return [{ path, diff: diffOf(before, edited(before, editIn(input))) }];
   },
   async run(input, context) {
     const path = pathIn(input, context);
-    const bytes = await readBytes(path);
-    const { text: before, encoding } = decoded(bytes);
-    if (encoding !== 'utf-8') {
-      throw new Error(`${path} is encoded in ${encoding}: read it and write it anew with write_file, as UTF-8.`);
+    for (let attempt = 0; attempt < MAX_ATTEMPTS; attempt++) {
+      const file = await readText(path);
+      const bytes = replace(file, edited(file.text, editIn(input)), context);
+      if (!bytes) continue;
+      // Whoever knew all of it still does.
+      if (context.knownFiles.get(path) === sha256Hex(file.bytes)) remember({ path, bytes }, context);
+      return `Changed ${path}.`;
     }
-    await replaceFile(path, markOf(bytes) + edited(before, input), bytes, context);
-    return `Changed ${path}.`;
+    throw new Error(changedMeanwhile(path));
   },
 };
 
-const markOf = (bytes: Buffer) => (bytes.subarray(0, 3).toString() === BYTE_ORDER_MARK ? BYTE_ORDER_MARK : '');
+const editIn = ({ old_text, new_text, replace_all }: Loose) => ({
+  old: text(old_text),
+  next: text(new_text),
+  replacesAll: replace_all === true,
+});
+
+const changedMeanwhile = (path: string) =>
+  `${path} was changed by somebody else meanwhile. Nothing was written. Read it again first.`;
 
 /** Nothing when there is none yet. */
 function statsOf(path: string): Stats | undefined {
@@ -123,55 +185,35 @@ function statsOf(path: string): Stats | undefined {
   return found;
 }
 
-async function readBytes(path: string): Promise<Buffer> {
+function existing(path: string): Stats {
   const found = statsOf(path);
   if (!found) throw new Error(`${path} doesn't exist.`);
-  if (found.size > MAX_BYTES) throw new Error(`${path} is too large (${found.size} bytes): use a command on it.`);
-  return readFile(path);
-}
-
-function decoded(bytes: Buffer): ReturnType<typeof decodeTextBytes> {
-  const found = decodeTextBytes(bytes);
-  if (found.text.includes('\0')) throw new Error(NOT_TEXT);
   return found;
 }
 
-/** Links and permissions stay as they are. */
-async function replaceFile(path: string, content: string, before: Buffer, { home }: ToolContext): Promise<void> {
-  if (SHARED_SETTINGS.includes(relative(home, path))) {
-    if (replaceText(path, content, before.toString())) return;
-    throw new Error(`${path} was changed by the application meanwhile. Nothing was written. Read it again first.`);
-  }
-  const existing = statsOf(path);
-  if (!existing) return writeFileAtomic(path, content, { mode: 0o666 });
-  const target = await realpath(path);
-  await writeFileAtomic(target, content);
-  await chmod(target, existing.mode & 0o7777);
+async function readText(path: string): Promise<TextFile> {
+  const { size } = existing(path);
+  if (size > MAX_BYTES) throw new Error(`${path} is too large to change (${size} bytes): use a command on it.`);
+  const file = textOf(await readFile(path), path);
+  if (!file) throw new Error(NOT_TEXT);
+  return file;
 }
 
-function edited(content: string, input: Loose): string {
-  const hasWindowsLines = content.includes('\r\n');
-  const inFileStyle = (part: string) => (hasWindowsLines ? part.replace(/\r?\n/g, '\r\n') : part);
-  const old = inFileStyle(text(input.old_text));
-  const parts = old ? content.split(old) : [];
-  if (parts.length < 2) throw new Error(notFound(content, old));
-  if (parts.length > 2 && input.replace_all !== true) {
-    throw new Error(
-      `"old_text" stands ${parts.length - 1} times in the file. Nothing was changed. Take in more lines around the place you mean, or set "replace_all".`,
-    );
-  }
-  return parts.join(inFileStyle(text(input.new_text)));
+const remember = ({ path, bytes }: Pick<TextFile, 'path' | 'bytes'>, { knownFiles }: ToolContext) =>
+  knownFiles.set(path, sha256Hex(bytes));
+
+/** What stands in a file that is to be replaced as a whole: nobody writes over what he hasn't seen. */
+async function knownText(path: string, { knownFiles }: ToolContext): Promise<TextFile> {
+  const file = await readText(path);
+  const known = knownFiles.get(path);
+  if (file.bytes.length === 0 || known === sha256Hex(file.bytes)) return file;
+  const reason = known ? 'was changed since you last read it' : "exists, and you haven't read it";
+  throw new Error(`${path} ${reason}. Nothing was done. Read it first, so that nothing of it gets lost.`);
 }
 
-/** Most failed edits differ in blanks only: then the file's own lines are the answer. */
-function notFound(content: string, old: string): string {
-  const wanted = old
-    .trim()
-    .split('\n')
-    .map((line) => line.trim());
-  const lines = content.split('\n');
-  const at = lines.findIndex((_, index) => wanted.every((line, offset) => lines[index + offset]?.trim() === line));
-  const nothing = '"old_text" doesn\'t stand in the file. Nothing was changed.';
-  if (!old || at < 0) return `${nothing} Read the file again and copy the text exactly.`;
-  return `${nothing} These lines differ from it only in blanks:\n${lines.slice(at, at + wanted.length).join('\n')}`;
+/** What the file now holds; nothing when somebody else was faster. */
+function replace(file: TextFile, next: string, { home }: ToolContext): Buffer | undefined {
+  if (!SHARED_SETTINGS.includes(relative(home, file.path))) return replaceText(file, next);
+  const content = `${file.hasMark ? '\ufeff' : ''}${next}`;
+  return replaceSharedText(file.path, content, file.bytes.toString()) ? Buffer.from(content) : undefined;
 }

@@ -1,28 +1,19 @@
 // Tools that look through folders.
 
-import { glob, readdir, readFile, stat } from 'node:fs/promises';
+import { readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
-import { Readable } from 'node:stream';
-import { setFlagsFromString } from 'node:v8';
-import { decodeTextBytes } from '../../src/base/documents/textDecoding.ts';
+import { Worker } from 'node:worker_threads';
 import { text } from '../../src/base/loose.ts';
-import { fields, isWithin, pathIn, type Tool } from './tool.ts';
+import type { Finding, Search } from './searchWorker.ts';
+import { fields, pathIn, type Tool } from './tool.ts';
 
 const MAX_ENTRIES = 1000;
 const MAX_MATCHES = 200;
-const MAX_LINE_CHARS = 300;
-const FILES_AT_ONCE = 16;
-const MAX_FILE_BYTES = 2 * 1024 * 1024;
-/** Nobody looks for their own work in there. */
-const skippedFolders = new Set(['.git', '.hg', '.svn', '.venv', '__pycache__', 'node_modules']);
+const MAX_LEFT_OUT = 10;
+const MAX_SECONDS = 60;
 
-// Some patterns would keep the usual engine busy for hours with a single line. After a while another one takes over.
-setFlagsFromString('--enable-experimental-regexp-engine-on-excessive-backtracks');
-
-export const listTool: Tool = {
+export const listTool: Tool<'list_directory'> = {
   name: 'list_directory',
-  toolset: 'file',
-  access: 'read',
   description: 'Lists a folder: files with their size in bytes, folders with "/" behind their name.',
   parameters: fields({ 'path?': ['string', 'Folder; the working folder when absent'] }),
   async run(input, context) {
@@ -38,10 +29,8 @@ export const listTool: Tool = {
   },
 };
 
-export const searchTool: Tool = {
+export const searchTool: Tool<'search_files'> = {
   name: 'search_files',
-  toolset: 'file',
-  access: 'read',
   description:
     'Finds files by name, or lines in files. Gives "path:line: text" for each match of "pattern"; without a pattern, the paths that match "files".',
   parameters: fields({
@@ -50,48 +39,51 @@ export const searchTool: Tool = {
     'path?': ['string', 'Folder or file to search; the working folder when absent'],
   }),
   async run(input, context) {
+    const place = pathIn(input, context);
+    // The system's own word says best what is wrong.
+    await stat(place);
     const pattern = text(input.pattern) ? patternOf(text(input.pattern)) : undefined;
-    const found: string[] = [];
-    const files = Readable.from(filesIn(pathIn(input, context), text(input.files) || '*'));
-    const look = async (path: string) => (pattern ? linesIn(path, pattern) : [path]);
-    for await (const matches of files.map(look, { concurrency: FILES_AT_ONCE, signal: context.signal })) {
-      found.push(...matches);
-      if (found.length > MAX_MATCHES)
-        return `${found.slice(0, MAX_MATCHES).join('\n')}\n[More matches: search closer.]`;
-    }
-    return found.join('\n') || '[Nothing found.]';
+    const findings = await search({ place, files: text(input.files) || '*', pattern }, context.signal);
+    const { found, leftOut, ending } = findings;
+    return [
+      ...(found.length > 0 ? found.slice(0, MAX_MATCHES) : ending ? [] : ['[Nothing found.]']),
+      ...(leftOut.length > 0 ? [`[Left out: ${shortened(leftOut)}. To look there, give it as "path".]`] : []),
+      ...(ending ? [ending] : []),
+    ].join('\n');
   },
 };
 
 /** Strict only where names of characters demand it: most patterns are written for laxer engines. */
 const patternOf = (written: string) => new RegExp(written, /\\[pu]\{/i.test(written) ? 'u' : '');
 
-async function* filesIn(place: string, pattern: string): AsyncGenerator<string> {
-  if ((await stat(place)).isFile()) {
-    yield place;
-    return;
-  }
-  const entries = glob(/[\\/]/.test(pattern) ? pattern : `**/${pattern}`, {
-    cwd: place,
-    withFileTypes: true,
-    exclude: (entry) => skippedFolders.has(entry.name),
-  });
-  for await (const entry of entries) {
-    const path = join(entry.parentPath, entry.name);
-    // A pattern or a link may lead out of the folder that the call was allowed for.
-    if (entry.isFile() && isWithin([place], path)) yield path;
-  }
-}
+const shortened = (names: readonly string[]) =>
+  [
+    ...names.slice(0, MAX_LEFT_OUT),
+    ...(names.length > MAX_LEFT_OUT ? [`${names.length - MAX_LEFT_OUT} more`] : []),
+  ].join(', ');
 
-async function linesIn(path: string, pattern: RegExp): Promise<string[]> {
-  const found = await stat(path).catch(() => undefined);
-  if (!found || found.size > MAX_FILE_BYTES) return [];
-  // A file that can't be read doesn't stop the search.
-  const bytes = await readFile(path).catch(() => Buffer.alloc(0));
-  if (bytes.includes(0)) return [];
-  return decodeTextBytes(bytes)
-    .text.split(/\r?\n/)
-    .flatMap((line, index) =>
-      pattern.test(line) ? [`${path}:${index + 1}: ${line.trim().slice(0, MAX_LINE_CHARS)}`] : [],
-    );
+/** What was found until the search was over, too long or stopped; `ending` says why it isn't whole. */
+async function search(workerData: Search, signal: AbortSignal) {
+  signal.throwIfAborted();
+  const found: string[] = [];
+  const leftOut: string[] = [];
+  const worker = new Worker(new URL('./searchWorker.ts', import.meta.url), { workerData });
+  const { promise, resolve, reject } = Promise.withResolvers<string>();
+  worker.on('message', (finding: Finding) => {
+    if (finding.found) found.push(finding.found);
+    if (finding.leftOut) leftOut.push(finding.leftOut);
+    if (found.length > MAX_MATCHES) resolve('[More matches: search closer.]');
+  });
+  worker.on('error', reject);
+  worker.on('exit', () => resolve(''));
+  const stop = () => reject(signal.reason);
+  signal.addEventListener('abort', stop);
+  const timer = setTimeout(resolve, MAX_SECONDS * 1000, `[Stopped after ${MAX_SECONDS} seconds: search closer.]`);
+  try {
+    return { ending: await promise, found, leftOut };
+  } finally {
+    clearTimeout(timer);
+    signal.removeEventListener('abort', stop);
+    await worker.terminate();
+  }
 }

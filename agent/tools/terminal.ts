@@ -1,11 +1,15 @@
-// Runs commands of the agent. Whatever a command started ends with it when the turn is stopped or its time is up.
+// Runs commands of the agent, each in a process group of its own. It ends whole when the turn is stopped, when its time is
+// up and when the agent dies. What a command leaves in the background goes on, is registered and named to the model.
 
-import { spawn } from 'node:child_process';
+import { type ChildProcess, type SpawnOptions, spawn } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { createChunkDecoder } from '../../src/base/documents/textDecoding.ts';
 import { number, text } from '../../src/base/loose.ts';
-import { killTreeSync } from '../../src/base/processes/tree.ts';
-import { fields, pathIn, type Tool } from './tool.ts';
+import { processesInGroup, registerBackgroundProcesses } from '../../src/base/processes/backgroundPids.ts';
+import { endWithUs } from '../../src/base/processes/managed.ts';
+import { endTree, treeOwned } from '../../src/base/processes/tree.ts';
+import { type Confinement, commandSandbox, type Program } from './sandbox.ts';
+import { fields, pathIn, type Tool, type ToolContext } from './tool.ts';
 
 const DEFAULT_SECONDS = 300;
 const MAX_SECONDS = 1500;
@@ -14,18 +18,16 @@ const LAST_OUTPUT_MS = 100;
 const MAX_KEPT_CHARS = 1_000_000;
 
 const onWindows = process.platform === 'win32';
-const shell = !onWindows && existsSync('/bin/bash') ? '/bin/bash' : true;
-const shellName = onWindows ? 'cmd.exe' : shell === true ? 'sh' : 'bash';
+const shellName = onWindows ? 'cmd.exe' : existsSync('/bin/bash') ? 'bash' : 'sh';
 
-export const terminalTool: Tool = {
+export const terminalTool: Tool<'terminal'> = {
   name: 'terminal',
-  toolset: 'terminal',
-  access: 'exec',
   description: `Runs a command line in ${shellName} and gives its output. Each call begins anew: folder and variables of the call before are forgotten. The command gets no input, so pass whatever it would ask for. It is stopped after ${DEFAULT_SECONDS} seconds unless "timeout" says otherwise; start what should stay running, such as a server, in the background with its output in a file.`,
   parameters: fields({
     command: ['string', 'The command line'],
     'cwd?': ['string', 'Folder to run it in; the working folder when absent'],
     'timeout?': ['number', `Seconds until it is stopped, at most ${MAX_SECONDS}`],
+    'outside_sandbox?': ['boolean', 'Only after the sandbox kept the same command from its work: runs it without'],
   }),
   async run(input, context) {
     context.signal.throwIfAborted();
@@ -36,18 +38,14 @@ export const terminalTool: Tool = {
     // The system would say that the shell is missing.
     if (!existsSync(cwd)) throw new Error(`The folder ${cwd} doesn't exist.`);
     if (onWindows) refuseForCmd(command, cwd);
-    // In the usual code pages of Windows, names in other scripts become question marks.
-    const child = spawn(onWindows ? `chcp 65001>nul&${command}` : command, {
-      cwd,
-      env: context.environment,
-      shell,
-      stdio: ['ignore', 'pipe', 'pipe'],
-      windowsHide: true,
-    });
+    const { confinement } = context;
+    const confined = confinement?.writable.length && input.outside_sandbox === true ? undefined : confinement;
+    const child = start(command, cwd, { ...context, confinement: confined });
+    const letGo = endWithUs(child);
     let output = '';
     for (const stream of ['stdout', 'stderr'] as const) {
       const decode = createChunkDecoder(true);
-      child[stream].on('data', (chunk: Buffer) => {
+      child[stream]?.on('data', (chunk: Buffer) => {
         const piece = decode(chunk);
         output += piece;
         // Not with every piece: a flood of them would take minutes.
@@ -56,7 +54,7 @@ export const terminalTool: Tool = {
       });
     }
     const stop = AbortSignal.any([context.signal, timeUp]);
-    const kill = () => child.pid && killTreeSync(child.pid, 'SIGKILL');
+    const kill = () => void endTree(child);
     stop.addEventListener('abort', kill);
     try {
       const ending = await new Promise<string>((resolve, reject) => {
@@ -67,15 +65,49 @@ export const terminalTool: Tool = {
       });
       context.signal.throwIfAborted();
       if (timeUp.aborted) throw new Error(`${output}\n[Stopped after ${seconds} seconds.]`);
-      if (ending !== 'exit code 0') throw new Error(`${output}\n[${ending}]`);
+      output += await leftRunning(child, command, cwd, context);
+      if (ending !== 'exit code 0') throw new Error(`${output}\n[${ending}]${sandboxNote(output, confined)}`);
       return output || '[No output.]';
     } finally {
+      letGo();
       stop.removeEventListener('abort', kill);
       // A process left in the background may write on; nobody listens, but it mustn't wait for that.
-      for (const stream of [child.stdout, child.stderr]) stream.removeAllListeners('data').resume();
+      for (const stream of [child.stdout, child.stderr]) stream?.removeAllListeners('data').resume();
     }
   },
 };
+
+function start(command: string, cwd: string, { environment, confinement }: ToolContext): ChildProcess {
+  const options: SpawnOptions = { cwd, env: environment, stdio: ['ignore', 'pipe', 'pipe'], windowsHide: true };
+  // In the usual code pages of Windows, names in other scripts become question marks.
+  if (onWindows) return spawn(`chcp 65001>nul&${command}`, [], { ...options, shell: true });
+  const free: Program = { file: `/bin/${shellName}`, args: ['-c', command], cwd };
+  const program = (confinement && commandSandbox()?.confine(free, confinement)) ?? free;
+  const child = spawn(program.file, [...program.args], { ...options, detached: true });
+  treeOwned.add(child);
+  return child;
+}
+
+/** What the sandbox refuses looks like a fault of the machine. */
+function sandboxNote(output: string, confinement: Confinement | undefined): string {
+  const isRefusal = /read-only file system|operation not permitted|permission denied/i.test(output);
+  if (!isRefusal || !confinement?.writable.length || !commandSandbox()) return '';
+  return `\n[Commands run in a sandbox that lets them write only in ${confinement.writable.join(', ')} and temporary folders. If the task needs more, call it again with "outside_sandbox": true; the user may be asked.]`;
+}
+
+/** Registers what goes on beyond the command, and says how to end it. */
+async function leftRunning({ pid }: ChildProcess, command: string, folder: string, context: ToolContext) {
+  const left = pid === undefined || onWindows ? [] : await processesInGroup(pid);
+  if (left.length === 0) return '';
+  // Of a sandbox one sees only the outside.
+  const processes = context.confinement ? left.map((process) => ({ ...process, command })) : left;
+  try {
+    registerBackgroundProcesses(context.home, processes, { sessionId: context.sessionId, folder });
+  } catch (error) {
+    console.error(`Background processes are not registered: ${error}`);
+  }
+  return `\n${processes.map((process) => `[Goes on in the background, until "kill ${process.pid}": ${process.command}]`).join('\n')}`;
+}
 
 /** cmd.exe would leave out all lines but the first, and go to the system's folder from one of the network. */
 function refuseForCmd(command: string, cwd: string): void {

@@ -1,6 +1,6 @@
 // All tools, and which of them a turn offers.
 
-import { NO_TOOLS, type TurnFrame } from '../contract.ts';
+import { NO_TOOLS, TOOLS, type ToolRow, type TurnFrame } from '../contract.ts';
 import { editTool, readTool, writeTool } from './files.ts';
 import { listTool, searchTool } from './search.ts';
 import { terminalTool } from './terminal.ts';
@@ -16,12 +16,15 @@ export function toolsFor(
 ): readonly Tool[] {
   if (toolsets?.includes(NO_TOOLS)) return [];
   const isReadOnly = turn.approval_policy?.mode === 'read_only';
-  const blocked: readonly string[] = [...(turn.blocked_capabilities ?? []), ...(isReadOnly ? ['write', 'exec'] : [])];
-  return tools.filter(
-    ({ name, toolset, access }) =>
+  const isBlocked = (does: ToolRow['does']) =>
+    does !== 'reads' && (isReadOnly || turn.blocked_capabilities?.includes(does === 'runs' ? 'exec' : 'write'));
+  return tools.filter(({ name }) => {
+    const { toolset, does } = TOOLS[name];
+    return (
       (!toolsets || toolsets.includes(toolset)) &&
       !disabledToolsets.includes(toolset) &&
-      !blocked.includes(access) &&
-      !turn.disabled_tools?.includes(name),
-  );
+      !isBlocked(does) &&
+      !turn.disabled_tools?.includes(name)
+    );
+  });
 }

@@ -5,19 +5,26 @@ import { randomUUID } from 'node:crypto';
 import { parse } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import { resolveWithinRoot } from '../../src/base/files/insideRoot.ts';
+import { isOnStrangeServer } from '../../src/base/files/networkShare.ts';
+import { HOLDS_SECRETS } from '../../src/base/files/secretFiles.ts';
 import type { Loose } from '../../src/base/loose.ts';
 import { clipMiddle } from '../../src/base/texts/clip.ts';
 import { i18nKey } from '../../src/base/texts/translate.ts';
-import { MAX_FILE_CHANGE_DIFF } from '../contract.ts';
+import { type Consequence, MAX_FILE_CHANGE_DIFF, TOOLS, type ToolRow } from '../contract.ts';
 import { isWithin, pathIn, type Tool, type ToolContext } from '../tools/tool.ts';
 import type { Answer } from './desk.ts';
 import type { RunningTurn } from './runningTurn.ts';
 
 const DECISIONS = ['allow_once', 'allow_session', 'deny_continue', 'deny_abort'];
-const consequences = { read: 'read', write: 'local_write', exec: undefined } as const;
+/** How far a command reaches, only its text tells. */
+const consequences: Readonly<Partial<Record<ToolRow['does'], Consequence>>> = {
+  reads: 'read',
+  writes: 'local_write',
+  sends: 'external',
+};
 
-export const consequenceOf = ({ access }: Tool): { readonly consequence?: 'read' | 'local_write' } => {
-  const consequence = consequences[access];
+export const consequenceOf = ({ name }: Tool): { readonly consequence?: Consequence } => {
+  const consequence = consequences[TOOLS[name].does];
   return consequence ? { consequence } : {};
 };
 
@@ -25,6 +32,11 @@ export const consequenceOf = ({ access }: Tool): { readonly consequence?: 'read'
 function placeOf(path: string): string | undefined {
   const found = resolveWithinRoot(parse(path).root, path);
   return found.ok ? found.realPath : undefined;
+}
+
+function reasonOf(input: Loose, isOutside: boolean): string {
+  if (input.outside_sandbox === true) return i18nKey('命令沙箱拦下了这条命令，允许后它会在沙箱之外重新运行');
+  return isOutside ? i18nKey('这一步会用到工作文件夹以外的文件') : '';
 }
 
 export class Approvals {
@@ -38,18 +50,23 @@ export class Approvals {
     context: ToolContext,
     { id, frame, desk, home }: RunningTurn,
   ): Promise<Answer> {
+    const { inputs, does }: ToolRow = TOOLS[tool.name];
+    const fields = Object.keys(inputs).filter((field) => inputs[field] === 'path');
     const cwd = pathIn(input, context, 'cwd');
+    const paths = [...new Set([cwd, ...fields.map((field) => pathIn(input, context, field))])];
     const roots = [context.folder, ...(frame.writable_roots ?? [])];
-    const paths = [cwd, pathIn(input, context)];
+    // Nobody looks at a strange server before the person has agreed.
+    const isStrange = paths.some((path) => isOnStrangeServer(path, roots));
     const foresee = async () => ({
-      isOutside: !paths.every((path) => isWithin(roots, path)),
-      places: paths.map(placeOf),
-      changes: await tool.preview?.(input, context),
+      isOutside: isStrange || !paths.every((path) => isWithin(roots, path)),
+      places: isStrange ? paths : paths.map(placeOf),
+      changes: isStrange ? undefined : await tool.preview?.(input, context),
     });
     const foreseen = await foresee();
     const { isOutside, places, changes } = foreseen;
+    const isSecret = [...paths, ...places].some((path) => path !== undefined && HOLDS_SECRETS.test(path));
     const key = JSON.stringify([tool.name, input, isOutside, places]);
-    if ((tool.access === 'read' && !isOutside) || this.#remembered.has(key)) return { allowed: true };
+    if ((does === 'reads' && !isOutside && !isSecret) || this.#remembered.has(key)) return { allowed: true };
 
     const answer = await desk.ask({
       type: 'permissionRequest',
@@ -57,7 +74,7 @@ export class Approvals {
       request_id: randomUUID(),
       tool_name: tool.name,
       tool_input: input,
-      reason: isOutside ? i18nKey('这一步会用到工作文件夹以外的文件') : '',
+      reason: reasonOf(input, isOutside),
       cwd,
       available_decisions: DECISIONS,
       ...consequenceOf(tool),

@@ -14,6 +14,8 @@ export interface Desk {
   readonly signal: AbortSignal;
   emit(frame: AgentFrame): void;
   ask(request: PermissionRequestFrame): Promise<Answer>;
+  /** How long the turn has waited for such answers: that time isn't the employee's. */
+  readonly askedMs: number;
   /** What the person added since the last call. */
   takeSteers(): readonly string[];
 }

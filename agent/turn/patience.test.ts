@@ -1,4 +1,7 @@
 import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { createServer, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { test } from 'node:test';
 import type { AgentFrame } from '../contract.ts';
 import { ModelError } from '../model/failure.ts';
@@ -30,6 +33,40 @@ test('a service that never says a word is asked once more, then given up', async
     frames.map(({ type }) => type),
     ['retryStatus'],
   );
+});
+
+test('a request that waits in a queue for minutes is waited for, and the desktop is told', async (context) => {
+  let queue: ServerResponse | undefined;
+  const server = createServer((_, response) => {
+    response.writeHead(200, { 'content-type': 'text/event-stream' });
+    queue = response;
+  }).listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  const { port } = server.address() as AddressInfo;
+  const signs: unknown[] = [];
+  const desk = {
+    emit: (frame: AgentFrame) => void signs.push(frame.type === 'stateChange' && frame.detail),
+    signal: new AbortController().signal,
+  };
+  const endpoint = { provider: 'custom', model: 'm', baseUrl: `http://127.0.0.1:${port}`, apiKey: '', headers: {} };
+  context.mock.timers.enable({ apis: ['setTimeout'] });
+  const reply = patientReply(
+    { ...endpoint, efforts: [], format: 'chat_completions', contextTokens: 1000 },
+    { system: '', messages: [] },
+    desk,
+    't1',
+    { onText() {}, onQueued: () => void signs.push('queued') },
+  );
+  for (let minutes = 1; minutes <= 5; minutes++) {
+    while (!queue) await new Promise(setImmediate);
+    context.mock.timers.tick(60_000);
+    queue.write(': keep-alive\n\n');
+    while (signs.length < minutes) await new Promise(setImmediate);
+  }
+  queue?.end('data:\n\ndata: {"choices":[{"delta":{"content":"Hello"},"finish_reason":"stop"}]}');
+  assert.equal((await reply).content, 'Hello');
+  assert.deepEqual(signs, Array(5).fill('queued'));
+  server.close();
 });
 
 const endless = 'again and '.repeat(500_000);

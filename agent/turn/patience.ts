@@ -19,17 +19,20 @@ const LONGEST_ASKED_WAIT_SECONDS = 90;
 const OFFLINE_LIMIT_SECONDS = 120;
 const GO_ON = '[Your reply broke off here. Go on exactly where it stopped, without repeating anything.]';
 const SPEAK = '[Your reply was empty. Go on with the work, or tell the user what came of it.]';
+const FULL = "The model's window is full";
 
 type Carrier = Pick<Desk, 'emit' | 'signal'>;
 
+/** `begun` has been said already: the reply goes on from there. */
 export async function patientReply(
   endpoint: Endpoint,
   request: ModelRequest,
   desk: Carrier,
   turnId: string,
   listener: Listener,
+  begun = '',
 ): Promise<Reply> {
-  let shown = '';
+  let shown = begun;
   const listen: Listener = {
     ...listener,
     onText(text) {
@@ -40,9 +43,17 @@ export async function patientReply(
   const waitOut = pauses(desk, turnId);
   let wasEmpty = false;
   for (let continuations = 0; ; ) {
+    const earlier = shown;
     try {
-      const reply = await askModel(endpoint, continued(request, shown, wasEmpty), listen, desk.signal);
-      const whole = { ...reply, content: shown };
+      const { original, ...reply } = await askModel(
+        endpoint,
+        continued(request, earlier, wasEmpty),
+        listen,
+        desk.signal,
+      );
+      if (reply.ending === 'full') throw new ModelError({ kind: 'context_limit', compactable: true, message: FULL });
+      // Of a reply in several pieces the provider knows only the last one.
+      const whole = { ...reply, content: shown, ...(original && !earlier && { original }) };
       if (reply.calls.length > 0 || reply.ending === 'filtered') return whole;
       if (!shown.trim()) {
         if (wasEmpty) return whole;

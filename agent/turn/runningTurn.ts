@@ -8,8 +8,11 @@ import type { Approvals } from './approval.ts';
 import type { Desk } from './desk.ts';
 
 export interface Employee {
+  readonly sessionId: string;
   readonly session: Session;
   readonly approvals: Approvals;
+  /** A digest of what was last read or written in this session, by path. */
+  readonly knownFiles: Map<string, string>;
   /** The agent's home folder. */
   readonly home: string;
   /** The working folder. */

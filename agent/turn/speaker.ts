@@ -1,26 +1,32 @@
 // The model's side of a turn: gets one reply after the other, keeps the history within the model's window, and counts
 // what it used.
 
-import { rejectedNoticeKind } from '../../src/base/billing/channelReply.ts';
-import { list, number, record, text } from '../../src/base/loose.ts';
+import { list, number, record } from '../../src/base/loose.ts';
 import { i18nKey } from '../../src/base/texts/translate.ts';
-import { CODES, type CompleteFrame, type Usage } from '../contract.ts';
-import { historyFor, makeRoom, SUMMARY_INSTRUCTIONS, tokensIn } from '../memory/history.ts';
+import { CODES, type CompleteFrame, QUEUED_DETAIL, type Usage } from '../contract.ts';
+import { historyFor, makeRoom, tokensIn, totalOf, type Window } from '../memory/history.ts';
 import { type Endpoint, endpointFor } from '../model/endpoint.ts';
 import { ModelError } from '../model/failure.ts';
-import type { ModelRequest, Reply } from '../model/message.ts';
+import { type ModelRequest, offeredName, type Reply } from '../model/message.ts';
+import { quirksOf } from '../model/quirks.ts';
 import type { Tool } from '../tools/tool.ts';
 import { toolsFor } from '../tools/toolbox.ts';
 import { patientReply } from './patience.ts';
 import { instructionsFor } from './prompt.ts';
+import { mayBeOlder, onlyLatest, withholdOlder, withholdTurn, withholdWork } from './refusedContent.ts';
 import type { RunningTurn } from './runningTurn.ts';
+import { Summariser } from './summariser.ts';
 
 const DEFAULT_THRESHOLD = 0.8;
-/** For a model whose usual limit is shorter than its thoughts. */
-const ROOM_FOR_THOUGHTS = 32_000;
-const LEFT_OUT = '[Older messages were left out: they no longer fit.]';
-const TOOLS_UNSUPPORTED_TEXT = i18nKey(
-  '当前模型不支持工具调用，本轮已改为无工具作答：定时任务、读写文件、联网等需要工具的操作都不会真正执行。请在顶部切换到支持工具调用的模型。',
+/** After each refusal the history shrinks by a third at least. */
+const MAX_WINDOW_REFUSALS = 6;
+const SHRINKING = 1.5;
+/** Some servers count next to nothing. */
+const LOWEST_DENSITY = 0.6;
+const HELD_BACK = i18nKey('模型服务按它的内容规则拒绝了这条消息，之后的对话不会再带上它。可以换个说法，或者直接继续');
+const PARTLY_HELD_BACK = i18nKey('模型服务按它的内容规则拒绝了对话里的一部分内容，AI 看不到这一部分，会接着往下做');
+const TOOLS_UNSUPPORTED = i18nKey(
+  '当前模型不支持工具调用，本轮已改为无工具作答：定时任务、读写文件、联网等需要工具的操作都不会真正执行。请到「设置 → AI 模型」换一个支持工具调用的模型。',
 );
 const toolRefusal =
   /(tools?|functions?)\b.{0,40}(not support|unsupported)|(not support|unsupported).{0,40}\b(tools?|functions?)/i;
@@ -35,7 +41,9 @@ export class Speaker {
   #answered = '';
   #said = '';
   #tools: readonly Tool[];
-  #maxTokens: number | undefined;
+  /** The model gets the latest message without those before it, as one of them may be what it refuses. */
+  #isAlone = false;
+  readonly #summariser: Summariser;
 
   /** Throws when no model is set up. */
   constructor(turn: RunningTurn) {
@@ -46,7 +54,8 @@ export class Speaker {
     this.#endpoint = endpoint;
     this.#threshold = number(record(home.config.compression).threshold) || DEFAULT_THRESHOLD;
     this.#tools = toolsFor(frame, employee.toolsets, list(record(home.config.agent).disabled_toolsets));
-    this.#maxTokens = frame.max_output_tokens;
+    this.#summariser = new Summariser(turn, endpoint, (usage) => this.#count(usage));
+    employee.session.reader = endpoint.model;
   }
 
   get tools(): readonly Tool[] {
@@ -77,42 +86,60 @@ export class Speaker {
     return { ...this.#counts, ...(this.#usedTokens > 0 && { context }) };
   }
 
+  /** The limit without which the model refuses requests. */
+  get neededOutputTokens(): number | undefined {
+    return quirksOf(this.#endpoint).outputLimit;
+  }
+
   /** The reply is in the history when this returns; so is what had been said when it throws. */
   async reply(): Promise<Reply> {
     const { session } = this.#turn.employee;
     this.#said = '';
     try {
       const reply = await this.#fittingReply();
-      const { content, calls, thoughts } = reply;
+      const { content, calls, thoughts, original } = reply;
       if (calls.length > 0) this.#answered = '';
       // Providers refuse a history with an empty reply.
       if (calls.length > 0 || content.trim()) {
-        session.add({ role: 'assistant', content, ...(calls.length > 0 && { calls }), ...(thoughts && { thoughts }) });
+        session.add({
+          role: 'assistant',
+          content,
+          model: session.reader,
+          ...(calls.length > 0 && { calls }),
+          ...(thoughts && { thoughts }),
+          ...(original && { original }),
+        });
       }
       return reply;
     } catch (error) {
       if (this.#said) session.add({ role: 'assistant', content: this.#said, isCutOff: true });
-      throw error;
+      if (!(error instanceof ModelError) || error.failure.kind !== 'policy_blocked') throw error;
+      withholdTurn(session);
+      throw new ModelError({ ...error.failure, message: HELD_BACK });
     }
   }
 
-  /** A provider may know better than we do how long a history may be, and what its model can do. */
+  /** A provider may know better than we do how long a history may be, what may stand in it, and what its model can do. */
   async #fittingReply(): Promise<Reply> {
-    for (let isRefused = false; ; ) {
-      await this.#makeRoom(isRefused);
+    let windowRefusals = 0;
+    for (let isTooLong = false; ; ) {
+      await this.#makeRoom(isTooLong);
+      isTooLong = false;
       try {
         return await this.#ask();
       } catch (error) {
-        if (!(error instanceof ModelError) || this.#said) throw error;
+        if (!(error instanceof ModelError)) throw error;
         const { kind, message } = error.failure;
-        if (kind === 'context_limit' && !isRefused) {
-          isRefused = true;
-        } else if (!this.#maxTokens && rejectedNoticeKind(message) === 'rejected-thinking') {
-          this.#maxTokens = ROOM_FOR_THOUGHTS;
+        if (kind === 'context_limit' && windowRefusals++ < MAX_WINDOW_REFUSALS) {
+          this.#noteFullWindow();
+          isTooLong = true;
+        } else if (this.#said) {
+          throw error;
+        } else if (kind === 'policy_blocked') {
+          if (!this.#leaveOutRefused()) throw error;
         } else if (this.#tools.length > 0 && kind !== 'context_limit' && toolRefusal.test(message)) {
           this.#tools = [];
-          const warning = { code: CODES.toolsUnsupported, message: TOOLS_UNSUPPORTED_TEXT };
-          this.#turn.desk.emit({ type: 'warning', turn_id: this.#turn.id, ...warning });
+          this.#warn(CODES.toolsUnsupported, TOOLS_UNSUPPORTED);
         } else {
           throw error;
         }
@@ -122,55 +149,87 @@ export class Speaker {
 
   async #ask(): Promise<Reply> {
     const { id: turn_id, desk, employee } = this.#turn;
+    const { session } = employee;
     const { emit } = desk;
-    const request = { ...this.#frameOfRequest(), messages: historyFor(employee.session) };
-    const reply = await patientReply(this.#endpoint, request, desk, turn_id, {
-      onText: (said) => {
+    const history = historyFor(session, this.#window);
+    const messages = this.#isAlone ? onlyLatest(history) : history;
+    const listener = {
+      onText: (said: string) => {
         this.#said += said;
         emit({ type: 'token', turn_id, text: said });
       },
-      onReasoning: (thought) => emit({ type: 'reasoning', turn_id, text: thought }),
-    });
+      onReasoning: (thought: string) => emit({ type: 'reasoning', turn_id, text: thought }),
+      onQueued: () => emit({ type: 'stateChange', turn_id, state: 'thinking', detail: QUEUED_DETAIL }),
+    };
+    const request = { ...this.#frameOfRequest(), messages };
+    const reply = await patientReply(this.#endpoint, request, desk, turn_id, listener, this.#said);
     this.#count(reply.usage);
-    this.#usedTokens = reply.usage.input_tokens + (reply.usage.cache_write_tokens ?? 0) + reply.usage.output_tokens;
+    if (reply.ending === 'filtered') throw new ModelError({ kind: 'policy_blocked', message: HELD_BACK });
+    if (this.#isAlone) {
+      this.#isAlone = false;
+      withholdOlder(session);
+      this.#warn(CODES.contentWithheld, PARTLY_HELD_BACK);
+    }
+    const sent = reply.usage.input_tokens + (reply.usage.cache_write_tokens ?? 0);
+    this.#usedTokens = sent + reply.usage.output_tokens;
+    if (sent > 0) session.density = Math.max(LOWEST_DENSITY, sent / (this.#window.overhead + totalOf(messages)));
     return reply;
+  }
+
+  /** What the model refused for its content doesn't stand in the next request. False: the person's message is to blame. */
+  #leaveOutRefused(): boolean {
+    const { session } = this.#turn.employee;
+    if (this.#isAlone) {
+      this.#isAlone = false;
+      return false;
+    }
+    if (withholdWork(session)) {
+      this.#warn(CODES.contentWithheld, PARTLY_HELD_BACK);
+      return true;
+    }
+    this.#isAlone = mayBeOlder(session);
+    return this.#isAlone;
+  }
+
+  /** The provider's word counts, whatever we guessed: what was sent fills more than its window. */
+  #noteFullWindow(): void {
+    const { session } = this.#turn.employee;
+    const { tokens, overhead } = this.#window;
+    const guessed = overhead + totalOf(historyFor(session, this.#window));
+    session.density = Math.max(session.density ?? 1, tokens / guessed) * SHRINKING;
+  }
+
+  #warn(code: string, message: string): void {
+    this.#turn.desk.emit({ type: 'warning', turn_id: this.#turn.id, code, message });
   }
 
   /** All of a request but the history. */
   #frameOfRequest(): Omit<ModelRequest, 'messages'> {
     return {
       system: instructionsFor(this.#turn, this.#tools),
-      tools: this.#tools.map(({ name, description, parameters }) => ({ name, description, parameters })),
+      tools: this.#tools.map(({ name, description, parameters }) => ({
+        name: offeredName(name),
+        description,
+        parameters,
+      })),
       effort: this.#turn.frame.reasoning_effort,
-      maxTokens: this.#maxTokens,
+      maxTokens: this.#turn.frame.max_output_tokens,
+    };
+  }
+
+  get #window(): Window {
+    return {
+      tokens: this.#endpoint.contextTokens,
+      overhead: tokensIn(JSON.stringify(this.#frameOfRequest())),
+      threshold: this.#threshold,
+      summaryTokens: this.#summariser.tokens,
     };
   }
 
   async #makeRoom(isRefused: boolean): Promise<void> {
     const { id, desk, employee } = this.#turn;
-    const window = {
-      tokens: this.#endpoint.contextTokens,
-      overhead: tokensIn(JSON.stringify(this.#frameOfRequest())),
-      threshold: this.#threshold,
-    };
-    const compaction = await makeRoom(employee.session, window, isRefused, (older) => this.#summarise(older));
+    const compaction = await makeRoom(employee.session, this.#window, isRefused, this.#summariser.summarise);
     if (compaction) desk.emit({ type: 'contextCompacted', turn_id: id, ...compaction });
-  }
-
-  async #summarise(conversation: string): Promise<string> {
-    const { id, home, desk } = this.#turn;
-    const { provider, model } = record(record(home.config.auxiliary).compression);
-    const wanted = { provider: provider === 'main' ? '' : text(provider), model: text(model) };
-    const endpoint = (wanted.model && endpointFor(wanted, home)) || this.#endpoint;
-    const request = { system: SUMMARY_INSTRUCTIONS, messages: [{ role: 'user', content: conversation } as const] };
-    try {
-      const reply = await patientReply(endpoint, request, desk, id, { onText() {} });
-      this.#count(reply.usage);
-      return reply.content;
-    } catch (error) {
-      if (error instanceof ModelError && error.failure.kind === 'context_limit') return LEFT_OUT;
-      throw error;
-    }
   }
 
   #count({ input_tokens, output_tokens, cache_read_tokens = 0, cache_write_tokens = 0 }: Usage): void {

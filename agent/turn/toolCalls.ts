@@ -4,9 +4,11 @@
 import { messageOf } from '../../src/base/errors/messageOf.ts';
 import type { Loose } from '../../src/base/loose.ts';
 import { untilAborted } from '../../src/base/untilAborted.ts';
-import { INTERRUPTED_TOOL_RESULT_TEXT } from '../contract.ts';
-import type { ToolCall, ToolMessage } from '../model/message.ts';
-import { readInput, type Tool, type ToolContext } from '../tools/tool.ts';
+import { ENVIRONMENT, INTERRUPTED_TOOL_RESULT_TEXT, TOOLS } from '../contract.ts';
+import { offeredName, type ToolCall, type ToolMessage } from '../model/message.ts';
+import { readInput } from '../tools/input.ts';
+import { confinementOf } from '../tools/sandbox.ts';
+import type { Tool, ToolContext } from '../tools/tool.ts';
 import { consequenceOf } from './approval.ts';
 import { LiveOutput } from './liveOutput.ts';
 import type { RunningTurn } from './runningTurn.ts';
@@ -18,7 +20,7 @@ export async function carryOut(
   shorten: (output: string) => string,
 ): Promise<ToolMessage> {
   const { id, desk, home } = turn;
-  const tool = tools.find(({ name }) => name === call.name);
+  const tool = tools.find(({ name }) => offeredName(name) === call.name);
   let input: Loose = {};
   let refusal = tool ? '' : `There is no tool "${call.name}". Tools: ${tools.map(({ name }) => name).join(', ')}.`;
   try {
@@ -32,7 +34,7 @@ export async function carryOut(
     tool_use_id: call.id,
     tool_name: call.name,
     tool_input: input,
-    ...(tool && { ...consequenceOf(tool), toolset: tool.toolset }),
+    ...(tool && { ...consequenceOf(tool), toolset: TOOLS[tool.name].toolset }),
   });
   const { output, isError } = tool && !refusal ? await run(tool, input, call.id, turn) : failure(refusal);
   const shown = shorten(home.mask(output));
@@ -53,7 +55,10 @@ async function run(tool: Tool, input: Loose, callId: string, turn: RunningTurn):
   const context: ToolContext = {
     folder: employee.folder,
     home: employee.home,
+    sessionId: employee.sessionId,
     environment: home.commandEnvironment,
+    confinement: confinementOf(turn.frame, employee.folder, home.variables[ENVIRONMENT.dataFolder]),
+    knownFiles: employee.knownFiles,
     signal: desk.signal,
     mask: home.mask,
     onOutput: (stream, text) => live.add(stream, text),

@@ -8,12 +8,12 @@ import { readAgentHome } from '../home/agentHome.ts';
 import { ModelError } from '../model/failure.ts';
 import type { Desk } from './desk.ts';
 import { outputLimits } from './outputLimits.ts';
+import { Repetition } from './repetition.ts';
 import type { Employee, RunningTurn } from './runningTurn.ts';
 import { Speaker } from './speaker.ts';
 import { carryOut } from './toolCalls.ts';
 
 const DEFAULT_MAX_ROUNDS = 500;
-const HELD_BACK = i18nKey('模型服务按它的内容规则没有给出回复，请换个说法再试');
 const EMPTY_REPLY = i18nKey('模型没有给出完整的回复，这一轮没有内容可用，请重试');
 const OUT_OF_TIME = i18nKey('这一轮的时间已用完，事情还没做完。发送“继续”可以接着做');
 
@@ -41,7 +41,9 @@ async function lastFrame(turn: RunningTurn): Promise<AgentFrame> {
   const complete = (ending: Ending): AgentFrame => {
     const usage = speaker?.usage ?? { input_tokens: 0, output_tokens: 0 };
     const stats = { duration_ms: Math.round(performance.now() - startedAt), model_calls: usage.model_calls ?? 0 };
-    return { type: 'complete', turn_id: id, ...ending, final_message: speaker?.said ?? '', stats, usage };
+    const needed = speaker?.neededOutputTokens;
+    const limits = needed ? { needed_output_tokens: needed } : {};
+    return { type: 'complete', turn_id: id, ...ending, ...limits, final_message: speaker?.said ?? '', stats, usage };
   };
 
   try {
@@ -54,7 +56,7 @@ async function lastFrame(turn: RunningTurn): Promise<AgentFrame> {
         message: 'There is no earlier history',
       });
     }
-    session.add({ role: 'user', content: frame.message });
+    session.add({ role: 'user', content: frame.message, turn: id });
     speaker = new Speaker(turn);
     return complete(await converse(turn, speaker));
   } catch (error) {
@@ -73,12 +75,11 @@ async function converse(turn: RunningTurn, speaker: Speaker): Promise<Ending> {
   const settings = record(home.config.agent);
   const maxRounds = frame.max_iterations || number(settings.max_turns) || DEFAULT_MAX_ROUNDS;
   const endsAt = performance.now() + (number(settings.run_budget_seconds) || Number.POSITIVE_INFINITY) * 1000;
-  const shorten = outputLimits(home.config);
+  const repetition = new Repetition();
 
   for (let round = 0; round < maxRounds; round++) {
     takeSteers(turn);
     const { content, calls, ending } = await speaker.reply();
-    if (ending === 'filtered') throw new ModelError({ kind: 'policy_blocked', message: HELD_BACK });
     if (calls.length === 0 && !content.trim()) {
       throw new ModelError({ kind: 'incomplete', message: EMPTY_REPLY });
     }
@@ -88,11 +89,13 @@ async function converse(turn: RunningTurn, speaker: Speaker): Promise<Ending> {
       }
       speaker.sayMore();
     }
+    const shorten = outputLimits(home.config);
     for (const call of calls) {
-      employee.session.add(await carryOut(call, turn, speaker.tools, shorten));
+      employee.session.add(repetition.note(call, await carryOut(call, turn, speaker.tools, shorten)));
       desk.signal.throwIfAborted();
     }
-    if (performance.now() > endsAt) {
+    if (repetition.isHopeless) return { completed: false, exit_reason: 'tool_loop_halt' };
+    if (performance.now() - desk.askedMs > endsAt) {
       throw new ModelError({ kind: 'budget_exceeded', message: OUT_OF_TIME });
     }
     desk.emit({ type: 'stateChange', turn_id: id, state: 'thinking' });

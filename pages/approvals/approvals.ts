@@ -1,6 +1,7 @@
 // What AI employees want to do and may not do unasked: the requests that wait for the user's decision.
 
-import { shallowReactive } from 'vue';
+import { computed, shallowReactive } from 'vue';
+import { APPROVAL_DECISIONS } from '../../src/bridge/vocabulary/approvals.ts';
 import { type Answer, type ApprovalRequest, type Outcome, type PermissionRequest, quorvane } from '../bridge.ts';
 
 export interface Approval {
@@ -10,9 +11,12 @@ export interface Approval {
 
 const waiting = shallowReactive(new Map<string, Approval>());
 
-/** Oldest first; also those that belong to no conversation. */
+/** Oldest first. */
+export const pendingApprovals = computed<readonly Approval[]>(() => [...waiting.values()]);
+
+/** Also those that belong to no conversation. */
 export const pendingFor = (conversationId: string): readonly Approval[] =>
-  [...waiting.values()].filter(({ request }) => (request.conversationId ?? conversationId) === conversationId);
+  pendingApprovals.value.filter(({ request }) => (request.conversationId ?? conversationId) === conversationId);
 
 /** Gives the function that ends it. */
 export function followApprovals(): () => void {
@@ -44,10 +48,18 @@ function show(request: ApprovalRequest): void {
 
 /** A request that the approval gate doesn't hold is answered to the agent itself. */
 function showDirect(permission: PermissionRequest): void {
-  const { conversationId, requestId, toolInput, description = '' } = permission;
+  const { conversationId, requestId, toolInput, description = '', availableDecisions: offered } = permission;
   const subject = typeof toolInput === 'string' ? toolInput : JSON.stringify(toolInput ?? {}, null, 2);
   waiting.set(requestId, {
-    request: { ...permission, id: requestId, subject, reason: description },
+    request: {
+      ...permission,
+      id: requestId,
+      subject,
+      reason: description,
+      level: 'normal',
+      createdAt: Date.now(),
+      availableDecisions: offered && APPROVAL_DECISIONS.filter((decision) => offered.includes(decision)),
+    },
     answer: async (answer) => {
       const outcome = await quorvane.conversation.permissionRespond({ ...answer, id: conversationId, requestId });
       if (outcome.ok) waiting.delete(requestId);

@@ -170,6 +170,8 @@ export class OpenChat {
       this.waiting.value = '';
       await succeeds(this.read());
       if (this.live.value === ended) this.live.value = undefined;
+      // Another turn runs on.
+      if (this.isBusy.value) await succeeds(quorvane.conversation.resync(this.id));
     }
   }
 

@@ -1,31 +1,19 @@
-// What the employees' tools are called for people, and which field of their input says what they act on.
+// How the calls of the employees' tools are shown.
 
-import { i18nKey, t } from '../../src/base/texts/translate.ts';
+import { TOOL_ROWS } from '../../agent/contract.ts';
+import { t } from '../../src/base/texts/translate.ts';
 import type { ToolCall } from '../bridge.ts';
 import type { IconName } from '../parts/icons.ts';
 import { visibleText } from '../parts/visibleText.ts';
 
-interface ToolWords {
-  readonly icon: IconName;
-  readonly name: string;
-  readonly subject: string;
-}
+export const toolIcon = (toolName: string): IconName => TOOL_ROWS.get(toolName)?.icon ?? 'tool';
 
-const tools: Readonly<Record<string, ToolWords>> = {
-  terminal: { icon: 'terminal', name: i18nKey('终端命令'), subject: 'command' },
-  read_file: { icon: 'file', name: i18nKey('读取文件'), subject: 'path' },
-  write_file: { icon: 'edit', name: i18nKey('写入文件'), subject: 'path' },
-  edit_file: { icon: 'edit', name: i18nKey('修改文件'), subject: 'path' },
-  list_directory: { icon: 'folder', name: i18nKey('查看文件夹'), subject: 'path' },
-  search_files: { icon: 'search', name: i18nKey('搜索文件'), subject: 'pattern' },
-};
+export const toolTitle = (toolName: string): string => t(TOOL_ROWS.get(toolName)?.title ?? toolName);
 
-export const toolIcon = (toolName: string): IconName => tools[toolName]?.icon ?? 'tool';
-
-export const toolTitle = (toolName: string): string => t(tools[toolName]?.name ?? toolName);
-
+/** The first of its inputs that the call has. */
 export function subjectOf({ toolName, toolInput = {} }: Pick<ToolCall, 'toolName' | 'toolInput'>): string {
-  const subject = toolInput[tools[toolName]?.subject ?? ''] ?? Object.values(toolInput)[0] ?? '';
+  const inputs = [...Object.keys(TOOL_ROWS.get(toolName)?.inputs ?? {}), ...Object.keys(toolInput)];
+  const subject = inputs.map((name) => toolInput[name]).find((value) => value !== undefined && value !== '') ?? '';
   return visibleText(typeof subject === 'string' ? subject : JSON.stringify(subject));
 }
 

@@ -1,8 +1,9 @@
 // The list of conversations, newest first, kept up to date by the main process.
 
 import { computed, shallowReactive } from 'vue';
+import { NEW_CHAT } from '../../src/bridge/vocabulary/places.ts';
 import { type Conversation, quorvane } from '../bridge.ts';
-import { go, place } from '../place.ts';
+import { openConversationId, router } from '../place.ts';
 
 const known = shallowReactive(new Map<string, Conversation>());
 const typing = shallowReactive(new Set<string>());
@@ -14,6 +15,8 @@ export const conversations = computed(() =>
 );
 export const conversationWith = (id: string): Conversation | undefined => known.get(id);
 export const isTyping = (id: string): boolean => typing.has(id);
+/** The longest under way first. */
+export const typingIds = (): readonly string[] => [...typing];
 
 /** Gives the function that ends it. */
 export function followConversations(): () => void {
@@ -24,10 +27,7 @@ export function followConversations(): () => void {
       if ('deleted' in updated) forget(updated.id);
       else known.set(updated.id, updated);
     }),
-    conversation.onTyping(({ conversationId, typing: isTypingNow }) => {
-      if (isTypingNow) typing.add(conversationId);
-      else typing.delete(conversationId);
-    }),
+    conversation.onTyping(({ conversationId, typing: isTypingNow }) => noteTyping(conversationId, isTypingNow)),
   ];
   return () => {
     for (const end of endings) end();
@@ -36,9 +36,15 @@ export function followConversations(): () => void {
   };
 }
 
+export function noteTyping(id: string, isTypingNow: boolean): void {
+  if (isTypingNow) typing.add(id);
+  else typing.delete(id);
+}
+
 function forget(id: string): void {
   known.delete(id);
-  if (place.value.name === 'chat' && place.value.conversationId === id) go({ name: 'new-chat' });
+  typing.delete(id);
+  if (openConversationId.value === id) void router.replace(NEW_CHAT);
 }
 
 export async function readConversations(): Promise<void> {

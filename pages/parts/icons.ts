@@ -2,6 +2,7 @@
 
 export const icons = {
   arrowUp: 'M12 19V5M6 11l6-6 6 6',
+  back: 'M15 6l-6 6 6 6',
   bolt: 'M13 3L5 14h6l-1 7l8-11h-6z',
   check: 'M5 12.5l4.5 4.5L19 7.5',
   chevron: 'M9 6l6 6-6 6',
@@ -13,6 +14,7 @@ export const icons = {
   folder: 'M3 6h6l2 2h10v11H3z',
   list: 'M9 6h11M9 12h11M9 18h11M4 6h.5M4 12h.5M4 18h.5',
   menu: 'M4 7h16M4 12h16M4 17h16',
+  panel: 'M4 5h16v14H4zM14.5 5v14',
   plus: 'M12 5v14M5 12h14',
   search: 'M11 4a7 7 0 1 0 0 14a7 7 0 1 0 0-14M16 16l4 4',
   settings:

@@ -1,6 +1,6 @@
 // What is said in the preview, in the language that it is opened in.
 
-import type { Employee } from '../bridge.ts';
+import type { Employee, FileChange } from '../bridge.ts';
 
 const language = new URLSearchParams(location.search).get('locale') ?? 'zh-CN';
 const in3 = <Text>(chinese: Text, english: Text, arabic: Text): Text =>
@@ -44,6 +44,8 @@ interface ScriptedChat {
   /** The user's and the employee's by turns. */
   readonly lines: readonly string[];
   readonly unreadCount?: number;
+  /** What the employee has changed. */
+  readonly changes?: readonly FileChange[];
 }
 
 const markdown = in3(
@@ -86,10 +88,22 @@ export const history: readonly ScriptedChat[] = [
         'الغرامة في البند 7 مرتفعة، أقترح 10%.',
       ),
     ],
+    changes: [
+      {
+        path: '/home/ann/Quorvane/contracts/supplier-2026.md',
+        diff: '@@ 7 @@\n-The penalty is 30% of the price.\n+The penalty is 10% of the price.',
+      },
+      { path: '/home/ann/Quorvane/contracts/notes.md', diff: '+Clause 7: the penalty is high.\n+Clause 9: fine.' },
+    ],
   },
 ];
 
 export const lastWords = {
+  noModel: in3(
+    '还没有可用的模型，请到「设置 → AI 模型」选一个',
+    'No model is ready. Choose one under Settings → AI models',
+    'لا يوجد نموذج جاهز. اختر واحدًا من «الإعدادات ← نماذج الذكاء الاصطناعي»',
+  ),
   thought: in3(
     '先看看文件夹里有什么，再回答。',
     'First see what is in the folder, then answer.',

@@ -3,6 +3,15 @@
 // ?speed=500 (tokens a second), ?chats=1000 or ?lines=5000 (more conversations, or more lines in the first one).
 
 import { CodedError } from '../../src/base/codedError.ts';
+import type { UiLocale } from '../../src/base/texts/uiLocale.ts';
+import {
+  SETTINGS,
+  type SettingName,
+  type SettingRow,
+  type SettingValue,
+  valuesOf,
+} from '../../src/bridge/vocabulary/settings.ts';
+import type { ThinkingLevel } from '../../src/bridge/vocabulary/thinking.ts';
 import type { ApprovalRequest, Conversation, Employee, Mode, ToolCall, Utterance } from '../bridge.ts';
 import { employees, history, lastWords, reply } from './script.ts';
 
@@ -30,6 +39,9 @@ function addChat({ id: employee, name }: Employee, title: string, changes: Parti
   const id = `chat-${++lastId}`;
   const conversation: Conversation = {
     id,
+    kind: 'single',
+    sessionRef: id,
+    createdAt: new Date().toISOString(),
     members: [employee],
     title: title || name,
     status: 'cooling',
@@ -110,6 +122,7 @@ async function ask(conversationId: string, subject: string): Promise<boolean> {
     subject,
     reason: lastWords.risk,
     level: 'elevated',
+    createdAt: Date.now(),
     cwd: '/home/ann/Quorvane/report',
     suggestedPrefix: ['rm'],
     availableDecisions: ['allow_once', 'allow_session', 'allow_prefix', 'deny_continue', 'deny_abort'],
@@ -125,12 +138,17 @@ async function ask(conversationId: string, subject: string): Promise<boolean> {
   return isAllowed;
 }
 
-for (const [position, { title, lines, unreadCount = 0 }] of history.entries()) {
+for (const [position, { title, lines, unreadCount = 0, changes = [] }] of history.entries()) {
   const employee = employees[position % employees.length] as Employee;
   const { id } = addChat(employee, title, { unreadCount });
   for (const [index, content] of lines.entries()) {
+    const toolCalls = changes.map((change, number): ToolCall => {
+      const { path } = change;
+      const toolUseId = `early-${position}-${number}`;
+      return { toolUseId, toolName: 'edit_file', toolInput: { path }, status: 'success', fileChanges: [change] };
+    });
     if (index % 2 === 0) say(id, { content });
-    else say(id, { content, speakerId: employee.id, speakerName: employee.name, kind: 'node' });
+    else say(id, { content, speakerId: employee.id, speakerName: employee.name, kind: 'node', toolCalls });
   }
   change(id, { lastMessageAt: new Date(Date.now() - position * 15_400_000).toISOString() });
 }
@@ -172,15 +190,33 @@ const providers = {
   },
 };
 let mode: Mode = 'craft';
+let thinking: ThinkingLevel = 'high';
 const policy = wishes.has('strict')
   ? { allowed: ['ask', 'plan', 'craft'], lockedBy: 'ACME' }
   : { allowed: ['ask', 'plan', 'craft', 'expert'] };
+const chosen = new Map<SettingName, SettingValue>([['locale', (wishes.get('locale') ?? 'zh-CN') as UiLocale]]);
+const settingStates = () =>
+  (Object.keys(SETTINGS) as SettingName[]).map((name) => {
+    const row: SettingRow = SETTINGS[name];
+    const value = chosen.get(name) ?? row.usual;
+    const fixedBy = wishes.has('strict') && row.whenFixed ? { who: 'company', name: 'ACME' } : undefined;
+    return { name, value, allowed: fixedBy ? [value] : valuesOf(row), fixedBy };
+  });
 const summary = { ready: true, activeProvider: 'quorvane', activeModel: 'quorvane-free' };
 
 const bridge = {
   bootLocale: wishes.get('locale') ?? 'zh-CN',
   brandIdentity: null,
-  locale: { set: async (locale: string) => push('locale', locale), onChanged: hear('locale') },
+  locale: { onChanged: hear('locale') },
+  settings: {
+    list: async () => settingStates(),
+    set: async (name: SettingName, value: SettingValue) => {
+      chosen.set(name, value);
+      if (name === 'locale') push('locale', value);
+      push('settings', settingStates());
+    },
+    onChanged: hear('settings'),
+  },
   authStatus: async () => ({ authenticated: isSignedIn, user: isSignedIn ? { email: 'ann@example.com' } : null }),
   authLogin: async ({ password }: { password: string }) => {
     if (password === 'wrong') throw new CodedError('WRONG_CREDENTIALS', '');
@@ -234,6 +270,7 @@ const bridge = {
     },
     sendMessage: async ({ id, content }: { id: string; content: string }) => {
       if (content === 'fail') throw new Error(lastWords.failed);
+      if (content === 'no model') throw new Error(lastWords.noModel);
       say(id, { content });
       void answer(id, content);
     },
@@ -251,6 +288,11 @@ const bridge = {
     steer: async ({ conversationId, text }: { conversationId: string; text: string }) => {
       say(conversationId, { content: text, kind: 'interjection' });
       return { accepted: true };
+    },
+    getThinking: async () => ({ effective: thinking, supported: ['off', 'low', 'medium', 'high'] }),
+    setThinking: async (_id: string, level: ThinkingLevel) => {
+      thinking = level;
+      return { effective: thinking, supported: ['off', 'low', 'medium', 'high'] };
     },
     getMode: async () => ({ mode, ...policy }),
     setMode: async (_id: string, wanted: Mode) => {

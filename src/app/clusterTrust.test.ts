@@ -24,7 +24,7 @@ test('requests carry the token of the moment, and there are none without a user'
 
 test('the same message is shown once', () => {
   const shown: unknown[] = [];
-  const notify = clusterBlockedNotices({ notify: async ({ body }) => shown.push(body) > 0 });
+  const notify = clusterBlockedNotices({ notify: async ({ body }) => void shown.push(body) });
   for (const message of ['full', '', 'full', 'removed']) notify(message);
   assert.deepEqual(shown, ['full', 'removed']);
 });

@@ -5,12 +5,15 @@ import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { applyBrandEarly, findRepositoryRoot, getBrand } from '../base/brand/current.ts';
 import { openBroadcast } from '../base/broadcast.ts';
+import { CodedError } from '../base/codedError.ts';
+import { messageOf } from '../base/errors/messageOf.ts';
 import { Logger } from '../base/log/logger.ts';
 import type { Installation } from '../base/places/resources.ts';
 import { openDictionaries } from '../base/texts/dictionaries.ts';
 import { initMainLocale } from '../base/texts/mainLocale.ts';
+import { getLocale, t } from '../base/texts/translate.ts';
 import { formatterLocale } from '../base/texts/uiLocale.ts';
-import { type Host, openHost } from '../host/index.ts';
+import { type Host, type HostOptions, openHost } from '../host/index.ts';
 import { readDeviceLocale } from './deviceLocale.ts';
 import { explainHostFailure } from './hostFailures.ts';
 import { findInstallation, installedFolder, isPackagedApp, resourcesFolder } from './installation.ts';
@@ -39,25 +42,37 @@ export async function openDesktop(): Promise<Desktop> {
     addressOf: brandImageAddress,
   });
   const installation = findInstallation(getBrand()?.dataName ?? DATA_FOLDER);
-  // What lies in there is nobody else's business.
-  mkdirSync(installation.userDataDir, { recursive: true, mode: 0o700 });
+  const { userDataDir } = installation;
+  try {
+    // What lies in there is nobody else's business.
+    mkdirSync(userDataDir, { recursive: true, mode: 0o700 });
+  } catch (error) {
+    throw unusable(userDataDir, error);
+  }
   // The first window will tell which languages the user prefers.
-  initMainLocale(readDeviceLocale(installation.userDataDir).locale, formatterLocale());
+  initMainLocale(readDeviceLocale(userDataDir).locale, formatterLocale());
   const logPush = new LogPush();
   const log = new Logger({
-    logDir: join(installation.userDataDir, 'logs'),
+    logDir: join(userDataDir, 'logs'),
     mirrorToConsole: !isPackagedApp,
     onEntry: logPush.onEntry,
   });
   process.on('warning', ({ name, message }) => log.warn('process', message, { name }));
-  const host = await openHost({
+  const headless = process.argv.includes('--headless');
+  const options: HostOptions = {
     browser: process.env.QUORVANE_BROWSER ?? '',
-    profile: join(installation.userDataDir, 'windows'),
-    headless: process.argv.includes('--headless'),
+    profile: join(userDataDir, 'windows'),
+    headless,
+    // Tests leave the keyring of whoever runs them alone.
+    ...(!headless && { keyNameFile: join(userDataDir, 'keyring-entry') }),
+    language: getLocale,
     serve: serveOwnPage,
     explain: explainHostFailure,
     ...(process.send && { relaunch: tellStarter }),
     log: (message, detail) => log.warn('window', message, detail),
+  };
+  const host = await openHost(options).catch((error) => {
+    throw error.code === 'ALREADY_RUNNING' ? error : unusable(userDataDir, error);
   });
   const quitting = new AbortController();
   host.on('quit', () => quitting.abort());
@@ -70,3 +85,13 @@ export async function openDesktop(): Promise<Desktop> {
 function tellStarter(args: readonly string[]): void {
   process.send?.({ relaunch: args });
 }
+
+const unusable = (folder: string, error: unknown) =>
+  new CodedError(
+    'DATA_FOLDER_UNUSABLE',
+    t('应用无法使用它的数据文件夹 {folder}。请检查磁盘空间，以及这个文件夹是否属于你，再重新打开应用。（{reason}）', {
+      folder,
+      reason: messageOf(error),
+    }),
+    { cause: error },
+  );

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { Logger } from '../base/log/logger.ts';
-import type { Handler } from '../bridge/handlers.ts';
+import { openRegistry } from '../bridge/testing/askAsPage.ts';
 import type { Window, WindowEvents } from '../host/index.ts';
 import { LogPush } from './logPush.ts';
 
@@ -20,25 +20,20 @@ test('lines reach the main window while its page listens, and none once it has l
       log.info('test', 'logged by the push');
     },
   } as unknown as Window;
-  let subscribe: Handler = () => {};
-  const registrar = {
-    handle: (_channel: string, handler: Handler) => {
-      subscribe = handler;
-      return () => {};
-    },
-  };
-  logPush.open(registrar, () => window);
+  const { registry, ask } = openRegistry();
+  logPush.open(registry, () => window);
+  const subscribe = (isListening: boolean) => void ask('LOGS_SET_SUBSCRIBED', isListening, window);
 
   log.info('test', 'unheard');
-  subscribe(window, true);
-  subscribe(window, true);
+  subscribe(true);
+  subscribe(true);
   log.info('test', 'both listen');
-  subscribe(window, false);
+  subscribe(false);
   log.info('test', 'one listens');
-  subscribe(window, false);
+  subscribe(false);
   log.info('test', 'unheard');
   for (const end of ['navigated', 'closed'] as const) {
-    subscribe(window, true);
+    subscribe(true);
     log.info('test', end);
     listeners.get(end)?.();
     log.info('test', 'unheard');

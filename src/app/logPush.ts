@@ -1,8 +1,8 @@
 // Pushes the application log to the main window, line by line, while a page listens to it.
 
-import type { LogEntry } from '../base/log/logger.ts';
-import { IPC_CHANNELS } from '../bridge/channels/index.ts';
+import type { LogEntry } from '../base/log/log.ts';
 import type { Registrar } from '../bridge/handlers.ts';
+import { send } from '../bridge/pushes.ts';
 import type { Window } from '../host/index.ts';
 
 type Page = Pick<Window, 'on'>;
@@ -17,7 +17,9 @@ export class LogPush {
   /** From here on pages can subscribe. */
   open(registrar: Registrar, mainWindow: () => Pick<Window, 'send'> | undefined): void {
     this.#mainWindow = mainWindow;
-    registrar.handle(IPC_CHANNELS.LOGS_SET_SUBSCRIBED, (page, on) => this.setLogSubscribed(page, on === true));
+    registrar.handle('LOGS_SET_SUBSCRIBED', (on, page): undefined => {
+      this.setLogSubscribed(page, on === true);
+    });
   }
 
   /** The logger's hook. A line that is logged by the push itself isn't pushed. */
@@ -25,7 +27,7 @@ export class LogPush {
     if (this.#isPushing || !this.hasLogSubscribers()) return;
     this.#isPushing = true;
     try {
-      this.#mainWindow()?.send(IPC_CHANNELS.LOGS_PUSH, entry);
+      send(this.#mainWindow(), 'LOGS_PUSH', entry);
     } finally {
       this.#isPushing = false;
     }

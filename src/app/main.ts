@@ -15,8 +15,16 @@ async function main(): Promise<void> {
   await start(desktop);
 }
 
-main().catch((error) => {
-  // There is no window to say it in, or the application runs already and shows its own.
-  process.stderr.write(`${error.code === 'ALREADY_RUNNING' ? error.message : error.stack}\n`);
-  process.exit(error.code === 'ALREADY_RUNNING' ? 0 : 1);
+main().catch(async (error) => {
+  if (error.code === 'ALREADY_RUNNING') {
+    // That one shows its window.
+    process.stderr.write(`${error.message}\n`);
+    process.exit();
+  }
+  process.stderr.write(`${error.stack}\n`);
+  if (!process.argv.includes('--headless')) {
+    const { sayWhyNothingStarts } = await import('./startFailure.ts');
+    await sayWhyNothingStarts(error).catch(({ stack }) => process.stderr.write(`${stack}\n`));
+  }
+  process.exit(1);
 });

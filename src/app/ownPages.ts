@@ -13,10 +13,10 @@ const BRAND_PATH = '/brand/';
 const ASSETS_PATH = '/assets/';
 
 /**
- * Pages show what models write. Should markup ever slip in there, it still runs no script. Frames whose text a page writes
- * itself inherit this.
+ * Pages show what models write. Should markup ever slip in there, it still runs no script and shows no other page. Whoever
+ * first needs a frame allows just its source here, and gives it `sandbox="allow-scripts"`.
  */
-const ONLY_OUR_SCRIPTS = "script-src 'self'; object-src 'none'; base-uri 'none'";
+const ONLY_OURS = "script-src 'self'; frame-src 'none'; object-src 'none'; base-uri 'none'";
 
 const contentTypes: Readonly<Record<string, string>> = {
   '.html': 'text/html; charset=utf-8',
@@ -39,7 +39,7 @@ export async function serveOwnPage(address: string): Promise<Response> {
     const path = decodeURIComponent(pathname);
     const headers = {
       'content-type': contentTypes[extname(path)] ?? 'application/octet-stream',
-      'content-security-policy': ONLY_OUR_SCRIPTS,
+      'content-security-policy': ONLY_OURS,
       'cache-control': path.startsWith(ASSETS_PATH) ? 'max-age=31536000, immutable' : 'no-cache',
     };
     return new Response(await readFile(fileAt(path)), { headers });

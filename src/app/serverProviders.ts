@@ -2,10 +2,9 @@
 // window.
 
 import { getRestrictedBrand } from '../base/brand/current.ts';
-import { broadcastToRenderers } from '../base/broadcast.ts';
 import { messageOf } from '../base/errors/messageOf.ts';
 import type { Log } from '../base/log/log.ts';
-import { IPC_CHANNELS } from '../bridge/channels/index.ts';
+import { broadcast } from '../bridge/pushes.ts';
 import type { ProviderConfig } from '../core/accounts/service/providerConfigs.ts';
 
 /** Whoever makes pictures and films with these providers. */
@@ -32,7 +31,7 @@ export function takeServerProviders(
     if (stored() === before) return;
     const providers = [...new Set(configs.map(({ provider }) => provider))];
     log.info(LOG_SOURCE, '服务端下发的服务商配置已更新', { entries, providers });
-    broadcastToRenderers(IPC_CHANNELS.MEDIA_MODEL_CHANGED, { reason: 'server-provider-configs', ts: Date.now() });
+    broadcast('MEDIA_MODEL_CHANGED', { reason: 'server-provider-configs', ts: Date.now() });
   } catch (error) {
     log.warn(LOG_SOURCE, '写入服务端下发的服务商配置失败', { error: messageOf(error) });
   }

@@ -2,13 +2,13 @@
 
 import { readFileSync } from 'node:fs';
 import { brandAssetPath, brandDisplay } from '../base/brand/current.ts';
-import { t } from '../base/texts/translate.ts';
+import { getLocale, t } from '../base/texts/translate.ts';
 import type { Window } from '../host/index.ts';
 import type { Desktop } from './desktop.ts';
 
 const SIZE = 320;
 
-const template = `<!doctype html><meta charset="utf-8"><title>%SPLASH_TITLE%</title>
+const template = `<!doctype html><html lang="%SPLASH_LANGUAGE%"><meta charset="utf-8"><title>%SPLASH_TITLE%</title>
 <style>
   :root { color-scheme: light dark; font-family: system-ui, sans-serif; }
   body { margin: 0; height: 100vh; display: grid; place-content: center; justify-items: center; gap: 10px;
@@ -45,6 +45,7 @@ export const escaped = (text: string) => text.replaceAll('&', '&amp;').replaceAl
 export function brandSplashHtml(page: string): string {
   const { splashTitle, splashSubtitle, splashGlyph } = brandDisplay();
   const texts: Readonly<Record<string, string>> = {
+    '%SPLASH_LANGUAGE%': getLocale(),
     '%SPLASH_GLYPH%': splashGlyph ? escaped(splashGlyph) : (brandIcon() ?? escaped([...splashTitle][0] ?? '')),
     '%SPLASH_TITLE%': escaped(splashTitle),
     '%SPLASH_SUBTITLE%': splashSubtitle ? escaped(t(splashSubtitle)) : '',

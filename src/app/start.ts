@@ -8,11 +8,13 @@ import { AccountScope } from '../core/accounts/accountScope.ts';
 import { registerAuthHandlers } from '../core/accounts/commands/index.ts';
 import { SealedFields } from '../core/accounts/sealedFields.ts';
 import { shutUntilKeysArrive } from '../core/models/settings/startupKey.ts';
+import { registerSettings } from '../core/settings/register.ts';
 import { bootSteps } from './bootSteps.ts';
 import { ClusterIdentity } from './clusterIdentity.ts';
 import type { Desktop } from './desktop.ts';
 import { startIdentityPoll } from './identityPoll.ts';
 import { startEventLoopLagMonitor } from './lagMonitor.ts';
+import { tellOfLostKeys } from './lostKeys.ts';
 import { MainWindow } from './mainWindow/mainWindow.ts';
 import { initRuntimes } from './runtimes/initRuntimes.ts';
 import { watchStart } from './startTrouble.ts';
@@ -39,7 +41,7 @@ export async function start(desktop: Desktop): Promise<void> {
     openAuditTrail(scope.accountPath('audit'));
     done('账号');
 
-    const sealedFields = new SealedFields({ folder: scope.deviceRoot(), secrets: host.system.secrets, log });
+    const sealedFields = new SealedFields({ folder: scope.deviceRoot(), secrets: await host.system.secrets, log });
     const settings = openSettings(desktop, scope, sealedFields);
     done('配置');
 
@@ -53,7 +55,8 @@ export async function start(desktop: Desktop): Promise<void> {
       onSlow: (channel, report) => log.warn('ipc', `处理 ${channel} 时主进程停顿`, report),
     });
     desktop.logPush.open(handlers, mainWindow.current);
-    openUiLanguage(handlers, { ...account, userSettings: settings.userSettings });
+    registerSettings(handlers, settings.settingsStore);
+    openUiLanguage(handlers, { ...account, ...settings });
     const { accountModels } = await initRuntimes({ desktop, mainWindow, scope, settings, account, handlers });
     shutUntilKeysArrive(registerAuthHandlers(handlers, { ...account, models: accountModels }));
     done('运行时');
@@ -62,6 +65,7 @@ export async function start(desktop: Desktop): Promise<void> {
     await watch.succeeded();
     void createTray({ desktop, mainWindow, appConfig: settings.appConfig });
     void tellOfStuckItems(host, scope);
+    void tellOfLostKeys(host, settings.userSettings);
     done('主窗口');
   } catch (error) {
     await watch.failed(error);

@@ -11,7 +11,7 @@ test('people are told what a start could not bring into their account, and nothi
   const device = emptyDevice();
   const scope = new AccountScope(device);
   const shown: (string | undefined)[] = [];
-  const tell = () => tellOfStuckItems({ notify: async ({ body }) => shown.push(body) > 0 }, scope);
+  const tell = () => tellOfStuckItems({ notify: async ({ body }) => void shown.push(body) }, scope);
   const waiting = { owner: key, stage: 'pending', since: '', bootFailures: 1, lastError: 'EBUSY' };
   writeFiles(device, { 'conversations.json': '[]', [PENDING_FILE]: { items: { 'conversations.json': waiting } } });
   await tell(); // nobody is signed in

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { silentLog } from '../base/log/log.ts';
-import type { PublicModelPrice } from '../core/accounts/service/modelLists.ts';
+import type { PublicModelPrice } from '../bridge/requests/billing.ts';
 import { refreshTokenPricing, syncPricingHints, type TokenPriceTaker } from './tokenPrices.ts';
 
 const models = (...rows: Partial<PublicModelPrice>[]) =>

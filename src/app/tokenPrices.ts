@@ -3,8 +3,8 @@
 
 import { messageOf } from '../base/errors/messageOf.ts';
 import type { Log } from '../base/log/log.ts';
+import type { PublicModelPrice } from '../bridge/requests/billing.ts';
 import type { AppConfig } from '../core/accounts/appConfig.ts';
-import type { PublicModelPrice } from '../core/accounts/service/modelLists.ts';
 import type { ServiceAuth } from '../core/accounts/service/serviceAuth.ts';
 import { isCustomLlmId, PLATFORM_CHANNEL_PROVIDER } from '../core/models/catalog/providers.ts';
 import { readModelSettings } from '../core/models/settings/modelSettings.ts';

@@ -1,9 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { broadcastToRenderers } from '../base/broadcast.ts';
 import { silentLog } from '../base/log/log.ts';
 import { registerDictionary, setLocale } from '../base/texts/translate.ts';
-import { IPC_CHANNELS } from '../bridge/channels/index.ts';
+import { broadcast } from '../bridge/pushes.ts';
 import type { TrayItem, TrayLook } from '../host/index.ts';
 import { createTray } from './tray.ts';
 
@@ -35,7 +34,7 @@ test('the tray brings back the window, quits, and follows the language', async (
 
   registerDictionary('en-US', { 退出: 'Quit' });
   setLocale('en-US');
-  broadcastToRenderers(IPC_CHANNELS.LOCALE_CHANGED, 'en-US');
+  broadcast('LOCALE_CHANGED', 'en-US');
   assert.match(labels(), /\|Quit$/);
 });
 

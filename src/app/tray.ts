@@ -2,13 +2,12 @@
 // runs without one.
 
 import { brandAssetPath, brandDisplay } from '../base/brand/current.ts';
-import { onRendererEvent } from '../base/broadcast.ts';
 import { messageOf } from '../base/errors/messageOf.ts';
 import type { Log } from '../base/log/log.ts';
 import { record, text } from '../base/loose.ts';
 import { codeVersion } from '../base/places/resources.ts';
 import { t } from '../base/texts/translate.ts';
-import { IPC_CHANNELS } from '../bridge/channels/index.ts';
+import { onPush } from '../bridge/pushes.ts';
 import type { AppConfig } from '../core/accounts/appConfig.ts';
 import type { Host, Tray, TrayItem } from '../host/index.ts';
 import type { Desktop } from './desktop.ts';
@@ -35,9 +34,7 @@ export async function createTray(needs: TrayNeeds): Promise<void> {
       clicked: () => void mainWindow.show(),
     });
     refreshTrayMenu(tray, needs);
-    onRendererEvent((channel) => {
-      if (channel === IPC_CHANNELS.LOCALE_CHANGED) refreshTrayMenu(tray, needs);
-    });
+    onPush('LOCALE_CHANGED', () => refreshTrayMenu(tray, needs));
     log.info('tray', '系统托盘已创建');
   } catch (error) {
     const isUsual = record(error).code === 'TRAY_UNAVAILABLE';

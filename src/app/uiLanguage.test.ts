@@ -3,16 +3,17 @@ import { test } from 'node:test';
 import { silentLog } from '../base/log/log.ts';
 import { flushPendingUserLocale, initMainLocale } from '../base/texts/mainLocale.ts';
 import { getLocale } from '../base/texts/translate.ts';
-import type { Handler } from '../bridge/handlers.ts';
+import { openRegistry } from '../bridge/testing/askAsPage.ts';
 import { AccountResets } from '../core/accounts/accountReset.ts';
 import { AccountScope } from '../core/accounts/accountScope.ts';
 import type { AppConfig } from '../core/accounts/appConfig.ts';
+import { noCompany } from '../core/accounts/companyRules.ts';
 import { SealedFields } from '../core/accounts/sealedFields.ts';
 import { contentOf, emptyDevice } from '../core/accounts/testing/homes.ts';
 import { deriveAccountKey } from '../core/accounts/userRecord.ts';
-import { ungoverned } from '../core/settings/configGovernance.ts';
+import { SettingsStore } from '../core/settings/settingsStore.ts';
 import { openUserSettings } from '../core/settings/userSettings.ts';
-import type { Host, Window } from '../host/index.ts';
+import type { Host } from '../host/index.ts';
 import { AccountSwitch } from './accountSwitch.ts';
 import { openUiLanguage, type UiLanguageNeeds } from './uiLanguage.ts';
 
@@ -31,21 +32,18 @@ function start(
   const appConfig: AppConfig = {};
   const sealedFields = new SealedFields({ folder: deviceRoot, secrets: noKeychain, log: silentLog });
   const accountResets = new AccountResets(scope);
-  const options = { appConfig, scope, accountResets, sealedFields, governance: ungoverned, log: silentLog };
+  const options = { appConfig, scope, accountResets, sealedFields, company: noCompany, log: silentLog };
   const userSettings = openUserSettings(options);
   userSettings.mergeUserOverridesIntoAppConfig();
   initMainLocale(appConfig.locale, 'en');
   const desktop = { host: {} as Host, log: silentLog };
   const accountSwitch = new AccountSwitch({ desktop, mainWindow: { current: () => undefined }, scope, userSettings });
-  let pick: Handler = () => {};
-  const handle = (_channel: string, handler: Handler) => {
-    pick = handler;
-    return () => {};
-  };
+  const { registry, ask } = openRegistry();
+  const settingsStore = new SettingsStore({ scope, company: noCompany });
   const authState = { authenticated, deviceId: '' };
-  openUiLanguage({ handle }, { appConfig, userSettings, scope, authState, log: silentLog, ...more });
+  openUiLanguage(registry, { appConfig, userSettings, settingsStore, scope, authState, log: silentLog, ...more });
   return {
-    pick: (locale: string) => pick({} as Window, locale),
+    pick: (locale: string) => ask('LOCALE_SET', locale),
     signIn: accountSwitch.onLoginResolveAccountHome,
     saved: () => contentOf(scope.accountPath('app-config-overrides.json')),
   };

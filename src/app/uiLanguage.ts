@@ -1,7 +1,6 @@
 // The language of the interface. Every window follows a choice at once. It belongs to the settings of the signed-in user;
 // on the sign-in page it belongs to the device, until somebody signs in.
 
-import { broadcastToRenderers } from '../base/broadcast.ts';
 import { messageOf } from '../base/errors/messageOf.ts';
 import type { Log } from '../base/log/log.ts';
 import {
@@ -11,43 +10,51 @@ import {
   markLocaleFromConfig,
   markPendingUserLocale,
 } from '../base/texts/mainLocale.ts';
-import { getLocale, t } from '../base/texts/translate.ts';
-import { isSupportedLocale } from '../base/texts/uiLocale.ts';
-import { IPC_CHANNELS } from '../bridge/channels/index.ts';
+import { getLocale } from '../base/texts/translate.ts';
+import { isSupportedLocale, SUPPORTED_LOCALES, type UiLocale } from '../base/texts/uiLocale.ts';
 import type { Registrar } from '../bridge/handlers.ts';
+import { oneOf } from '../bridge/payloadChecks.ts';
+import { broadcast } from '../bridge/pushes.ts';
+import type { AgentLocaleResult } from '../bridge/requests/app.ts';
 import type { AccountContext } from '../core/accounts/accountContext.ts';
 import { readDeviceLocale, writeDeviceLocale } from './deviceLocale.ts';
 import type { Settings } from './steps/openSettings.ts';
 
-/** What the agent runtime answers when it is told a language. */
-export interface AgentLocaleResult {
-  readonly effectiveLocale?: string;
-  /** Its own pages, which may lack the language. */
-  readonly systemPage?: { readonly uiLocale?: string; readonly uiFallback?: string };
-}
-
 export interface UiLanguageNeeds extends Pick<Settings, 'appConfig'>, Pick<AccountContext, 'authState' | 'scope'> {
   readonly userSettings: Pick<Settings['userSettings'], 'saveUserConfigOverrides'>;
+  readonly settingsStore: Settings['settingsStore'];
   /** Null while the agent runtime isn't ready. */
   readonly syncAgentLocale?: (state: MainLocaleState) => Promise<AgentLocaleResult | null>;
   readonly log: Log;
 }
 
 export function openUiLanguage(registrar: Registrar, needs: UiLanguageNeeds): void {
-  const { appConfig, authState, scope, userSettings } = needs;
+  const { settingsStore } = needs;
   settleAtStart(needs);
-  registrar.handle(IPC_CHANNELS.LOCALE_SET, async (_from, locale) => {
-    if (!isSupportedLocale(locale)) throw new Error(t('LOCALE_SET 非法语言: {p0}', { p0: String(locale) }));
-    appConfig.locale = locale;
-    // While nobody is signed in, the settings in use are still those of whoever signed out last.
-    const isForNextUser = !authState.authenticated && scope.getActiveAccountKey() ? true : undefined;
-    if (!isForNextUser) userSettings.saveUserConfigOverrides();
-    writeDeviceLocale(scope.deviceRoot(), locale, isForNextUser);
-    markLocaleFromConfig(locale);
-    markPendingUserLocale(locale);
-    broadcastToRenderers(IPC_CHANNELS.LOCALE_CHANGED, locale);
-    return { ok: true, locale, agentLocale: await tellAgent(needs) };
+  let agentTold: Promise<AgentLocaleResult | null> = Promise.resolve(null);
+  settingsStore.keepElsewhere('locale', {
+    read: getLocale,
+    write: (locale) => {
+      switchTo(locale as UiLocale, needs);
+      agentTold = tellAgent(needs);
+    },
   });
+  registrar.handle('LOCALE_SET', async (wanted) => {
+    const locale = oneOf(SUPPORTED_LOCALES, wanted);
+    settingsStore.set('locale', locale);
+    return { ok: true, locale, agentLocale: await agentTold };
+  });
+}
+
+function switchTo(locale: UiLocale, { appConfig, authState, scope, userSettings }: UiLanguageNeeds): void {
+  appConfig.locale = locale;
+  // While nobody is signed in, the settings in use are still those of whoever signed out last.
+  const isForNextUser = !authState.authenticated && scope.getActiveAccountKey() ? true : undefined;
+  if (!isForNextUser) userSettings.saveUserConfigOverrides();
+  writeDeviceLocale(scope.deviceRoot(), locale, isForNextUser);
+  markLocaleFromConfig(locale);
+  markPendingUserLocale(locale);
+  broadcast('LOCALE_CHANGED', locale);
 }
 
 /** A choice that can't be delivered now goes on waiting. */

@@ -49,12 +49,15 @@ test('a changed envelope does not open', () => {
   }
 });
 
-test('a key of the wrong length is named and never replaced', () => {
-  const folder = emptyFolder();
-  writeFileSync(localConfigKeyPath(folder), 'x'.repeat(31));
-  assert.throws(() => encryptLocalConfigString('secret', folder), /local-config-crypto-v1\.key.*31/);
-  assert.equal(readFileSync(localConfigKeyPath(folder), 'utf8'), 'x'.repeat(31));
-});
+for (const damaged of ['', 'x'.repeat(31)]) {
+  test(`a key of ${damaged.length} bytes is set aside for a new one`, () => {
+    const folder = emptyFolder();
+    writeFileSync(localConfigKeyPath(folder), damaged);
+    assert.equal(decryptLocalConfigString(encryptLocalConfigString('secret', folder), folder), 'secret');
+    const aside = readdirSync(folder).find((name) => name.includes('.corrupt-')) ?? '';
+    assert.equal(readFileSync(join(folder, aside), 'utf8'), damaged);
+  });
+}
 
 test('processes that make the key at the same moment end with one', async () => {
   const folder = emptyFolder();

@@ -1,5 +1,5 @@
-// Seals secrets in our own files with AES-256-GCM, under a key that each installation makes for itself. The key is
-// never replaced: without it nothing sealed before could be opened again.
+// Seals secrets in our own files with AES-256-GCM, under a key that each installation makes for itself. Without the key
+// nothing sealed before can be opened again, so only one that is damaged is ever set aside for a new one.
 
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
 import {
@@ -14,6 +14,8 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { join } from 'node:path';
+import { quarantineCorruptFile } from './files/jsonFile.ts';
+import { retryOnLock } from './files/lockRetry.ts';
 import { record } from './loose.ts';
 import { t } from './texts/translate.ts';
 
@@ -64,17 +66,21 @@ export function loadOrCreateLocalConfigKey(folder: string): Buffer {
   return readKey(path) ?? createKey(path);
 }
 
+/** Nothing when there is none that can be used. */
 function readKey(keyPath: string): Buffer | undefined {
   let key: Buffer;
   try {
-    key = readFileSync(keyPath);
+    key = retryOnLock(() => readFileSync(keyPath));
   } catch (error) {
     if (codeOf(error) === 'ENOENT') return undefined;
     throw error;
   }
   if (key.length !== KEY_BYTES) {
     const values = { keyPath, p0: key.length, KEY_BYTES };
-    throw new Error(t('本地配置密钥长度异常：{keyPath}（实际 {p0} 字节，要求 {KEY_BYTES} 字节）', values));
+    const damage = t('本地配置密钥长度异常：{keyPath}（实际 {p0} 字节，要求 {KEY_BYTES} 字节）', values);
+    const warn = (warning: string) => process.emitWarning(warning, 'LocalSealWarning');
+    if (quarantineCorruptFile(keyPath, damage, warn) === undefined) throw new Error(damage);
+    return undefined;
   }
   if (process.platform !== 'win32') chmodSync(keyPath, OWNER_ONLY);
   return key;

@@ -49,13 +49,21 @@ async function openPage(name: BridgeScript, answer: (channel: string) => unknown
 
 test('a text is bundled once and again when what was kept is damaged', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'bridge-'));
-  const script = await bridgeScript('pet', folder);
+  const script = await bridgeScript('pet', false, folder);
   const [file = ''] = readdirSync(folder).map((name) => join(folder, name));
   const kept = readFileSync(file, 'utf8');
   writeFileSync(file, kept.replace('"script":"', '"script":"/*kept*/'));
-  assert.equal(await bridgeScript('pet', folder), `/*kept*/${script}`);
+  assert.equal(await bridgeScript('pet', false, folder), `/*kept*/${script}`);
+  // Unpacking an installation changes the times of its files.
+  writeFileSync(file, kept.replace('"script":"', '"script":"/*shipped*/').replace(/\d+\.?\d* (\d+)/, '1 $1'));
+  assert.equal(await bridgeScript('pet', true, folder), `/*shipped*/${script}`);
+  assert.equal(await bridgeScript('pet', false, folder), script);
   writeFileSync(file, kept.slice(0, 200));
-  assert.equal(await bridgeScript('pet', folder), script);
+  assert.equal(await bridgeScript('pet', false, folder), script);
+});
+
+test('a text that can’t be kept is there all the same', async () => {
+  assert.notEqual(await bridgeScript('pet', false, '/dev/null/closed'), '');
 });
 
 test('the main window gets one frozen object whose every member exists', async () => {

@@ -13,18 +13,21 @@ const keptTexts = join(root, 'dist', 'bridge');
 /** A source's path from the project's root, and what changes when it is edited. */
 type Source = readonly [path: string, stamp: string];
 
-export async function bridgeScript(name: BridgeScript, keptIn = keptTexts): Promise<string> {
+/** A build that was shipped never changes, so its text counts whatever unpacking did to the sources' times. */
+export async function bridgeScript(name: BridgeScript, isShipped = false, keptIn = keptTexts): Promise<string> {
   const keptFile = join(keptIn, `${name}.json`);
-  return readKept(keptFile) ?? (await bundle(name, keptFile));
+  return readKept(keptFile, isShipped) ?? (await bundle(name, keptFile));
 }
 
-function readKept(file: string): string | undefined {
+function readKept(file: string, isShipped: boolean): string | undefined {
   try {
     const kept = record(JSON.parse(readFileSync(file, 'utf8')));
-    const isCurrent = list(kept.sources).every((source) => {
-      const [path, stamp] = list(source);
-      return stampOf(text(path)) === stamp;
-    });
+    const isCurrent =
+      isShipped ||
+      list(kept.sources).every((source) => {
+        const [path, stamp] = list(source);
+        return stampOf(text(path)) === stamp;
+      });
     return isCurrent ? text(kept.script) || undefined : undefined;
   } catch {
     return undefined; // absent, half written by another start, or a source is gone: bundle anew
@@ -52,7 +55,9 @@ async function bundle(name: BridgeScript, keptFile: string): Promise<string> {
   const script = outputFiles.map((file) => file.text).join('');
   const paths = [...Object.keys(metafile.inputs), 'src/bridge/bundle.ts'];
   const sources = paths.map((path): Source => [path, stampOf(path)]);
-  mkdirSync(dirname(keptFile), { recursive: true });
-  writeFileSync(keptFile, JSON.stringify({ sources, script }));
+  try {
+    mkdirSync(dirname(keptFile), { recursive: true });
+    writeFileSync(keptFile, JSON.stringify({ sources, script }));
+  } catch {} // the folder of an installation may be closed to its users: then each start takes a moment longer
   return script;
 }

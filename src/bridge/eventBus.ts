@@ -2,13 +2,10 @@
 // they registered, then every window gets it.
 
 import { EventEmitter } from 'node:events';
-import { broadcastToRenderers } from '../base/broadcast.ts';
-import { IPC_CHANNELS } from './channels/index.ts';
+import { broadcast } from './pushes.ts';
+import type { AppEvent } from './requests/app.ts';
 
-export interface AppEvent {
-  readonly type: string;
-  readonly [field: string]: unknown;
-}
+export type { AppEvent };
 
 type Listener = (event: AppEvent) => void;
 
@@ -24,7 +21,7 @@ export class EventBus {
   emit(event: AppEvent): void {
     this.#emitter.emit(named(event.type), event);
     this.#emitter.emit(ANY, event);
-    broadcastToRenderers(IPC_CHANNELS.APP_EVENT, event);
+    broadcast('APP_EVENT', event);
   }
 
   on(type: string, listener: Listener): () => void {

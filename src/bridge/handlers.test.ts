@@ -1,25 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { Window } from '../host/index.ts';
-import { type Handler, installIpcHandlerRegistry, type RegistryOptions } from './handlers.ts';
-import { requireFields, validatePayload } from './payloadChecks.ts';
+import { oneOf, requireFields, validatePayload } from './payloadChecks.ts';
 import { rateLimit } from './rateLimit.ts';
-
-const page = { id: 'main' } as Window;
-
-function openRegistry(options?: RegistryOptions) {
-  const installed = new Map<string, Handler>();
-  const registry = installIpcHandlerRegistry(
-    {
-      handle(channel, handler) {
-        installed.set(channel, handler);
-        return () => installed.delete(channel);
-      },
-    },
-    options,
-  );
-  return { registry, ask: (channel: string, payload?: unknown) => installed.get(channel)?.(page, payload) };
-}
+import { openRegistry } from './testing/askAsPage.ts';
 
 test('a handler that keeps the process busy is reported once a minute, and its answer passes unchanged', async () => {
   let clock = 0;
@@ -31,49 +14,55 @@ test('a handler that keeps the process busy is reported once a minute, and its a
       throw new Error('the log is full');
     },
   });
+  const done = { ok: true } as const;
   const work = (busy: number, waits: number) => async () => {
     clock += busy;
     await null;
     clock += waits;
-    return 'done';
+    return done;
   };
-  registry.handle('slow', work(200.5, 50));
-  registry.handle('patient', work(200, 5000));
-  registry.handle('broken', () => {
+  registry.handle('ACCOUNT_SWITCH', work(200.5, 50));
+  registry.handle('MODELS_ALIGN_RUNTIME', work(200, 5000));
+  registry.handle('BILLING_LIST_MODELS', () => {
     clock += 300;
     throw new Error('坏了');
   });
-  assert.equal(await ask('slow'), 'done');
-  assert.equal(await ask('slow'), 'done');
-  await ask('patient');
-  await assert.rejects(async () => ask('broken'), /坏了/);
+  assert.equal(await ask('ACCOUNT_SWITCH'), done);
+  assert.equal(await ask('ACCOUNT_SWITCH'), done);
+  await ask('MODELS_ALIGN_RUNTIME');
+  await assert.rejects(ask('BILLING_LIST_MODELS'), /坏了/);
   clock += 60_000;
-  await ask('slow');
+  await ask('ACCOUNT_SWITCH');
   assert.deepEqual(reports, [
-    ['slow', { ms: 251, syncMs: 201 }],
-    ['broken', { ms: 300, syncMs: 300 }],
-    ['slow', { ms: 251, syncMs: 201 }],
+    ['account:switch', { ms: 251, syncMs: 201 }],
+    ['billing:list-models', { ms: 300, syncMs: 300 }],
+    ['account:switch', { ms: 251, syncMs: 201 }],
   ]);
 });
 
-test('the registry knows the handlers as they were registered, until they are removed', () => {
-  const { registry, ask } = openRegistry({ onSlow: () => {} });
-  const [first, second] = [() => 1, () => 2];
-  const removeFirst = registry.handle('a:b', first);
-  const removeSecond = registry.handle('a:b', second);
+test('a later answer replaces an earlier one, and what was sent can always be read', async () => {
+  const { registry, ask } = openRegistry();
+  const removeFirst = registry.handle('APPROVAL_REJECT', () => ({ ok: false }));
+  const removeSecond = registry.handle('APPROVAL_REJECT', ({ id }) => ({ ok: id === undefined }));
   removeFirst();
-  assert.equal(registry.handlers.get('a:b'), second);
+  for (const payload of [undefined, null, 5, []]) assert.deepEqual(await ask('APPROVAL_REJECT', payload), { ok: true });
   removeSecond();
   assert.equal(registry.handlers.size, 0);
-  assert.equal(ask('a:b'), undefined);
+  assert.equal(await ask('APPROVAL_REJECT'), undefined);
+});
+
+test('a choice outside its list is refused by name', () => {
+  assert.equal(oneOf(['a', 'b'], 'b'), 'b');
+  for (const choice of ['c', undefined, 'toString'])
+    assert.throws(() => oneOf(['a', 'b'], choice), { code: 'UNKNOWN_CHOICE' });
 });
 
 test('a module that is switched off refuses each call', async () => {
   const { registry, ask } = openRegistry({ isModuleEnabled: (name) => name !== 'workspaces' });
-  registry.handleGated('workspaces:list', 'workspaces', () => []);
-  registry.handleGated('palette:list', 'palette', () => ['a']);
-  assert.throws(() => ask('workspaces:list'), { code: 'MODULE_DISABLED', detail: { module: 'workspaces' } });
-  assert.deepEqual(ask('palette:list'), ['a']);
+  registry.handleGated('CONVERSATION_LIST', 'workspaces', () => []);
+  registry.handleGated('APPROVAL_UNATTENDED_GET', 'palette', () => ['a']);
+  await assert.rejects(ask('CONVERSATION_LIST'), { code: 'MODULE_DISABLED', detail: { module: 'workspaces' } });
+  assert.deepEqual(await ask('APPROVAL_UNATTENDED_GET'), ['a']);
 });
 
 for (const [payload, complaint] of [

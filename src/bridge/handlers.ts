@@ -4,14 +4,28 @@
 import { CodedError } from '../base/codedError.ts';
 import { t } from '../base/texts/translate.ts';
 import type { Off, Window } from '../host/index.ts';
+import { IPC_CHANNELS } from './channels/index.ts';
+import type { Gets, RequestName, Sent } from './requests/index.ts';
 
 const IPC_SLOW_MS = 200;
 const SLOW_REPORT_EVERY_MS = 60_000;
 
-/** What a page sent is unchecked: read it with the helpers of `loose.ts` or after `validatePayload`. */
+/**
+ * What the page sent, then its window. The fields of what was sent are unchecked: read them with the helpers of `loose.ts`,
+ * with `oneOf` or after `validatePayload`. Where a page sends nothing, an empty record comes.
+ */
+export type Answer<Name extends RequestName> = (payload: Sent<Name>, from: Window) => Gets<Name> | Promise<Gets<Name>>;
+
+/** Where features install their answers: `handle('CONVERSATION_RENAME', ({ conversationId, title }) => …)`. */
+export interface Registrar {
+  handle<Name extends RequestName>(request: Name, answer: Answer<Name>): Off;
+}
+
+/** As the host calls it. */
 export type Handler = (from: Window, payload: unknown) => unknown;
 
-export interface Registrar {
+/** The host's end, which knows only the names of channels. */
+export interface ChannelHost {
   handle(channel: string, handler: Handler): Off;
 }
 
@@ -31,13 +45,13 @@ export interface RegistryOptions {
 }
 
 export interface HandlerRegistry extends Registrar {
-  /** Installs the handler of an optional module; where that is switched off, each call fails with "MODULE_DISABLED". */
-  handleGated(channel: string, moduleName: string, handler: Handler): Off;
-  /** The handlers as they were registered, by channel. */
+  /** Installs the answer of an optional module; where that is switched off, each call fails with "MODULE_DISABLED". */
+  handleGated<Name extends RequestName>(request: Name, moduleName: string, answer: Answer<Name>): Off;
+  /** By channel. */
   readonly handlers: ReadonlyMap<string, Handler>;
 }
 
-export function installIpcHandlerRegistry(registrar: Registrar, options: RegistryOptions = {}): HandlerRegistry {
+export function installIpcHandlerRegistry(host: ChannelHost, options: RegistryOptions = {}): HandlerRegistry {
   const { onSlow, now = () => performance.now(), isModuleEnabled = () => true } = options;
   const handlers = new Map<string, Handler>();
   const reportedAt = new Map<string, number>();
@@ -67,17 +81,19 @@ export function installIpcHandlerRegistry(registrar: Registrar, options: Registr
       }
     };
 
-  function handle(channel: string, handler: Handler): Off {
+  function handle<Name extends RequestName>(request: Name, answer: Answer<Name>): Off {
+    const channel = IPC_CHANNELS[request];
+    const handler: Handler = (from, payload) => answer((payload ?? {}) as Sent<Name>, from);
     handlers.set(channel, handler);
-    const off = registrar.handle(channel, onSlow ? timed(channel, handler) : handler);
+    const off = host.handle(channel, onSlow ? timed(channel, handler) : handler);
     return () => {
       off();
       if (handlers.get(channel) === handler) handlers.delete(channel);
     };
   }
 
-  const handleGated = (channel: string, moduleName: string, handler: Handler) =>
-    handle(channel, isModuleEnabled(moduleName) ? handler : () => failDisabled(moduleName));
+  const handleGated: HandlerRegistry['handleGated'] = (request, moduleName, answer) =>
+    handle(request, isModuleEnabled(moduleName) ? answer : () => failDisabled(moduleName));
 
   return { handle, handleGated, handlers };
 }

@@ -2,6 +2,8 @@
 // the messages is the name of the channel's constant.
 
 import { CodedError } from '../base/codedError.ts';
+import { text } from '../base/loose.ts';
+import { clipMiddle } from '../base/texts/clip.ts';
 import { t } from '../base/texts/translate.ts';
 
 interface FieldTypes {
@@ -41,6 +43,16 @@ export function requireFields(
   if (typeof payload !== 'object' || payload === null) fail(t('{channel}: payload 必须为对象', { channel: label }));
   const missing = fields.find((key) => ((payload as Record<string, unknown>)[key] ?? null) === null);
   if (missing !== undefined) fail(t('{channel}: 缺少必填字段 "{key}"', { channel: label, key: missing }));
+}
+
+/**
+ * Reads a choice: `oneOf(ALL_CONVERSATION_MODES, payload.mode)`. Anything that isn't in the list is refused, always with
+ * the same sentence; `code` is for callers that tell the refusals apart.
+ */
+export function oneOf<const Choice>(choices: readonly Choice[], value: unknown, code = 'UNKNOWN_CHOICE'): Choice {
+  const found = choices.find((choice) => choice === value);
+  if (found !== undefined) return found;
+  throw new CodedError(code, t('没有“{p0}”这个选项，请重新选择', { p0: clipMiddle(text(value), 40) }));
 }
 
 function fail(message: string): never {

@@ -8,7 +8,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { startBrowser } from './browser.ts';
+import { startBrowser } from './browser/browser.ts';
 import { type HostOptions, openHost } from './index.ts';
 
 export interface BenchRow {

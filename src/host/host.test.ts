@@ -8,9 +8,10 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { after, before, test } from 'node:test';
+import { setTimeout as wait } from 'node:timers/promises';
 import { type Host, type HostOptions, type Off, openHost, type Question, type Window } from './index.ts';
-import { messageBox } from './messageBox.ts';
-import { openPageServer } from './pageServer.ts';
+import { messageBox } from './window/messageBox.ts';
+import { openPageServer } from './window/pageServer.ts';
 
 /** Gives the page the whole link, so that tests can speak for a page. */
 const bridge = 'globalThis.link = link;';
@@ -116,8 +117,18 @@ test('that a page is left is told before the next one speaks', async () => {
   await window.close();
 });
 
-test('a notice is shown, whatever its text', async () => {
-  assert.equal(await host.notify({ title: `"'</script>`, body: '\u2028\n`' }), true);
+test('a notice is shown, whatever its text, and tells of its click and its end', async () => {
+  const events: string[] = [];
+  const note = (event: string) => () => void events.push(event);
+  const notice = { title: `"'</script>`, body: '\u2028\n`', clicked: note('clicked'), closed: note('closed') };
+  await main.run(`globalThis.Notification = class extends Notification {
+    constructor(...words) { super(...words); globalThis.notice = this; }
+  }`);
+  const shown = await host.notify(notice);
+  await main.run(`notice.dispatchEvent(new Event('click'))`);
+  shown?.close();
+  while (!events.includes('closed')) await wait(10);
+  assert.deepEqual(events, ['clicked', 'closed']);
 });
 
 test('frames of a page have no way to the main process', async () => {
@@ -149,11 +160,7 @@ test('a page can neither leave nor open windows, and no request leaves', async (
     `const frame = document.createElement('iframe'); frame.srcdoc = \`${attributes}\`; document.body.append(frame);`;
   const ways = {
     location: `location.href = '${address}location'`,
-    open: `open('${address}open')`,
-    link: `document.body.innerHTML += '<a id=link href="${address}link">'; document.querySelector('#link').click()`,
     form: `document.body.innerHTML += '<form action="${address}form">'; document.querySelector('form').submit()`,
-    frameLink: inFrame(`<a target=_blank href='${address}frameLink'></a><script>document.links[0].click()</script>`),
-    frameOpen: inFrame(`<script>open('${address}frameOpen')</script>`),
     frameTop: inFrame(`<script>top.location = '${address}frameTop'</script>`),
   };
   for (const [way, script] of Object.entries(ways)) {
@@ -161,25 +168,39 @@ test('a page can neither leave nor open windows, and no request leaves', async (
     await main.run(`void (() => { ${script} })()`);
     assert.equal((await blocked)[0].replace('?', ''), `${address}${way}`);
   }
+  await main.run(
+    `{ ${inFrame(`<a target=_blank href='${address}frameLink'></a><script>document.links[0].click()</script>`)} }`,
+  );
+  await main.run(`{ ${inFrame(`<script>open('${address}frameOpen')</script>`)} }`);
+  const followed: string[] = [];
+  main.on('followed', (where) => followed.push(where));
+  // One click, one address.
+  await main.run(`document.body.innerHTML += '<a id=link href="${address}link">';
+    for (let i = 0; i < 3; i++) document.querySelector('#link').click(); open('${address}open')`);
+  while (followed.length === 0) await wait(10);
+  assert.deepEqual(followed, [`${address}link`]);
   assert.equal(main.address, 'http://quorvane.localhost/page.html');
   assert.equal(host.windows.size, 1);
   assert.deepEqual(asked, []);
 });
 
-test('only the main process takes a window to another page of ours, and nothing else there gets its bridge', async () => {
+test('only the main process takes a window to another page', async () => {
   const window = await host.open('/page.html', { bridge });
   // A model's reply links to files as if they lay beside the page.
   const link = `document.body.innerHTML = '<a href="report.md">'; document.querySelector('a').click()`;
-  for (const script of [link, `location.href = 'report.md'`]) {
-    const blocked = next<[string]>((listener) => window.on('blocked', listener));
+  for (const [event, script] of [
+    ['followed', link],
+    ['blocked', `location.href = 'report.md'`],
+  ] as const) {
+    const left = next<[string]>((listener) => window.on(event, listener));
     await window.run(`void (() => { ${script} })()`);
-    assert.deepEqual(await blocked, ['http://quorvane.localhost/report.md']);
+    assert.deepEqual(await left, ['http://quorvane.localhost/report.md']);
   }
   assert.equal(await window.run('typeof link.invoke'), 'function');
   const loaded = next((listener) => window.on('loaded', listener));
   await window.run(`void (location.href = URL.createObjectURL(new Blob(['text'], { type: 'text/html' })))`);
   await loaded;
-  assert.equal(await window.run('document.body.textContent + typeof globalThis.link'), 'textundefined');
+  assert.equal(await window.run('document.title + typeof link.invoke'), 'pagefunction');
   await window.close();
 });
 
@@ -206,7 +227,7 @@ test('the page server answers only its own browser', async (t) => {
     return response.statusCode === 200 ? text(response) : response.statusCode;
   };
   assert.equal(await ask('quorvane.localhost', '/a?b'), 'http://quorvane.localhost/a?b bytes=1-');
-  assert.equal(await ask(mediaHost, `${pathname}?b`), 'quorvane-media://local/a.png?b bytes=1-');
+  assert.equal(await ask(mediaHost, `${pathname}?b`), 'quorvane-media://local/a.png?b bytes=1-4194304');
   for (const [host, path, method] of [
     [`127.0.0.1:${port}`, '/a'],
     ['evil.example', pathname],
@@ -240,7 +261,7 @@ test('a question waits for a button, Escape or the end of its window', async () 
     [2, (box: Window) => box.run(`document.querySelectorAll('button')[2].click()`)],
     [1, (box: Window) => box.run('document.activeElement.click()')],
     [0, (box: Window) => box.run(`dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape' }))`)],
-    [0, (box: Window) => box.close()],
+    [undefined, (box: Window) => box.close()],
   ] as const;
   for (const [expected, act] of ends) {
     const answer = messageBox(async (content, look) => {
@@ -264,7 +285,7 @@ test('a question waits for a button, Escape or the end of its window', async () 
 test('the system lends displays and the clipboard', async () => {
   assert.equal(host.system.screens().filter(({ primary }) => primary).length, 1);
   assert.equal(await host.system.clipboard.write({ text: '"一"' }), true);
-  assert.equal(host.system.secrets.available(), false);
+  assert.equal((await host.system.secrets).available(), false);
   assert.equal(await host.system.openAddress('https://example.com'), false);
 });
 

@@ -2,7 +2,10 @@
 // browser starts with the first window and ends with the last one.
 
 import { spawn } from 'node:child_process';
-import { rememberNothingTyped } from './browserPreferences.ts';
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { rememberNothingTyped } from './browser/profile.ts';
+import { lockProfile, type ProfileLock } from './browser/profileLock.ts';
+import { WindowOpener } from './browser/windowOpener.ts';
 import { type Fail, failWith } from './failure.ts';
 import type {
   Content,
@@ -20,18 +23,19 @@ import type {
   Window,
 } from './index.ts';
 import { Listeners } from './listeners.ts';
-import { messageBox } from './messageBox.ts';
-import { type Notice, showNotice } from './notice.ts';
 import { OWN_ORIGIN } from './origins.ts';
-import type { PageLook } from './pageLink.ts';
-import { openPageServer, type PageServer } from './pageServer.ts';
-import { lockProfile } from './profileLock.ts';
-import { openAddress, openPath } from './systemPrograms.ts';
-import { systemFetch } from './systemProxy.ts';
-import { askBySystem } from './systemQuestion.ts';
-import { openTray } from './tray.ts';
-import { HostWindow, type WindowNeeds } from './window.ts';
-import { WindowOpener } from './windowOpener.ts';
+import { FileDialogs, type FileQuestion } from './system/fileDialog.ts';
+import { loginItem } from './system/loginItem.ts';
+import type { Notice, ShownNotice } from './system/notice.ts';
+import { openAddress, openPath, revealPath } from './system/openers.ts';
+import { systemFetch } from './system/proxy.ts';
+import { askBySystem } from './system/question.ts';
+import { openSecrets, type Secrets } from './system/secrets.ts';
+import { openTray } from './system/tray.ts';
+import { messageBox } from './window/messageBox.ts';
+import type { PageLook } from './window/pageLink.ts';
+import { openPageServer, type PageServer } from './window/pageServer.ts';
+import { HostWindow, type WindowNeeds } from './window/window.ts';
 
 const SLEEP_CHECK_MS = 5000;
 /** A gap this much longer than the check's pace means that the computer slept. */
@@ -44,11 +48,13 @@ export async function startHost(options: HostOptions): Promise<Host> {
   const fail = failWith(options.explain);
   const log = (error: unknown) => options.log?.('desktop host', error);
   const events = new Listeners<HostEvents>(log);
-  const unlock = lockProfile(options.profile, process.argv.slice(2), (args) => void events.emit('started-again', args));
-  if (!unlock) throw fail('ALREADY_RUNNING', options.profile);
+  const lock = lockProfile(options.profile, process.argv.slice(2), (args) => void events.emit('started-again', args));
+  if (!lock) throw fail('ALREADY_RUNNING', options.profile);
   rememberNothingTyped(options.profile);
   const server = await openPageServer(options.serve, log);
-  return new DesktopHost(options, { fail, log, events, server, unlock });
+  // The browser begins before the keyring is read.
+  const secrets = nextTurn().then(() => openSecrets(options.keyNameFile, fail));
+  return new DesktopHost(options, { fail, log, events, server, lock, secrets });
 }
 
 interface Parts {
@@ -56,7 +62,8 @@ interface Parts {
   readonly log: (error: unknown) => void;
   readonly events: Listeners<HostEvents>;
   readonly server: PageServer;
-  readonly unlock: Off;
+  readonly lock: ProfileLock;
+  readonly secrets: Promise<Secrets>;
 }
 
 interface Created {
@@ -72,6 +79,7 @@ class DesktopHost implements Host {
   readonly #parts: Parts;
   readonly #handlers = new Map<string, Handler>();
   readonly #opener: WindowOpener;
+  readonly #fileDialogs: FileDialogs;
   readonly #sleepCheck: NodeJS.Timeout;
   #screens: readonly Screen[] = [];
   #look: Pick<PageLook, 'dark' | 'languages'> = {
@@ -91,6 +99,7 @@ class DesktopHost implements Host {
     this.system = this.#systemServices();
     const { browser: program, profile, headless = false } = options;
     const { fail, log, server } = parts;
+    this.#fileDialogs = new FileDialogs(fail);
     const start = { program, profile, headless, hosts: server.hosts };
     this.#opener = new WindowOpener({ start, windows: this.windows, fail, log });
     let last = Date.now();
@@ -127,26 +136,42 @@ class DesktopHost implements Host {
   }
 
   async ask(question: Question): Promise<number> {
-    const { headless, answer } = this.#options;
+    const { headless, answer, language } = this.#options;
     const { cancel = question.buttons.length - 1 } = question;
     if (headless) return answer ? answer(question) : cancel;
-    const parent = [...this.windows].find((window) => window === question.parent);
+    return this.#over(question.parent, async () => {
+      try {
+        const pressed = await messageBox((page, look) => this.open(page, look), question, language?.());
+        // People can't have closed a box that went down with the browser.
+        if (pressed !== undefined || !(await this.#opener.hasCrashed())) return pressed ?? cancel;
+      } catch (error) {
+        if (!noWindows.includes((error as { code?: unknown }).code)) throw error;
+      }
+      const pressed = await askBySystem(question);
+      if (pressed === undefined) throw this.#parts.fail('DIALOG_UNAVAILABLE', question.message);
+      return pressed;
+    });
+  }
+
+  async pick(question: FileQuestion): Promise<readonly string[]> {
+    const { headless, pick } = this.#options;
+    if (headless) return pick?.(question) ?? [];
+    return this.#over(question.parent, () => this.#fileDialogs.ask(question));
+  }
+
+  /** The window behind a question takes no input until that has been answered. */
+  async #over<T>(window: Window | undefined, ask: () => Promise<T>): Promise<T> {
+    const parent = [...this.windows].find((one) => one === window);
     await parent?.ignoreInput(true);
     try {
-      return await messageBox((page, look) => this.open(page, look), question);
-    } catch (error) {
-      const { code } = error as { code?: unknown };
-      const pressed = noWindows.includes(code) ? await askBySystem(question) : undefined;
-      if (pressed === undefined) throw error;
-      return pressed;
+      return await ask();
     } finally {
       if (parent?.alive) await parent.ignoreInput(false);
     }
   }
 
-  async notify(notice: Notice): Promise<boolean> {
-    const window = this.#livingWindow();
-    return window ? showNotice(window, notice) : false;
+  async notify(notice: Notice): Promise<ShownNotice | undefined> {
+    return this.#livingWindow()?.notify(notice);
   }
 
   on<E extends keyof HostEvents>(event: E, listener: (...args: HostEvents[E]) => unknown): Off {
@@ -160,14 +185,18 @@ class DesktopHost implements Host {
   }
 
   async #end(relaunchWith: readonly string[] | undefined): Promise<void> {
-    const { events, server, unlock } = this.#parts;
+    const { events, server, lock } = this.#parts;
+    lock.stopListening();
     await events.emit('quit');
+    this.#opener.stop();
     await this.#creating;
     clearInterval(this.#sleepCheck);
     await this.#opener.end();
     server.close();
-    unlock();
-    if (relaunchWith) (this.#options.relaunch ?? startAgain)(relaunchWith);
+    // Whoever started the application again meanwhile was told that it runs.
+    const missed = lock.release();
+    const startWith = relaunchWith ?? missed;
+    if (startWith) (this.#options.relaunch ?? startAgain)(startWith);
   }
 
   async #create(page: Content, look: Look, mayRetry = true): Promise<Created> {
@@ -257,23 +286,19 @@ class DesktopHost implements Host {
 
   #systemServices(): System {
     const { headless, openAddress: openInstead } = this.#options;
-    const unavailable = (): never => {
-      throw this.#parts.fail('SECRETS_UNAVAILABLE', process.platform);
-    };
     return {
       screens: () => this.#screens,
       languages: () => this.#look.languages,
       dark: () => this.#look.dark,
       clipboard: {
-        write: async ({ text }) => {
-          const window = this.#livingWindow();
-          return window ? window.writeClipboard(text) : false;
-        },
+        write: async (content) => (await this.#livingWindow()?.writeClipboard(content)) ?? false,
       },
-      secrets: { available: () => false, seal: unavailable, unseal: unavailable },
+      secrets: this.#parts.secrets,
       fetch: systemFetch(),
       openAddress: async (address) => (openInstead ?? (headless ? () => false : openAddress))(address),
       openPath: async (path) => !headless && openPath(path),
+      revealPath: async (path) => !headless && revealPath(path),
+      loginItem,
       openTray: openTray(this.#parts.fail),
       keepAwake: () => () => {},
       badge: () => {},

@@ -3,12 +3,23 @@
 // When `quit` has ended, or the process ends in any way, nothing of it is left running.
 
 import { startHost } from './host.ts';
-import type { Notice } from './notice.ts';
-import type { Tray, TrayLook } from './tray.ts';
+import type { ClipboardContent } from './system/clipboard.ts';
+import type { FileQuestion } from './system/fileDialog.ts';
+import type { LoginItem } from './system/loginItem.ts';
+import type { Notice, ShownNotice } from './system/notice.ts';
+import type { Secrets } from './system/secrets.ts';
+import type { Tray, TrayLook } from './system/tray.ts';
+import type { MenuItem } from './window/pageMenu.ts';
 
-export type { Notice } from './notice.ts';
 export { MEDIA_SCHEME, OWN_ORIGIN } from './origins.ts';
-export type { Tray, TrayItem, TrayLook } from './tray.ts';
+export type { ClipboardContent } from './system/clipboard.ts';
+export type { FileFilter, FileQuestion } from './system/fileDialog.ts';
+export type { LoginItem } from './system/loginItem.ts';
+export type { Notice, ShownNotice } from './system/notice.ts';
+export { askBySystem } from './system/question.ts';
+export type { Secrets } from './system/secrets.ts';
+export type { Tray, TrayItem, TrayLook } from './system/tray.ts';
+export type { MenuItem } from './window/pageMenu.ts';
 
 /** Ends a subscription or whatever else was begun; calling it again does nothing. */
 export type Off = () => void;
@@ -24,6 +35,7 @@ export type HostFailure =
   | 'ALREADY_RUNNING'
   | 'BROWSER_NOT_STARTED'
   | 'CHANNEL_NOT_HANDLED'
+  | 'DIALOG_UNAVAILABLE'
   | 'PAGE_NOT_LOADED'
   | 'PAGE_NOT_STARTED'
   | 'SECRETS_UNAVAILABLE'
@@ -46,6 +58,12 @@ export interface HostOptions {
   explain?(failure: HostFailure, subject: string): string;
   /** Headless: stands in for the user. Without it the cancel button is pressed. */
   answer?(question: Question): number | Promise<number>;
+  /** Headless: picks files in the user's place. Without it nothing is picked. */
+  pick?(question: FileQuestion): readonly string[] | Promise<readonly string[]>;
+  /** Language of the texts that the host is handed, such as "ar": its question boxes are read and laid out in it. */
+  language?(): string;
+  /** File for the name of the key that the system's keyring keeps. Without it there is no protected storage. */
+  readonly keyNameFile?: string;
   /** Opens an address in place of the system's programs. Headless hosts open none by themselves. */
   openAddress?(address: string): boolean | Promise<boolean>;
   /** Starts the application again after `quit(arguments)`; by default its own command line, detached. */
@@ -79,8 +97,13 @@ export interface Host {
   handle(channel: string, answer: Handler): Off;
   /** Shows a message box, one of the system's when no window can be shown; gives the index of the button pressed. */
   ask(question: Question): Promise<number>;
-  /** Shows a notice on the desktop; false when the system didn't show it. */
-  notify(notice: Notice): Promise<boolean>;
+  /**
+   * Shows the system's own dialog for files or a folder; gives the chosen paths, none when the user cancels. One dialog is
+   * open at a time, others wait; the same question asked again meanwhile counts as cancelled.
+   */
+  pick(question: FileQuestion): Promise<readonly string[]>;
+  /** Shows a notice on the desktop; undefined when the system hasn't shown it within ten seconds. */
+  notify(notice: Notice): Promise<ShownNotice | undefined>;
   readonly system: System;
   on<E extends keyof HostEvents>(event: E, listener: (...args: HostEvents[E]) => unknown): Off;
   /** Closes all windows and ends the browser. With arguments, even none in the list, the application starts again. */
@@ -132,18 +155,38 @@ export interface WindowEvents {
   loaded: [];
   /** Something in `state` changed. */
   state: [state: WindowState];
-  /** The page wanted to leave for this address, or to open a window on it; neither happened. */
+  /** The user followed a link of our page to this address. The page stays; whoever listens may open the address. */
+  followed: [address: string];
+  /** A script or a frame wanted to take the window to this address, or to open one there. The window keeps its page. */
   blocked: [address: string];
+  /** The user asks for a menu, which `menu` can show. The browser's own never appears on our pages. */
+  context: [click: ContextClick];
   /** The page's process is gone; `load` or `reload` brings a new one. */
   crashed: [];
   closed: [];
 }
+
+/** What lies under the pointer, in the main frame of a page of ours. */
+export interface ContextClick {
+  readonly x: number;
+  readonly y: number;
+  readonly link?: { readonly address: string; readonly text: string };
+  readonly media?: { readonly kind: 'image' | 'video' | 'audio'; readonly address: string };
+  readonly selection: string;
+  readonly isEditable: boolean;
+  readonly canUndo: boolean;
+  readonly canRedo: boolean;
+}
+
+export type EditCommand = 'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'pasteAndMatchStyle' | 'selectAll';
 
 export interface Window {
   readonly id: string;
   /** False once the window has closed. */
   readonly alive: boolean;
   readonly address: string;
+  /** As the page has it; follows within a second. */
+  readonly title: string;
   readonly state: WindowState;
   load(page: Content): Promise<void>;
   reload(): Promise<void>;
@@ -158,6 +201,19 @@ export interface Window {
   setBounds(bounds: Partial<Rect>): Promise<void>;
   maximize(): Promise<void>;
   on<E extends keyof WindowEvents>(event: E, listener: (...args: WindowEvents[E]) => unknown): Off;
+  /** Lasts until the page sets another one. */
+  setTitle(title: string): Promise<void>;
+  /**
+   * Asked when the user wants to close the window, which stays open unless the answer is true. `close` and the host's `quit`
+   * don't ask.
+   */
+  mayClose?: (() => Promise<boolean>) | undefined;
+  /** Shows a menu at this point of the page; gives the id of the chosen item, or nothing. */
+  menu(items: readonly MenuItem[], at: { readonly x: number; readonly y: number }): Promise<string | undefined>;
+  /** Does what the user's editing keys do, where the page has its focus. */
+  edit(command: EditCommand): Promise<void>;
+  /** Puts a picture that the page shows on the clipboard; false when it can't be had. */
+  copyPicture(address: string): Promise<boolean>;
   close(): Promise<void>;
 }
 
@@ -190,15 +246,23 @@ export interface System {
   /** Preferred languages, best first. */
   languages(): readonly string[];
   dark(): boolean;
-  readonly clipboard: { write(content: { readonly text: string }): Promise<boolean> };
-  /** The system's protected storage. This host has none, so callers keep to their own. */
-  readonly secrets: { available(): boolean; seal(text: string): Buffer; unseal(sealed: Buffer): string };
+  /** False when it can't be written, or a page that hangs has to do it. */
+  readonly clipboard: { write(content: ClipboardContent): Promise<boolean> };
+  /** The system's protected storage. The user may first have to unlock it. */
+  readonly secrets: Promise<Secrets>;
   /** Like the global one, over the system's proxy. */
   readonly fetch: typeof fetch;
   /** Hands a web, mail or settings address to the system; false when it can't be opened. */
   openAddress(address: string): Promise<boolean>;
   /** Shows a folder, or a file in the program made for it; false when it can't be opened. */
   openPath(path: string): Promise<boolean>;
+  /** Shows a file or folder where it lies; false when that can't be shown. */
+  revealPath(path: string): Promise<boolean>;
+  /**
+   * Has the application start when the user signs in to the computer, or no more; without `on` it changes nothing. Tells how
+   * it is now.
+   */
+  loginItem(item: LoginItem, on?: boolean): Promise<boolean>;
   /** Puts an icon of the application into the system's tray. This host has none, so it fails. */
   openTray(look: TrayLook): Promise<Tray>;
   /** Does nothing here: the system may sleep. */

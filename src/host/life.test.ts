@@ -1,10 +1,11 @@
 import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
+import { setTimeout as wait } from 'node:timers/promises';
 import { type HostOptions, openHost } from './index.ts';
 
 const profiles = mkdtempSync(join(tmpdir(), 'host-'));
@@ -41,6 +42,39 @@ test('the browser ends with its last window and starts again for another one', a
   assert.equal(last.alive, false);
   assert.deepEqual(relaunched, [['--again']]);
   await assert.rejects(host.open({ html: '4' }), { code: 'WINDOW_CLOSED' });
+});
+
+test('a start that comes while the application quits is made up for', async () => {
+  const profile = newProfile();
+  const relaunched: (readonly string[])[] = [];
+  const host = await openHost({ ...options(profile), relaunch: (args) => relaunched.push(args) });
+  host.on('started-again', () => assert.fail('it can show no window any more'));
+  host.on('quit', () => assert.rejects(openHost(options(profile)), { code: 'ALREADY_RUNNING' }));
+  await host.quit();
+  assert.deepEqual(relaunched, [process.argv.slice(2)]);
+});
+
+test('quitting ends a browser that never gets as far as a window', async () => {
+  const browser = join(profiles, 'stuck');
+  const started = join(profiles, 'started');
+  writeFileSync(browser, `#!/bin/sh\necho $$ > '${started}'\nexec sleep 100\n`, { mode: 0o755 });
+  const host = await openHost({ ...options(newProfile()), browser });
+  const opening = assert.rejects(host.open({ html: '' }), { code: 'BROWSER_NOT_STARTED' });
+  while (!existsSync(started) || readFileSync(started, 'utf8') === '') await wait(10);
+  await Promise.all([host.quit(), opening]);
+  assert.throws(() => process.kill(Number(readFileSync(started, 'utf8')), 0), { code: 'ESRCH' });
+});
+
+test('a profile of a newer browser begins anew', async () => {
+  const profile = newProfile();
+  writeFileSync(join(profile, 'Last Version'), '9999.0.0.0');
+  mkdirSync(join(profile, 'Default'));
+  writeFileSync(join(profile, 'Default', 'Bookmarks'), 'of a newer version');
+  const host = await openHost(options(profile));
+  const window = await host.open({ html: '<title>there</title>' });
+  assert.equal(await window.run('document.title'), 'there');
+  assert.equal(existsSync(join(profile, 'Default', 'Bookmarks')), false);
+  await host.quit();
 });
 
 test('after the process was killed the next one has the profile to itself', async () => {

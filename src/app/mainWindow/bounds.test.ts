@@ -20,6 +20,12 @@ for (const [what, stored, area, expected] of [
   ['a small display', '', [1000, 700], { width: 1200, height: 800, maximized: false }],
   ['no display known', '', undefined, { width: 1200, height: 800, maximized: false }],
   ['a saved place', JSON.stringify({ ...saved, x: 40, y: 5 }), [1920, 1080], { ...saved, x: 40, y: 5 }],
+  [
+    'a saved size beyond all displays',
+    '{"width":1e9,"height":1e9,"x":0,"y":0}',
+    [1280, 800],
+    { width: 1280, height: 800, x: 0, y: 0, maximized: false },
+  ],
   ['a place whose display is gone', JSON.stringify({ ...saved, x: 1900, y: 5 }), [1920, 1080], saved],
 ] as const) {
   test(`opens with ${what}`, () => {

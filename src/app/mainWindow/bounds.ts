@@ -23,18 +23,21 @@ const corner = { width: 80, height: 40 };
 
 export function resolveInitialWindowBounds(stateFile: string, screens: readonly Screen[]): InitialBounds {
   const { width, height, x, y, maximized } = readSaved(stateFile);
+  const main = screens.find(({ primary }) => primary);
   if (!isAtLeast(width, leastSaved.width) || !isAtLeast(height, leastSaved.height)) {
-    const { workArea } = screens.find(({ primary }) => primary) ?? {};
     const usual = (side: 'width' | 'height') =>
       Math.min(
-        Math.max(Math.round((workArea?.[side] ?? 0) * SHARE_OF_WORK_AREA), defaults[side].least),
+        Math.max(Math.round((main?.workArea[side] ?? 0) * SHARE_OF_WORK_AREA), defaults[side].least),
         defaults[side].most,
       );
     return { width: usual('width'), height: usual('height'), maximized: false };
   }
   const place = typeof x === 'number' && typeof y === 'number' ? { x, y } : undefined;
-  const isReachable = place && screens.some(({ workArea }) => showsCorner(workArea, place));
-  return { width, height, ...(isReachable && place), maximized: maximized === true };
+  const screen = place && screens.find(({ workArea }) => showsCorner(workArea, place));
+  // The display may have become smaller, and a window far larger than any never comes up.
+  const area = (screen ?? main)?.workArea ?? { width: defaults.width.most, height: defaults.height.most };
+  const size = { width: Math.min(width, area.width), height: Math.min(height, area.height) };
+  return { ...size, ...(screen && place), maximized: maximized === true };
 }
 
 function readSaved(stateFile: string) {

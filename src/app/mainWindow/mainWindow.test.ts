@@ -51,10 +51,14 @@ test('asked for twice at once, one window comes up', () => {
   assert.equal(host.windows.size, 1);
 });
 
-test('web links open in the system browser, other addresses nowhere', async () => {
-  await run(`open('mailto:a@example.com'); open('/own.html'); open('https://example.com/a');`);
-  await until(() => opened.length > 0);
-  assert.deepEqual(opened, ['https://example.com/a']);
+test('links that people follow open outside; what scripts want to open, or our own addresses, do not', async () => {
+  await run(`location.href = 'https://example.com/script'`);
+  for (const address of ['/own.html', 'ftp://example.com/', 'mailto:ann@example.com', 'https://example.com/a']) {
+    const followed = new Promise((resolve) => mainWindow.current()?.on('followed', resolve));
+    while (!(await Promise.race([followed, wait(100)]))) await run(`open('${address}')`);
+  }
+  await until(() => opened.length > 1);
+  assert.deepEqual(opened, ['mailto:ann@example.com', 'https://example.com/a']);
 });
 
 test('the place of the window is remembered', async () => {

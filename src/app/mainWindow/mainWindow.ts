@@ -5,8 +5,8 @@ import { brandWindowArguments } from '../../base/brand/current.ts';
 import { record } from '../../base/loose.ts';
 import { getLocale } from '../../base/texts/translate.ts';
 import { bridgeScript } from '../../bridge/bundle.ts';
-import { IPC_CHANNELS } from '../../bridge/channels/index.ts';
 import { BOOT_LOCALE_ARG_PREFIX } from '../../bridge/page/launchArguments.ts';
+import { send } from '../../bridge/pushes.ts';
 import type { Look, Window } from '../../host/index.ts';
 import type { Desktop } from '../desktop.ts';
 import { closeSplashWindow } from '../splash.ts';
@@ -58,7 +58,7 @@ export class MainWindow {
       bounds,
       maximized,
       hidden: true,
-      bridge: await bridgeScript('mainWindow'),
+      bridge: await bridgeScript('mainWindow', installation.isPackagedApp),
       args: [...brandWindowArguments(), `${BOOT_LOCALE_ARG_PREFIX}${getLocale()}`],
     };
     const window = await host.open(PAGE, look).catch(unlessBlocked);
@@ -80,8 +80,8 @@ export class MainWindow {
 
   /** The browser went down with all windows. */
   async comeBack(): Promise<void> {
-    if (this.#failsAgain()) await this.#desktop.host.quit();
-    else await this.show();
+    if (!this.#failsAgain()) return this.show();
+    await showRendererRecovery(this.#desktop, { reason: 'renderer-exit crashed', reload: () => this.show() });
   }
 
   async #recover(window: Window): Promise<void> {
@@ -109,6 +109,6 @@ function tellAboutFullscreen(window: Window): void {
   window.on('state', (state) => {
     if (state.fullscreen === fullscreen) return;
     ({ fullscreen } = state);
-    window.send(IPC_CHANNELS.WINDOW_FULLSCREEN_CHANGED, fullscreen);
+    send(window, 'WINDOW_FULLSCREEN_CHANGED', fullscreen);
   });
 }

@@ -1,7 +1,7 @@
 // Shows a new window the chats that ask to be joined with the application. They are pushed a few times, since the page may
 // begin to listen late.
 
-import { IPC_CHANNELS } from '../../bridge/channels/index.ts';
+import { send } from '../../bridge/pushes.ts';
 import type { Window } from '../../host/index.ts';
 
 const AGAIN_AFTER_MS = [450, 1200, 2800];
@@ -10,7 +10,7 @@ export function schedulePairingPendingSnapshots(
   window: Pick<Window, 'send' | 'on'>,
   pending: () => readonly unknown[],
 ): void {
-  const push = () => window.send(IPC_CHANNELS.PAIRING_PENDING_CHANGED, pending());
+  const push = () => send(window, 'PAIRING_PENDING_CHANGED', pending());
   push();
   const repeats = AGAIN_AFTER_MS.map((delay) => setTimeout(push, delay));
   window.on('closed', () => repeats.forEach(clearTimeout));

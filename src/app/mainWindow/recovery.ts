@@ -4,7 +4,7 @@
 import { join } from 'node:path';
 import { brandDisplay } from '../../base/brand/current.ts';
 import { askUser } from '../../base/dialogs/dialogParent.ts';
-import { t } from '../../base/texts/translate.ts';
+import { getLocale, t } from '../../base/texts/translate.ts';
 import type { Window } from '../../host/index.ts';
 import type { Desktop } from '../desktop.ts';
 import { closeSplashWindow, escaped } from '../splash.ts';
@@ -82,7 +82,7 @@ function recoveryPage(): string {
   const heading = t('{p0} 界面加载遇到问题', { p0: brandDisplay().windowTitle });
   const text = t('请在提示框中重新加载，或打开日志目录联系支持。');
   const comfort = t('已下载的运行环境和任务数据会保留。');
-  return `<!doctype html><meta charset="utf-8"><title>${escaped(heading)}</title>
+  return `<!doctype html><html lang="${getLocale()}"><meta charset="utf-8"><title>${escaped(heading)}</title>
 <style>
   :root { color-scheme: light dark; font: 15px/1.6 system-ui, sans-serif; }
   body { margin: 0; height: 100vh; display: grid; place-content: center; text-align: center;

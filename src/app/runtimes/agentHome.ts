@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { ensureBrandSoul } from '../../base/brand/soulFile.ts';
 import { messageOf } from '../../base/errors/messageOf.ts';
 import { removeAbandonedWrites } from '../../base/files/abandonedWrites.ts';
-import { logAgentFilesTo } from '../../core/models/agentHome/configFile.ts';
+import { logAgentFilesTo, removeOldCopies } from '../../core/models/agentHome/configFile.ts';
 import {
   DESKTOP_COMPRESSION_THRESHOLD,
   DESKTOP_MAX_TURNS,
@@ -53,7 +53,8 @@ export function prepareAgentHome({ desktop: { log }, scope, settings }: RuntimeN
   logAgentFilesTo(log);
   // They hold keys.
   for (const name of ['config.yaml', '.env']) removeAbandonedWrites(join(home, name));
-  repairConfigYamlFile(home, log);
+  removeOldCopies(home);
+  const { notice } = repairConfigYamlFile(home, log);
   // What the application knows of the model is newer than any backup.
   healAgentModelConfig(settings.appConfig, home, log);
   recoverOrphanedModelConfig(home, scope.deviceRoot(), scope.getActiveAccountKey(), log);

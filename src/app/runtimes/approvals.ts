@@ -8,11 +8,11 @@ import { UnattendedPolicy } from '../../core/approvals/unattended.ts';
 import type { RuntimeNeeds } from './runtimeNeeds.ts';
 
 export function openApprovals({ handlers, scope }: RuntimeNeeds) {
-  const engine = new ApprovalEngine();
+  const engine = new ApprovalEngine(undefined, scope.deviceRoot());
   const chosenMode = new ChosenMode(scope, engine);
   const unattended = new UnattendedPolicy(scope);
   const gate = new ApprovalGate();
-  gate.configureApprovalGate({ conversationMode: () => chosenMode.mode() });
+  gate.configureApprovalGate({ conversationMode: () => chosenMode.mode(), ownFolder: scope.deviceRoot() });
   const approvals = { gate, engine, chosenMode, unattended };
   registerApprovalCommands(handlers, approvals);
   return approvals;

@@ -54,6 +54,7 @@ export async function openConversations(needs: ConversationsNeeds) {
     transcripts,
     gate,
     runtime: { yelvoApiProc },
+    company: settings.company,
     noteAgentModelEdit: (...edit) => noteAgentModelEdit(mainModel, ...edit),
     resolveRoleById: (roleId) => resolveRoleById({ roleLoader, log }, roleId),
     ensureRolesInstalled: (roleIds) => ensureRolesInstalled({ roleLoader, log }, roleIds),

@@ -1,8 +1,10 @@
 // The engines that agents run on, ready to be used or with the reason why not, and what every agent is told at its start.
 
+import { ENVIRONMENT } from '../../../agent/contract.ts';
 import { record, text } from '../../base/loose.ts';
 import { engineManifest } from '../../base/places/resources.ts';
 import { onAppWillQuit } from '../../base/quitCleanups.ts';
+import { t } from '../../base/texts/translate.ts';
 import { AgentReport } from '../../core/engines/agentReport.ts';
 import { AgentVariables } from '../../core/engines/agentVariables.ts';
 import { PowerGuard } from '../../core/engines/keepAwake.ts';
@@ -23,6 +25,11 @@ export async function openEngines({ account, agentHome, desktop, scope, settings
   const { appConfig } = settings;
   const engineRegistry = new EngineRegistry();
   const agentReport = new AgentReport({ log });
+  settings.settingsStore.explain('experimental.exec_sandbox', () =>
+    agentReport.getAgentSandboxReport()?.backend === 'none'
+      ? t('这台电脑上没有可用的沙箱，开启后命令仍不受限制')
+      : undefined,
+  );
   const agentRuntimeFlags = new AgentRuntimeFlagStore(scope);
   const agentVariables = new AgentVariables({
     flags: agentRuntimeFlags,
@@ -33,9 +40,12 @@ export async function openEngines({ account, agentHome, desktop, scope, settings
   });
   const ownEngine = new QuorvaneAgentEngine({
     excludedByPackaging: record(engineManifest(installation)['quorvane-agent']).include === false,
-    childEnv: () => agentVariables.agentBridgeEnv(),
+    childEnv: () => ({ ...agentVariables.agentBridgeEnv(), [ENVIRONMENT.dataFolder]: installation.userDataDir }),
     oneShotEnv: () => agentVariables.sessionDynamicEnv(),
-    onReady: (report) => agentReport.noteAgentReady(report),
+    onReady: (report) => {
+      agentReport.noteAgentReady(report);
+      settings.settingsStore.noteChange();
+    },
     log,
   });
   engineRegistry.register(ownEngine);

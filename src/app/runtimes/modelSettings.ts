@@ -5,11 +5,12 @@ import { messageOf } from '../../base/errors/messageOf.ts';
 import type { AccountModels } from '../../core/accounts/accountContext.ts';
 import { ModelChanges } from '../../core/engines/modelChange.ts';
 import type { EngineRegistry } from '../../core/engines/registry.ts';
-import { agentHomeFiles } from '../../core/models/agentHome/envFile.ts';
+import { agentHomeFiles, readAgentEnv } from '../../core/models/agentHome/envFile.ts';
 import { isAgentModelOutdated } from '../../core/models/agentHome/recovery.ts';
 import { registerModelGatewayAuthHandlers } from '../../core/models/gatewaySignIn/commands.ts';
 import { applyGatewayCredential } from '../../core/models/gatewaySignIn/credential.ts';
 import type { YelvoApiBridge } from '../../core/models/runtimeBridge/bridge.ts';
+import { claudeHomeOfUser, withdrawClaudeCodeKeys } from '../../core/models/settings/claudeCode.ts';
 import { registerModelHandlers } from '../../core/models/settings/commands.ts';
 import { alignRuntime } from '../../core/models/settings/defaultModel.ts';
 import { syncApiKey } from '../../core/models/settings/keySync.ts';
@@ -27,7 +28,7 @@ export interface ModelSettingsNeeds extends RuntimeNeeds {
 }
 
 export function openModelSettings(needs: ModelSettingsNeeds) {
-  const { agentHome, desktop, engineRegistry, handlers, settings, yelvoApiBridge } = needs;
+  const { agentHome, desktop, engineRegistry, handlers, scope, settings, yelvoApiBridge } = needs;
   const { host, log } = desktop;
   const { appConfig, gatewaySignIn, modelRegistry, userSettings } = settings;
   const oneAtATime = modelChangeQueue();
@@ -64,7 +65,7 @@ export function openModelSettings(needs: ModelSettingsNeeds) {
 
   gatewaySignIn.attachRuntime((provider, token, isWanted) =>
     oneAtATime(async () => {
-      if (isWanted()) await applyGatewayCredential(models, provider, token);
+      if (isWanted()) await applyGatewayCredential({ ...models, gatewaySignIn }, provider, token);
     }),
   );
   registerModelGatewayAuthHandlers(handlers, gatewaySignIn);
@@ -78,6 +79,16 @@ export function openModelSettings(needs: ModelSettingsNeeds) {
       log.warn('billing', '赠送额度变化后切换模型失败', { error: messageOf(error) }),
     );
   });
+  // Another program keeps no key of an account that is no longer in use here.
+  const withdrawKeys = () => {
+    try {
+      withdrawClaudeCodeKeys(claudeHomeOfUser(), readAgentEnv(agentHome()), log);
+    } catch (error) {
+      log.warn('models', '未能从 Claude Code 的设置中移除密钥', { error: messageOf(error) });
+    }
+  };
+  settings.accountResets.onAccountReset(withdrawKeys);
+  scope.beforeAccountKeyChange(withdrawKeys);
   const accountModels: AccountModels = {
     registry: modelRegistry,
     syncApiKey: (key) =>

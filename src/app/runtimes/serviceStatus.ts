@@ -1,9 +1,8 @@
 // What follows from the state of the runtime service: the log tells it, windows see it warm up, and once it is ready the
 // calls that need it begin with what they have to know.
 
-import { broadcastToRenderers } from '../../base/broadcast.ts';
 import type { Log } from '../../base/log/log.ts';
-import { IPC_CHANNELS } from '../../bridge/channels/index.ts';
+import { broadcast } from '../../bridge/pushes.ts';
 import type { YelvoApiBridge } from '../../core/models/runtimeBridge/bridge.ts';
 import type { YelvoApiProc } from '../../core/runtime/service.ts';
 
@@ -16,5 +15,5 @@ export function followServiceStatus(
     log.info('yelvo-api', `[yelvo-api] status → ${status}`, more);
     if (status === 'ready') void bridge.warmProvidersCache();
   });
-  service.on('warmup', (progress) => broadcastToRenderers(IPC_CHANNELS.YELVO_API_WARMUP, progress));
+  service.on('warmup', (progress) => broadcast('YELVO_API_WARMUP', progress));
 }

@@ -12,35 +12,35 @@ import {
   type TurnContextNeeds as TurnContextOptions,
 } from '../../features/conversations/context/turnContext.ts';
 import { Lineage } from '../../features/conversations/lineage.ts';
-import { ExperimentalFeatures } from '../../features/conversations/settings/experimental.ts';
 import { OutputCaps } from '../../features/conversations/settings/outputCap.ts';
 import { RuntimeState } from '../../features/conversations/settings/runtimeState.ts';
 import { turnOptionsResolver } from '../../features/conversations/settings/turnOptions.ts';
 import type { openEngines } from './engines.ts';
 import type { RuntimeNeeds } from './runtimeNeeds.ts';
 
-export type TurnContextNeeds = Pick<RuntimeNeeds, 'desktop' | 'scope'> &
+export type TurnContextNeeds = Pick<RuntimeNeeds, 'desktop' | 'scope' | 'settings'> &
   Awaited<ReturnType<typeof openEngines>> &
   Pick<TurnContextOptions, 'onInstructionsHeldBack'>;
 
 export function openTurnContext(needs: TurnContextNeeds) {
-  const { agentReport, desktop, onInstructionsHeldBack, scope } = needs;
+  const { desktop, onInstructionsHeldBack, scope } = needs;
+  const { company, settingsStore: settings } = needs.settings;
   const { log } = desktop;
   const comingTurns = new ComingTurns();
   const hooks = new ConversationHooks(log);
   const lineage = new Lineage({ scope, log });
   const outputCaps = new OutputCaps();
-  const runtimeState = new RuntimeState({ scope, log });
-  const experimental = new ExperimentalFeatures({ scope, agentReport });
-  const instructions = new Instructions({ scope, homeDir: homedir(), log });
+  const runtimeState = new RuntimeState({ scope, company, log });
+  const instructions = new Instructions({ scope, homeDir: homedir(), settings, log });
   const turnContext = conversationTurnContext({
-    resolveTurnRuntimeOptions: turnOptionsResolver({ runtimeState, experimental, log }),
+    resolveTurnRuntimeOptions: turnOptionsResolver({ runtimeState, settings, company, log }),
     comingTurns,
     instructions,
     hooks,
     lineage,
     outputCaps,
     onInstructionsHeldBack,
+    company,
     log,
   });
   return {

@@ -4,7 +4,7 @@
 import { brandTokenWebPathAllowed } from '../../base/brand/accountService.ts';
 import { getBrand } from '../../base/brand/current.ts';
 import { type Loose, text } from '../../base/loose.ts';
-import { IPC_CHANNELS } from '../../bridge/channels/index.ts';
+import { send } from '../../bridge/pushes.ts';
 import type { AccountContext, AuthState } from '../../core/accounts/accountContext.ts';
 import type { AccountScope } from '../../core/accounts/accountScope.ts';
 import { noteAccountOnDevice, readOrCreateInstallId } from '../../core/accounts/deviceMarkers.ts';
@@ -57,7 +57,7 @@ export function openAccount(needs: AccountNeeds): AccountContext & { readonly se
       lastIdentity = '';
       authState.authenticated = false;
       accountResets.notifyAccountReset();
-      mainWindow.current()?.send(IPC_CHANNELS.AUTH_SESSION_EVICTED, { message, ts: Date.now() });
+      send(mainWindow.current(), 'AUTH_SESSION_EVICTED', { message, ts: Date.now() });
     },
     onProviderConfigs: (configs) => {
       const taker = needs.serverProviders?.();
@@ -69,7 +69,7 @@ export function openAccount(needs: AccountNeeds): AccountContext & { readonly se
       const window = mainWindow.current();
       if (!user || identity === lastIdentity || !window) return;
       lastIdentity = identity;
-      window.send(IPC_CHANNELS.AUTH_IDENTITY_REFRESHED, { displayName: displayNameOf(user), ts: Date.now() });
+      send(window, 'AUTH_IDENTITY_REFRESHED', { displayName: displayNameOf(user), ts: Date.now() });
     },
   });
   const { loggedIn, user } = serviceAuth.getAuthState();

@@ -1,14 +1,15 @@
 // The application's configuration: as it was shipped, with the settings of the account in use laid over it. The language
 // of the interface follows from them.
 
-import { broadcastToRenderers } from '../../base/broadcast.ts';
+import { record } from '../../base/loose.ts';
 import { type Installation, runtimeResourcesPath, shellResource } from '../../base/places/resources.ts';
 import { initMainLocale, readSystemLocaleSignals } from '../../base/texts/mainLocale.ts';
-import { IPC_CHANNELS } from '../../bridge/channels/index.ts';
+import { broadcast } from '../../bridge/pushes.ts';
 import { AccountResets } from '../../core/accounts/accountReset.ts';
 import type { AccountScope } from '../../core/accounts/accountScope.ts';
 import type { AppConfig } from '../../core/accounts/appConfig.ts';
 import { settleCloudAddresses } from '../../core/accounts/cloudAddresses.ts';
+import { type CompanyRules, noCompany, steady } from '../../core/accounts/companyRules.ts';
 import type { SealedFields } from '../../core/accounts/sealedFields.ts';
 import { ModelRegistry } from '../../core/models/catalog/registry.ts';
 import {
@@ -16,7 +17,7 @@ import {
   stripOAuthManagedCredentials,
 } from '../../core/models/gatewaySignIn/credential.ts';
 import { GatewayOAuthManager } from '../../core/models/gatewaySignIn/manager.ts';
-import { ungoverned } from '../../core/settings/configGovernance.ts';
+import { SettingsStore } from '../../core/settings/settingsStore.ts';
 import { loadShippedConfig } from '../../core/settings/shippedConfig.ts';
 import { openUserSettings, type UserSettings } from '../../core/settings/userSettings.ts';
 import type { Desktop } from '../desktop.ts';
@@ -24,6 +25,9 @@ import type { Desktop } from '../desktop.ts';
 export interface Settings {
   readonly appConfig: AppConfig;
   readonly accountResets: AccountResets;
+  /** What the company decides about all that follows. */
+  readonly company: CompanyRules;
+  readonly settingsStore: SettingsStore;
   readonly userSettings: UserSettings;
   readonly modelRegistry: ModelRegistry;
   readonly gatewaySignIn: GatewayOAuthManager;
@@ -35,13 +39,15 @@ export function openSettings(desktop: Desktop, scope: AccountScope, sealedFields
   const appConfig = loadShippedConfig(shellResource(installation, 'config'));
   relocateRuntimeConfig(appConfig, installation);
   const accountResets = new AccountResets(scope);
+  const company = steady(noCompany, log);
+  const settingsStore = new SettingsStore({ scope, company });
   const gatewaySignIn = new GatewayOAuthManager({
     scope,
     sealedFields,
-    policy: () => ({}),
+    policy: (provider) => record(company.decisionOn(`modelGateways.${provider}`).value),
     openExternal: (address) => host.system.openAddress(address),
     fetch: host.system.fetch,
-    onStatus: (status) => broadcastToRenderers(IPC_CHANNELS.MODEL_GATEWAY_AUTH_CHANGED, status),
+    onStatus: (status) => broadcast('MODEL_GATEWAY_AUTH_CHANGED', status),
     log,
   });
   const userSettings = openUserSettings({
@@ -49,11 +55,11 @@ export function openSettings(desktop: Desktop, scope: AccountScope, sealedFields
     scope,
     accountResets,
     sealedFields,
-    governance: ungoverned,
+    company,
     models: {
       registry: () => modelRegistry,
       stripOAuthManagedCredentials: (payload) =>
-        stripOAuthManagedCredentials(payload, (provider) => gatewaySignIn.isOAuthManaged(provider)),
+        stripOAuthManagedCredentials(payload, (key) => gatewaySignIn.enteredKeys.isToken(key)),
       hydrateGatewayOAuthCredentials: (settings) => {
         hydrateGatewayOAuthCredentials(gatewaySignIn, settings);
         gatewaySignIn.restoreSoon();
@@ -68,7 +74,7 @@ export function openSettings(desktop: Desktop, scope: AccountScope, sealedFields
   const modelRegistry = new ModelRegistry(appConfig);
   const preferredLanguages = () => host.system.languages();
   initMainLocale(appConfig.locale, readSystemLocaleSignals({ preferredLanguages }));
-  return { appConfig, accountResets, userSettings, modelRegistry, gatewaySignIn };
+  return { appConfig, accountResets, company, settingsStore, userSettings, modelRegistry, gatewaySignIn };
 }
 
 /** Paths to the agent runtime follow it to where it lies now: beside the application or downloaded. */

@@ -20,8 +20,18 @@ export interface EngineStartFailure {
   readonly detail: string;
 }
 
-/** What people read while the engine repairs itself. */
-export const ENGINE_REPAIRING = i18nKey('智能引擎启动失败，正在自动修复…');
+const REPAIRING = i18nKey('智能引擎启动失败，正在自动修复…');
+const FAILED = i18nKey('智能引擎没有启动成功。请重试；若反复出现，请重启应用或重新安装');
+let isRepaired = false;
+
+/** Whether somebody repairs the engine when it doesn't start. */
+export function announceEngineRepairs(isThere: boolean): void {
+  isRepaired = isThere;
+}
+
+/** What people read about such a failure. */
+export const engineStartAdvice = ({ guidance }: EngineStartFailure): string =>
+  guidance ?? t(isRepaired ? REPAIRING : FAILED);
 
 const smartAppControlGuidance = i18nKey(
   '智能引擎被 Windows 的「智能应用控制」阻止，无法启动。请在「Windows 安全中心 → 应用和浏览器控制」里关闭智能应用控制，再重启应用。',
@@ -158,7 +168,7 @@ export function classifyEngineStartFailure(raw: unknown): EngineStartFailure | u
   if (missingText.test(text) || missingMarkers.some((marker) => holdsMarker(lowerCase, marker))) {
     return failure('missing_files');
   }
-  if (holdsLongestFragment(lowerCase, ENGINE_REPAIRING)) return failure('crash');
+  if ([REPAIRING, FAILED].some((said) => holdsLongestFragment(lowerCase, said))) return failure('crash');
   if (!crashMarkers.some((marker) => holdsMarker(lowerCase, marker))) return undefined;
   return otherFailures.has(classifyError(text).kind) ? undefined : failure(refine(text, 'crash'));
 }

@@ -38,7 +38,7 @@ const cases: readonly (readonly [thrown: unknown, shown: string])[] = [
     '图片服务（fal）账号里的余额已用完，请到 fal 充值，或到「设置 → 媒体模型」更换 Key 后重试',
   ],
   ['未找到 ARK_API_KEY', '还没有配置视频生成密钥，请到「设置 → AI 模型 → 视频生成」填入火山方舟（ARK）API Key 后重试'],
-  ['spawn UNKNOWN', '智能引擎启动失败，正在自动修复…'],
+  ['spawn UNKNOWN', '智能引擎没有启动成功。请重试；若反复出现，请重启应用或重新安装'],
   ['登录邮箱失败，password=hunter22', '登录邮箱失败，password=***'],
   [
     'context window of 8,192 tokens, which is below the minimum 16,000',

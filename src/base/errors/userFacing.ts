@@ -5,7 +5,7 @@ import { billingSituationFor } from '../billing/spendGuard.ts';
 import { redactSecrets } from '../log/redaction.ts';
 import { t } from '../texts/translate.ts';
 import { classifyError } from './classify.ts';
-import { classifyEngineStartFailure, ENGINE_REPAIRING } from './engineStart.ts';
+import { classifyEngineStartFailure, engineStartAdvice } from './engineStart.ts';
 import { technicalHeadline } from './headline.ts';
 import { kindHint } from './kindHints.ts';
 import { messageOf } from './messageOf.ts';
@@ -33,7 +33,7 @@ export function userFacingError(raw: unknown, scenarioFallback?: string): string
 
 function adviceFor(failure: string): string | undefined {
   const engineStart = classifyEngineStartFailure(failure);
-  if (engineStart) return engineStart.guidance ?? t(ENGINE_REPAIRING);
+  if (engineStart) return engineStartAdvice(engineStart);
   const billing = billingSituationFor(failure);
   if (billing) return billing.notice.message;
   if (/exhausted balance|top[\s-]?up/i.test(failure) && /\bfal\b/i.test(failure)) {

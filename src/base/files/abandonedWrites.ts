@@ -2,12 +2,13 @@
 
 import { readdirSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
+import { temporaryBeside } from './atomicWrite.ts';
 import { removeTreeQuietly } from './removeTree.ts';
 
 /** Removes those of this file. Never fails. */
 export function removeAbandonedWrites(path: string): void {
   const folder = dirname(path);
-  const prefix = `${basename(path)}.tmp-`;
+  const prefix = basename(temporaryBeside(path, '.tmp-'));
   for (const name of namesIn(folder)) {
     const processId = name.startsWith(prefix) ? Number.parseInt(name.slice(prefix.length), 10) : 0;
     if (processId > 0 && !isRunning(processId)) removeTreeQuietly(join(folder, name));

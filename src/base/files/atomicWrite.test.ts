@@ -65,6 +65,13 @@ test('a write that fails leaves the old file and nothing else', async () => {
   assert.deepEqual(readdirSync(folder), ['taken']);
 });
 
+test('a name as long as the system allows can be written', async () => {
+  const path = join(emptyFolder(), `${'报'.repeat(84)}.a`);
+  writeFileAtomicSync(path, 'old');
+  await writeFileAtomic(path, 'new');
+  assert.equal(readFileSync(path, 'utf8'), 'new');
+});
+
 test('a superseded write is dropped in silence', async () => {
   const folder = emptyFolder();
   const path = join(folder, 'state.json');

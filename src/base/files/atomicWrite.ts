@@ -2,8 +2,9 @@
 
 import { closeSync, fsyncSync, mkdirSync, openSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { mkdir, open, rm } from 'node:fs/promises';
-import { dirname } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
+import { sha256Hex } from '../digest.ts';
 import { fsRetryPolicy } from './lockRetry.ts';
 
 export interface WriteOptions {
@@ -30,7 +31,17 @@ const LONGEST_WAIT_MS = 500;
 const transientCodes = new Set(['EPERM', 'EACCES', 'EBUSY']);
 const waitAfter = (attempt: number) => Math.min(FIRST_WAIT_MS * 2 ** (attempt - 1), LONGEST_WAIT_MS);
 
+/** In bytes: systems allow 255 for a name, and the mark needs room. */
+const LONGEST_NAME = 200;
+
 let asyncWrites = 0;
+
+/** A name for what is still being written, in the same folder. Long ones are replaced, since they leave no room. */
+export function temporaryBeside(path: string, mark: string): string {
+  const name = basename(path);
+  const isLong = Buffer.byteLength(name) > LONGEST_NAME;
+  return join(dirname(path), `${isLong ? sha256Hex(name).slice(0, 32) : name}${mark}`);
+}
 
 export function renameWithRetrySync(
   from: string,
@@ -65,8 +76,8 @@ export async function renameWithRetry(
 }
 
 export interface SyncWriteOptions extends WriteOptions {
-  /** Runs right before the new file takes its place; when it throws, the old one stays. */
-  readonly beforeCommit?: () => void;
+  /** Gets the new file right before that takes its place; when it throws, the old one stays. */
+  readonly beforeCommit?: (temporary: string) => void;
 }
 
 /** A number as third argument is the file's mode. */
@@ -74,7 +85,7 @@ export function writeFileAtomicSync(
   path: string,
   content: string | Uint8Array,
   modeOrOptions: number | SyncWriteOptions = DEFAULT_MODE,
-  tmpPath = `${path}.tmp`,
+  tmpPath = temporaryBeside(path, '.tmp'),
 ): void {
   const options: SyncWriteOptions = typeof modeOrOptions === 'number' ? { mode: modeOrOptions } : modeOrOptions;
   const { mode = DEFAULT_MODE, fsync = true, retry = true } = options;
@@ -93,7 +104,7 @@ export function writeFileAtomicSync(
     } finally {
       closeSync(file);
     }
-    options.beforeCommit?.();
+    options.beforeCommit?.(temporary);
     renameWithRetrySync(temporary, path, retry ? {} : { attempts: 1 });
   } catch (error) {
     try {
@@ -117,7 +128,7 @@ export async function writeFileAtomic(
   commit: () => boolean = () => true,
 ): Promise<void> {
   asyncWrites += 1;
-  const temporary = tmpPath ?? `${path}.tmp-${process.pid}-${asyncWrites}`;
+  const temporary = tmpPath ?? temporaryBeside(path, `.tmp-${process.pid}-${asyncWrites}`);
   const folder = dirname(path);
   // Asking and renaming happen in one step of the event loop, so nothing newer can slip in between.
   const rename = () => {

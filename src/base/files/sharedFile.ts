@@ -1,10 +1,11 @@
 // Small text files that several programs change, such as the settings that the desktop shares with its agent. A new text
 // takes the place of the one that it was made from, or of none.
 
-import { lstatSync, mkdirSync, readFileSync, readlinkSync, realpathSync, rmSync } from 'node:fs';
+import { lstatSync, mkdirSync, readFileSync, readlinkSync, realpathSync } from 'node:fs';
 import { dirname, resolve } from 'node:path';
 import { writeFileAtomicSync } from './atomicWrite.ts';
 import { retryOnLock } from './lockRetry.ts';
+import { removeTreeQuietly } from './removeTree.ts';
 
 const OWNER_ONLY = 0o600;
 /** A turn takes a moment: whoever holds it this long is dead. */
@@ -57,11 +58,12 @@ function resolveWriteTarget(path: string): string {
 }
 
 /** Waits until the others are done. The turn is a folder beside the file: only one program can succeed in making it. */
-function takeTurn(path: string): Disposable {
+export function takeTurn(path: string): Disposable {
   const folder = `${path}.lock`;
   const deadline = Date.now() + LONGEST_TURN_MS;
   while (isTaken(folder) && Date.now() < deadline) Atomics.wait(pause, 0, 0, PAUSE_MS);
-  return { [Symbol.dispose]: () => rmSync(folder, { recursive: true, force: true }) };
+  // One that can't be removed holds the next one up for a moment; what was written is written.
+  return { [Symbol.dispose]: () => removeTreeQuietly(folder) };
 }
 
 function isTaken(folder: string): boolean {

@@ -6,6 +6,17 @@ export interface LogContext {
   readonly runId?: string;
 }
 
+export type LogLevel = 'debug' | 'info' | 'warn' | 'error';
+
+export interface LogEntry extends LogContext {
+  /** ISO 8601, UTC. */
+  readonly timestamp: string;
+  readonly level: LogLevel;
+  readonly source: string;
+  readonly message: string;
+  readonly data?: unknown;
+}
+
 type Write = (source: string, message: string, data?: unknown, context?: LogContext) => void;
 
 export interface Log {

@@ -4,7 +4,8 @@ import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'n
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { type LogEntry, Logger } from './logger.ts';
+import type { LogEntry } from './log.ts';
+import { Logger } from './logger.ts';
 
 const emptyFolder = () => mkdtempSync(join(tmpdir(), 'log-'));
 const written = (folder: string, name = 'app.log'): LogEntry[] =>

@@ -5,20 +5,10 @@
 import { appendFileSync, closeSync, existsSync, fstatSync, mkdirSync, openSync, renameSync } from 'node:fs';
 import { join } from 'node:path';
 import { type Loose, record, text } from '../loose.ts';
-import type { Log, LogContext } from './log.ts';
+import type { Log, LogContext, LogEntry, LogLevel } from './log.ts';
 import { capLogData, MAX_LOG_DATA_BYTES, redactSecrets, redactValue } from './redaction.ts';
 
-const levelOrder = { debug: 0, info: 1, warn: 2, error: 3 } as const;
-export type LogLevel = keyof typeof levelOrder;
-
-export interface LogEntry extends LogContext {
-  /** ISO 8601, UTC. */
-  readonly timestamp: string;
-  readonly level: LogLevel;
-  readonly source: string;
-  readonly message: string;
-  readonly data?: unknown;
-}
+const levelOrder: Readonly<Record<LogLevel, number>> = { debug: 0, info: 1, warn: 2, error: 3 };
 
 export interface LoggerOptions {
   /** Created when missing. */
@@ -71,7 +61,11 @@ export class Logger implements Log {
     this.#maxFiles = maxFiles;
     this.#mirrors = mirrorToConsole;
     this.#onEntry = onEntry;
-    mkdirSync(logDir, { recursive: true });
+    try {
+      mkdirSync(logDir, { recursive: true, mode: 0o700 });
+    } catch {
+      // Each entry that can't be written says so.
+    }
   }
 
   log(level: LogLevel, source: string, message: string, data?: unknown, context?: LogContext): void {

@@ -32,6 +32,21 @@ export function launchManaged(
   return child;
 }
 
+/**
+ * Ends the child's process group when this process is gone, whatever ended it. A small shell waits for that: its input
+ * closes with us. Gives the function that lets the child go.
+ */
+export function endWithUs(child: ChildProcess): () => void {
+  if (process.platform === 'win32' || child.pid === undefined) return () => {};
+  const script = `read -r word || kill -s KILL -- -${child.pid}`;
+  const guard = spawn('/bin/sh', ['-c', script], { detached: true, stdio: ['pipe', 'ignore', 'ignore'] });
+  // Without it a child is one safety poorer, no more.
+  guard.on('error', () => {});
+  guard.stdin.on('error', () => {});
+  guard.unref();
+  return () => guard.stdin.end('go\n');
+}
+
 /** The last step of quitting. */
 export function killAllManagedSync(): void {
   if (managed.size === 0) return;

@@ -30,14 +30,16 @@ function killed(rootPid: number, { platform = 'linux' as NodeJS.Platform, protec
       signalled.push(pid);
       throw new Error('gone already');
     },
+    listProcsSoon: async () => [],
     taskkillTree: (pid) => signalled.push(pid),
+    taskkillTreeSoon: async () => {},
   };
   killTreeSync(rootPid, 'SIGKILL', { sys, protect });
   return signalled;
 }
 
 for (const [what, root, options, signalled] of [
-  ['a group leader', 20, {}, [-20, 21, 23, 22, 24, 20]],
+  ['a group leader', 20, {}, [-20, 21, -23, 22, 24, 20]],
   ['a tree with a protected process', 20, { protect: [23] }, [-20, 21, 22, 20]],
   ['a member of our own group', 30, {}, [31, 30]],
   ['a process whose group has outlived it', 40, {}, [-40, 40]],

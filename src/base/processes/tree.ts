@@ -1,7 +1,8 @@
 // Ends a process together with everything that it started, sparing the processes that are meant to go on. Nothing here
 // throws: what can't be listed or signalled is passed over, and the rest is still done.
 
-import { type ChildProcess, execFileSync } from 'node:child_process';
+import { type ChildProcess, execFile, execFileSync } from 'node:child_process';
+import { promisify } from 'node:util';
 
 export interface ProcessRow {
   readonly pid: number;
@@ -17,10 +18,13 @@ export interface ProcTreeSys {
   readonly platform: NodeJS.Platform;
   readonly selfPid: number;
   readonly parentPid: number;
-  /** A negative pid addresses the whole group. */
-  kill(pid: number, signal: NodeJS.Signals): void;
+  /** A negative pid addresses the whole group; the signal 0 only asks whether anybody is there, and throws if not. */
+  kill(pid: number, signal: NodeJS.Signals | 0): void;
   listProcs(): readonly ProcessRow[];
+  /** Holds nobody up, and gives nothing where the system can't say in time. */
+  listProcsSoon(): Promise<readonly ProcessRow[]>;
   taskkillTree(pid: number): void;
+  taskkillTreeSoon(pid: number): Promise<void>;
 }
 
 export interface TreeOptions {
@@ -38,7 +42,10 @@ export interface TerminateOptions extends TreeOptions {
 
 export type TerminateOutcome = 'already-exited' | 'exited' | 'killed' | 'stuck';
 
+const LISTING = ['-A', '-ww', '-o', 'pid=,ppid=,pgid=,command='];
 const LISTING_MS = 3000;
+/** Somebody waits for the end of what stands still by then. */
+const SOON_MS = 1000;
 const LISTING_BYTES = 32 * 1024 * 1024;
 const KILL_WAIT_MS = 1000;
 
@@ -53,10 +60,9 @@ export function createProcTreeSys(): ProcTreeSys {
     kill: (pid, signal) => process.kill(pid, signal),
     listProcs: () => {
       if (process.platform === 'win32') return [];
-      const args = ['-A', '-ww', '-o', 'pid=,ppid=,pgid=,command='];
       return parsePsRows(
         attempt(() =>
-          execFileSync('ps', args, {
+          execFileSync('ps', LISTING, {
             timeout: LISTING_MS,
             maxBuffer: LISTING_BYTES,
             encoding: 'utf8',
@@ -65,14 +71,25 @@ export function createProcTreeSys(): ProcTreeSys {
         ) ?? '',
       );
     },
+    listProcsSoon: async () => {
+      const options = { timeout: SOON_MS, killSignal: 'SIGKILL', maxBuffer: LISTING_BYTES } as const;
+      return parsePsRows((await outputOf('ps', LISTING, options).catch(() => undefined))?.stdout ?? '');
+    },
     taskkillTree: (pid) => {
-      const args = ['/PID', String(pid), '/T', '/F'];
-      attempt(() => execFileSync('taskkill', args, { timeout: LISTING_MS, stdio: 'ignore', windowsHide: true }));
+      const options = { timeout: LISTING_MS, stdio: 'ignore', windowsHide: true } as const;
+      attempt(() => execFileSync('taskkill', taskkillArgs(pid), options));
       // Where a company's rules forbid that program, at least the process itself ends.
+      attempt(() => process.kill(pid, 'SIGKILL'));
+    },
+    taskkillTreeSoon: async (pid) => {
+      await outputOf('taskkill', taskkillArgs(pid), { timeout: LISTING_MS, windowsHide: true }).catch(() => {});
       attempt(() => process.kill(pid, 'SIGKILL'));
     },
   };
 }
+
+const taskkillArgs = (pid: number) => ['/PID', String(pid), '/T', '/F'];
+const outputOf = promisify(execFile);
 
 const realSystem = createProcTreeSys();
 
@@ -107,18 +124,52 @@ export function collectDescendants(
 export function killTreeSync(rootPid: number, signal: NodeJS.Signals, options: TreeOptions = {}): void {
   const { sys = realSystem } = options;
   if (isUnsafePid(rootPid, sys)) return;
-  if (sys.platform === 'win32') {
-    sys.taskkillTree(rootPid);
-    return;
-  }
-  const rows = sys.listProcs();
-  const descendants = collectDescendants(rows, rootPid, new Set(resolveProtect(options)));
+  if (sys.platform === 'win32') sys.taskkillTree(rootPid);
+  else signalTree(sys.listProcs(), rootPid, signal, options);
+}
+
+/** `leadsGroup`: the root is known to, whatever the listing says or leaves out. */
+function signalTree(
+  rows: readonly ProcessRow[],
+  rootPid: number,
+  signal: NodeJS.Signals,
+  options: TreeOptions,
+  leadsGroup = false,
+): void {
+  const { sys = realSystem } = options;
+  const spared = new Set(resolveProtect(options));
   const root = rows.find(({ pid }) => pid === rootPid);
   // A group can outlive the process that it is named after.
-  const groupLives = root ? root.pgid === rootPid : rows.some(({ pgid }) => pgid === rootPid);
-  const targets = descendants.filter((pid) => !isUnsafePid(pid, sys));
-  if (groupLives && !isInGroup(rows, sys.selfPid, rootPid)) targets.unshift(-rootPid);
-  for (const pid of [...targets, rootPid]) attempt(() => sys.kill(pid, signal));
+  const groupLives = leadsGroup || (root ? root.pgid === rootPid : rows.some(({ pgid }) => pgid === rootPid));
+  if (groupLives && !isInGroup(rows, sys.selfPid, rootPid)) attempt(() => sys.kill(-rootPid, signal));
+  const groups = Map.groupBy(rows, ({ pgid }) => pgid);
+  for (const pid of collectDescendants(rows, rootPid, spared)) {
+    if (isUnsafePid(pid, sys)) continue;
+    // What one of a group starts at this moment is in no listing.
+    const isWholeGroup = groups.has(pid) && !groups.get(pid)?.some((member) => spared.has(member.pid));
+    attempt(() => sys.kill(isWholeGroup ? -pid : pid, signal));
+  }
+  attempt(() => sys.kill(rootPid, signal));
+}
+
+/**
+ * Kills a child with all that it started, or what an ended one left in its group. Holds nobody up meanwhile: the group
+ * stands still at once, so that nothing gets away while the system is asked for what has left it.
+ */
+export async function endTree(child: ChildProcess, options: TreeOptions = {}): Promise<void> {
+  const { sys = realSystem } = options;
+  const { pid } = child;
+  if (pid === undefined || isUnsafePid(pid, sys)) return;
+  const leadsGroup = treeOwned.has(child);
+  if (hasExited(child)) {
+    if (leadsGroup && isThere(-pid, sys)) sweepGroup(await sys.listProcsSoon(), pid, options);
+    return;
+  }
+  if (sys.platform === 'win32') return sys.taskkillTreeSoon(pid);
+  if (leadsGroup) attempt(() => sys.kill(-pid, 'SIGSTOP'));
+  const rows = await sys.listProcsSoon();
+  // Meanwhile the pid of one without a group may have gone to somebody else.
+  if (leadsGroup || !hasExited(child)) signalTree(rows, pid, 'SIGKILL', options, leadsGroup);
 }
 
 export const hasExited = ({ exitCode, signalCode }: ChildProcess): boolean => exitCode !== null || signalCode !== null;
@@ -142,14 +193,14 @@ export async function terminateChild(child: ChildProcess, options: TerminateOpti
   const { graceMs, killWaitMs = KILL_WAIT_MS, onEscalate, sys = realSystem } = options;
   if (hasExited(child)) return 'already-exited';
   // Windows can't ask: it would end the child at once, and leave running what that started.
-  if (sys.platform === 'win32') forceKillChildSync(child, options);
+  if (sys.platform === 'win32') await endTree(child, options);
   else attempt(() => child.kill('SIGTERM'));
   if (await waitExit(child, graceMs)) {
-    sweepGroupLeftoversSync(child, options);
+    await endTree(child, options);
     return 'exited';
   }
   attempt(() => onEscalate?.(child.pid));
-  forceKillChildSync(child, options);
+  await endTree(child, options);
   return (await waitExit(child, killWaitMs)) ? 'killed' : 'stuck';
 }
 
@@ -157,18 +208,37 @@ export async function terminateChild(child: ChildProcess, options: TerminateOpti
 export function sweepGroupLeftoversSync(child: ChildProcess, options: TreeOptions = {}): void {
   const { sys = realSystem } = options;
   const { pid: group } = child;
-  if (group === undefined || !treeOwned.has(child) || sys.platform === 'win32') return;
-  const spared = new Set([group, ...resolveProtect(options)]);
-  const rows = sys.listProcs();
-  if (isInGroup(rows, sys.selfPid, group)) return;
-  const hasLeftovers = rows.some(({ pid, pgid }) => pgid === group && !spared.has(pid));
-  if (hasLeftovers) attempt(() => sys.kill(-group, 'SIGKILL'));
+  // Asking for the group is cheap; looking through all processes isn't.
+  if (group !== undefined && treeOwned.has(child) && isThere(-group, sys)) sweepGroup(sys.listProcs(), group, options);
 }
 
+function sweepGroup(rows: readonly ProcessRow[], group: number, options: TreeOptions): void {
+  const { sys = realSystem } = options;
+  const spared = new Set([group, ...resolveProtect(options)]);
+  if (isInGroup(rows, sys.selfPid, group)) return;
+  const hasLeftovers = rows.some(({ pid, pgid }) => pgid === group && !spared.has(pid));
+  // Where the system lists nothing, somebody is there all the same; only a protected one would have to be told apart.
+  if (hasLeftovers || (rows.length === 0 && spared.size === 1)) attempt(() => sys.kill(-group, 'SIGKILL'));
+}
+
+function isThere(pid: number, sys: ProcTreeSys): boolean {
+  try {
+    sys.kill(pid, 0);
+    return true;
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === 'EPERM';
+  }
+}
+
+/** For the last moment, when nobody can wait any more. */
 export function forceKillChildSync(child: ChildProcess, options: TreeOptions = {}): void {
+  const { sys = realSystem } = options;
+  const { pid } = child;
   // The pid of an ended child may belong to somebody else by now.
   if (hasExited(child)) sweepGroupLeftoversSync(child, options);
-  else if (child.pid !== undefined) killTreeSync(child.pid, 'SIGKILL', options);
+  else if (pid === undefined || isUnsafePid(pid, sys)) return;
+  else if (sys.platform === 'win32') sys.taskkillTree(pid);
+  else signalTree(sys.listProcs(), pid, 'SIGKILL', options, treeOwned.has(child));
 }
 
 /** Never signal the system's first processes, ourselves or whoever started us. */

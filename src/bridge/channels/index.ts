@@ -23,6 +23,7 @@ import { PROMPT_CHANNELS } from './prompt.ts';
 import { PUSH_CHANNELS } from './push.ts';
 import { RUNTIME_CHANNELS } from './runtime.ts';
 import { SESSION_CHANNELS } from './session.ts';
+import { SETTINGS_CHANNELS } from './settings.ts';
 import { SOLUTION_CHANNELS } from './solution.ts';
 import { VOICE_CHANNELS } from './voice.ts';
 import { WORKBENCH_CHANNELS } from './workbench.ts';
@@ -33,6 +34,7 @@ import { YELVO_API_CHANNELS } from './yelvoApi.ts';
 export const IPC_CHANNELS = Object.freeze({
   ...PUSH_CHANNELS,
   ...APP_CHANNELS,
+  ...SETTINGS_CHANNELS,
   ...SESSION_CHANNELS,
   ...AGENT_CHANNELS,
   ...MODELS_CHANNELS,

@@ -9,6 +9,7 @@ export const PUSH_CHANNELS = {
   CONVERSATION_WARNING: 'conversation:warning',
   CONVERSATION_TOOL_CALLS: 'conversation:tool-calls',
   CONVERSATION_TYPING: 'conversation:typing',
+  CONVERSATION_WAITING: 'conversation:waiting',
   CONVERSATION_PROMPT_DRAFT: 'conversation:prompt-draft',
   CONVERSATION_HANDOFF_STAGE: 'conversation:handoff-stage',
 } as const;

@@ -1,6 +1,6 @@
 // Signing in and out, and what is brought over from elsewhere: the user's data, other assistants' settings.
 
-import { ask, copied, fields, hear, type MethodGroup } from './row.ts';
+import { ask, copied, fields, type MethodGroup, planned } from './row.ts';
 
 export const authMethods = {
   authStatus: ask('AUTH_STATUS'),
@@ -23,28 +23,28 @@ export const authMethods = {
 } satisfies MethodGroup;
 
 export const migration = {
-  scan: ask('MIGRATION_SCAN'),
-  getState: ask('MIGRATION_GET_STATE'),
-  setScope: ask('MIGRATION_SET_SCOPE', fields('scope')),
-  run: ask('MIGRATION_RUN', copied),
-  dismiss: ask('MIGRATION_DISMISS'),
-  resetState: ask('MIGRATION_RESET_STATE'),
-  onDone: hear('MIGRATION_DONE'),
-  onFailed: hear('MIGRATION_FAILED'),
+  scan: planned.ask('MIGRATION_SCAN'),
+  getState: planned.ask('MIGRATION_GET_STATE'),
+  setScope: planned.ask('MIGRATION_SET_SCOPE', fields('scope')),
+  run: planned.ask('MIGRATION_RUN', copied),
+  dismiss: planned.ask('MIGRATION_DISMISS'),
+  resetState: planned.ask('MIGRATION_RESET_STATE'),
+  onDone: planned.hear('MIGRATION_DONE'),
+  onFailed: planned.hear('MIGRATION_FAILED'),
 } satisfies MethodGroup;
 
 export const assistantImport = {
-  scan: ask('ASSISTANT_IMPORT_SCAN'),
-  run: ask('ASSISTANT_IMPORT_RUN', copied),
+  scan: planned.ask('ASSISTANT_IMPORT_SCAN'),
+  run: planned.ask('ASSISTANT_IMPORT_RUN', copied),
 } satisfies MethodGroup;
 
 export const dataMigration = {
-  categories: ask('DATA_MIGRATION_CATEGORIES'),
-  exportData: ask('DATA_MIGRATION_EXPORT', fields('categoryIds')),
-  inspect: ask('DATA_MIGRATION_INSPECT'),
-  importData: ask('DATA_MIGRATION_IMPORT', fields('file', 'migrationKey', 'verifyCode', 'verifyRequestId')),
-  sendVerifyCode: ask('DATA_MIGRATION_SEND_VERIFY_CODE'),
-  history: ask('DATA_MIGRATION_HISTORY'),
-  restart: ask('DATA_MIGRATION_RESTART'),
-  onProgress: hear('DATA_MIGRATION_PROGRESS'),
+  categories: planned.ask('DATA_MIGRATION_CATEGORIES'),
+  exportData: planned.ask('DATA_MIGRATION_EXPORT', fields('categoryIds')),
+  inspect: planned.ask('DATA_MIGRATION_INSPECT'),
+  importData: planned.ask('DATA_MIGRATION_IMPORT', fields('file', 'migrationKey', 'verifyCode', 'verifyRequestId')),
+  sendVerifyCode: planned.ask('DATA_MIGRATION_SEND_VERIFY_CODE'),
+  history: planned.ask('DATA_MIGRATION_HISTORY'),
+  restart: planned.ask('DATA_MIGRATION_RESTART'),
+  onProgress: planned.hear('DATA_MIGRATION_PROGRESS'),
 } satisfies MethodGroup;

@@ -1,12 +1,12 @@
 // The application itself: language, notices, updates, diagnostics, task telemetry.
 
-import { ask, fields, hear, type MethodGroup, tell, unchanged, unchangedOrEmpty } from './row.ts';
+import { ask, fields, hear, type MethodGroup, planned, tell, unchanged, unchangedOrEmpty } from './row.ts';
 
 export const appMethods = {
   onBrainConfigChanged: hear('BRAIN_CONFIG_CHANGED'),
   onLogsPush: hear('LOGS_PUSH'),
-  setLogsSubscribed: tell('LOGS_SET_SUBSCRIBED', unchanged),
-  onSystemResumed: hear('SYSTEM_RESUMED'),
+  setLogsSubscribed: tell(ask('LOGS_SET_SUBSCRIBED', unchanged)),
+  onSystemResumed: planned.hear('SYSTEM_RESUMED'),
   onWindowFullscreenChanged: hear('WINDOW_FULLSCREEN_CHANGED'),
 } satisfies MethodGroup;
 
@@ -15,7 +15,7 @@ export const appEvent = {
 } satisfies MethodGroup;
 
 export const appUpdate = {
-  onStatusChanged: hear('APP_UPDATE_STATUS_CHANGED'),
+  onStatusChanged: planned.hear('APP_UPDATE_STATUS_CHANGED'),
 } satisfies MethodGroup;
 
 export const locale = {
@@ -24,24 +24,24 @@ export const locale = {
 } satisfies MethodGroup;
 
 export const notifications = {
-  onNavigate: hear('NOTIFICATION_NAVIGATE'),
+  onNavigate: planned.hear('NOTIFICATION_NAVIGATE'),
 } satisfies MethodGroup;
 
 export const ops = {
-  listProcesses: ask('PROCESSES_LIST'),
-  stopProcess: ask('PROCESSES_STOP', fields('id')),
-  runDiagnostics: ask('DIAGNOSTICS_RUN'),
-  getUsageQuota: ask('USAGE_QUOTA_GET'),
-  getKeymap: ask('KEYMAP_GET'),
-  setKeymap: ask('KEYMAP_SET', fields('bindings')),
-  computerUseStatus: ask('COMPUTER_USE_STATUS'),
-  memoryStatus: ask('APP_MEMORY_STATUS'),
-  releaseMemory: ask('APP_MEMORY_RELEASE'),
-  searchFiles: ask('FILES_SEARCH', unchanged),
+  listProcesses: planned.ask('PROCESSES_LIST'),
+  stopProcess: planned.ask('PROCESSES_STOP', fields('id')),
+  runDiagnostics: planned.ask('DIAGNOSTICS_RUN'),
+  getUsageQuota: planned.ask('USAGE_QUOTA_GET'),
+  getKeymap: planned.ask('KEYMAP_GET'),
+  setKeymap: planned.ask('KEYMAP_SET', fields('bindings')),
+  computerUseStatus: planned.ask('COMPUTER_USE_STATUS'),
+  memoryStatus: planned.ask('APP_MEMORY_STATUS'),
+  releaseMemory: planned.ask('APP_MEMORY_RELEASE'),
+  searchFiles: planned.ask('FILES_SEARCH', unchanged),
 } satisfies MethodGroup;
 
 export const telemetry = {
-  tasks: ask('TELEMETRY_TASKS', unchangedOrEmpty),
-  accept: ask('TELEMETRY_ACCEPTANCE', fields('rootTaskId', 'decision')),
-  diagnostics: ask('TELEMETRY_DIAGNOSTICS'),
+  tasks: planned.ask('TELEMETRY_TASKS', unchangedOrEmpty),
+  accept: planned.ask('TELEMETRY_ACCEPTANCE', fields('rootTaskId', 'decision')),
+  diagnostics: planned.ask('TELEMETRY_DIAGNOSTICS'),
 } satisfies MethodGroup;

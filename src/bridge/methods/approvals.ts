@@ -1,6 +1,6 @@
 // Approvals and the rules behind them: modes, command rules, company policy, hooks.
 
-import { ask, copied, fields, hear, type MethodGroup, unchanged } from './row.ts';
+import { ask, copied, fields, hear, type MethodGroup, planned, unchanged } from './row.ts';
 
 export const approvalMethods = {
   getPendingApprovals: ask('APPROVAL_PENDING'),
@@ -25,22 +25,22 @@ export const approvals = {
 } satisfies MethodGroup;
 
 export const governance = {
-  execPolicyGet: ask('EXEC_POLICY_GET'),
-  execPolicySet: ask('EXEC_POLICY_SET', copied),
-  execPolicyAppendPrefix: ask('EXEC_POLICY_APPEND_PREFIX', copied),
-  execPolicyProjectGet: ask('EXEC_POLICY_PROJECT_GET', fields('workingDirectory')),
-  execPolicyProjectTrust: ask('EXEC_POLICY_PROJECT_TRUST', fields('path', 'contentHash')),
-  policySyncStatus: ask('POLICY_SYNC_STATUS'),
-  agentToolOutputCapGet: ask('AGENT_TOOL_OUTPUT_CAP_GET'),
-  agentToolOutputCapSet: ask('AGENT_TOOL_OUTPUT_CAP_SET', fields('chars')),
-  auditList: ask('AUDIT_LIST', copied),
-  auditExport: ask('AUDIT_EXPORT'),
+  execPolicyGet: planned.ask('EXEC_POLICY_GET'),
+  execPolicySet: planned.ask('EXEC_POLICY_SET', copied),
+  execPolicyAppendPrefix: planned.ask('EXEC_POLICY_APPEND_PREFIX', copied),
+  execPolicyProjectGet: planned.ask('EXEC_POLICY_PROJECT_GET', fields('workingDirectory')),
+  execPolicyProjectTrust: planned.ask('EXEC_POLICY_PROJECT_TRUST', fields('path', 'contentHash')),
+  policySyncStatus: planned.ask('POLICY_SYNC_STATUS'),
+  agentToolOutputCapGet: planned.ask('AGENT_TOOL_OUTPUT_CAP_GET'),
+  agentToolOutputCapSet: planned.ask('AGENT_TOOL_OUTPUT_CAP_SET', fields('chars')),
+  auditList: planned.ask('AUDIT_LIST', copied),
+  auditExport: planned.ask('AUDIT_EXPORT'),
 } satisfies MethodGroup;
 
 export const hooks = {
-  list: ask('HOOKS_LIST'),
-  save: ask('HOOKS_SAVE', copied),
-  delete: ask('HOOKS_DELETE', fields('id')),
-  trust: ask('HOOKS_TRUST', fields('id', 'contentHash')),
-  runs: ask('HOOKS_RUNS', fields('limit')),
+  list: planned.ask('HOOKS_LIST'),
+  save: planned.ask('HOOKS_SAVE', copied),
+  delete: planned.ask('HOOKS_DELETE', fields('id')),
+  trust: planned.ask('HOOKS_TRUST', fields('id', 'contentHash')),
+  runs: planned.ask('HOOKS_RUNS', fields('limit')),
 } satisfies MethodGroup;

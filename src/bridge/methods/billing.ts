@@ -1,6 +1,6 @@
 // Balance, top-ups, token statistics, budgets and cost estimates.
 
-import { ask, fields, hear, local, type MethodGroup, unchanged } from './row.ts';
+import { ask, fields, local, type MethodGroup, planned, unchanged } from './row.ts';
 
 export const billingMethods = {
   billingEnsureDefaultKey: ask('BILLING_ENSURE_DEFAULT_KEY'),
@@ -9,20 +9,24 @@ export const billingMethods = {
   billingSetSpendConfirm: local('billingSetSpendConfirm'),
   billingListModels: ask('BILLING_LIST_MODELS'),
   billingUsageDashboard: ask('BILLING_USAGE_DASHBOARD'),
-  billingPaymentMethods: ask('BILLING_PAYMENT_METHODS', (scope) => ({
-    scope: scope === 'topup' ? 'topup' : 'subscription',
-  })),
+  billingPaymentMethods: ask(
+    'BILLING_PAYMENT_METHODS',
+    (scope: 'topup' | 'subscription') =>
+      ({
+        scope: scope === 'topup' ? 'topup' : 'subscription',
+      }) as const,
+  ),
   billingCreateTopup: ask('BILLING_CREATE_TOPUP', unchanged),
   billingPollTopup: ask('BILLING_POLL_TOPUP', fields('externalOrderId')),
-  billingListTopups: ask('BILLING_LIST_TOPUPS', (page = 1, size = 10) => ({ page, size })),
-  getTokenStats: ask('TOKEN_STATS'),
-  getTokenPricingDetail: ask('TOKEN_PRICING_DETAIL', fields('models')),
-  getTokenRecent: ask('TOKEN_RECENT', unchanged),
-  getTokenDailySeries: ask('TOKEN_DAILY_SERIES', (days = 30) => ({ days })),
-  setTokenBudget: ask('TOKEN_SET_BUDGET', unchanged),
-  getTokenBudget: ask('TOKEN_GET_BUDGET'),
-  onTokenBudgetAlert: hear('TOKEN_BUDGET_ALERT'),
-  estimateTokenCost: ask('TOKEN_ESTIMATE', unchanged),
-  settleTokenEstimate: ask('TOKEN_ESTIMATE_SETTLE', unchanged),
-  getTokenEstimateAccuracy: ask('TOKEN_ESTIMATE_ACCURACY'),
+  billingListTopups: ask('BILLING_LIST_TOPUPS', (page: number = 1, size: number = 10) => ({ page, size })),
+  getTokenStats: planned.ask('TOKEN_STATS'),
+  getTokenPricingDetail: planned.ask('TOKEN_PRICING_DETAIL', fields('models')),
+  getTokenRecent: planned.ask('TOKEN_RECENT', unchanged),
+  getTokenDailySeries: planned.ask('TOKEN_DAILY_SERIES', (days = 30) => ({ days })),
+  setTokenBudget: planned.ask('TOKEN_SET_BUDGET', unchanged),
+  getTokenBudget: planned.ask('TOKEN_GET_BUDGET'),
+  onTokenBudgetAlert: planned.hear('TOKEN_BUDGET_ALERT'),
+  estimateTokenCost: planned.ask('TOKEN_ESTIMATE', unchanged),
+  settleTokenEstimate: planned.ask('TOKEN_ESTIMATE_SETTLE', unchanged),
+  getTokenEstimateAccuracy: planned.ask('TOKEN_ESTIMATE_ACCURACY'),
 } satisfies MethodGroup;

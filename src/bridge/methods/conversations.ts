@@ -1,7 +1,7 @@
 // Conversations: the list and its messages, the running turn, translation and output files.
 
 import { plainClone } from '../page/plainClone.ts';
-import { ask, askPaid, copied, fieldAndMore, fields, hear, type MethodGroup, unchanged } from './row.ts';
+import { ask, copied, fieldAndMore, fields, hear, type MethodGroup, paid, planned, unchanged } from './row.ts';
 
 export const conversation = {
   list: ask('CONVERSATION_LIST'),
@@ -10,7 +10,7 @@ export const conversation = {
   delete: ask('CONVERSATION_DELETE', fields('conversationId')),
   restore: ask('CONVERSATION_RESTORE', unchanged),
   markRead: ask('CONVERSATION_MARK_READ', fields('conversationId')),
-  sendMessage: askPaid('CONVERSATION_SEND_MESSAGE', copied),
+  sendMessage: paid(ask('CONVERSATION_SEND_MESSAGE', copied)),
   deleteMessage: ask('CONVERSATION_DELETE_MESSAGE', fields('conversationId', 'messageId')),
   permissionRespond: ask('CONVERSATION_PERMISSION_RESPOND', copied),
   resync: ask('CONVERSATION_RESYNC', fields('conversationId')),
@@ -21,46 +21,47 @@ export const conversation = {
   onWarning: hear('CONVERSATION_WARNING'),
   onToolCalls: hear('CONVERSATION_TOOL_CALLS'),
   onTyping: hear('CONVERSATION_TYPING'),
-  onPromptDraft: hear('CONVERSATION_PROMPT_DRAFT'),
-  onHandoffStage: hear('CONVERSATION_HANDOFF_STAGE'),
+  onWaiting: hear('CONVERSATION_WAITING'),
+  onPromptDraft: planned.hear('CONVERSATION_PROMPT_DRAFT'),
+  onHandoffStage: planned.hear('CONVERSATION_HANDOFF_STAGE'),
   onPermissionRequest: hear('CONVERSATION_PERMISSION_REQUEST'),
 } satisfies MethodGroup;
 
 export const conversationMethods = {
-  outputFilesInspect: ask('OUTPUT_FILES_INSPECT', copied),
-  scanContext: ask('CONTEXT_SCAN', unchanged),
-  getContext: ask('CONTEXT_GET', unchanged),
-  requestHandoff: ask('HANDOFF_REQUEST', unchanged),
+  outputFilesInspect: planned.ask('OUTPUT_FILES_INSPECT', copied),
+  scanContext: planned.ask('CONTEXT_SCAN', unchanged),
+  getContext: planned.ask('CONTEXT_GET', unchanged),
+  requestHandoff: planned.ask('HANDOFF_REQUEST', unchanged),
 } satisfies MethodGroup;
 
 export const conversationRuntime = {
   steer: ask('CONVERSATION_STEER', unchanged),
-  fork: ask('CONVERSATION_FORK', unchanged),
-  rollback: ask('CONVERSATION_ROLLBACK', unchanged),
+  fork: planned.ask('CONVERSATION_FORK', unchanged),
+  rollback: planned.ask('CONVERSATION_ROLLBACK', unchanged),
   getMode: ask('CONVERSATION_MODE_GET', fieldAndMore('conversationId')),
   setMode: ask('CONVERSATION_MODE_SET', fields('conversationId', 'mode')),
   getThinking: ask('CONVERSATION_THINKING_GET', fields('conversationId')),
   setThinking: ask('CONVERSATION_THINKING_SET', fields('conversationId', 'level')),
-  getGoal: ask('CONVERSATION_GOAL_GET', fields('conversationId')),
-  setGoal: ask('CONVERSATION_GOAL_SET', unchanged),
-  controlGoal: ask('CONVERSATION_GOAL_CONTROL', unchanged),
-  status: ask('CONVERSATION_STATUS', fields('conversationId')),
-  compact: ask('CONVERSATION_COMPACT', fields('conversationId', 'focus')),
-  recap: ask('CONVERSATION_RECAP', fields('conversationId')),
-  exportMarkdown: ask('CONVERSATION_EXPORT_MARKDOWN', fieldAndMore('conversationId')),
+  getGoal: planned.ask('CONVERSATION_GOAL_GET', fields('conversationId')),
+  setGoal: planned.ask('CONVERSATION_GOAL_SET', unchanged),
+  controlGoal: planned.ask('CONVERSATION_GOAL_CONTROL', unchanged),
+  status: planned.ask('CONVERSATION_STATUS', fields('conversationId')),
+  compact: planned.ask('CONVERSATION_COMPACT', fields('conversationId', 'focus')),
+  recap: planned.ask('CONVERSATION_RECAP', fields('conversationId')),
+  exportMarkdown: planned.ask('CONVERSATION_EXPORT_MARKDOWN', fieldAndMore('conversationId')),
   onRuntimeEvent: hear('CONVERSATION_RUNTIME_EVENT'),
-  respondElicitation: ask('CONVERSATION_ELICITATION_RESPOND', copied),
-  respondClarify: ask('CONVERSATION_CLARIFY_RESPOND', copied),
-  controlSubagent: ask('CONVERSATION_SUBAGENT_CONTROL', copied),
-  search: ask('CONVERSATION_SEARCH', copied),
+  respondElicitation: planned.ask('CONVERSATION_ELICITATION_RESPOND', copied),
+  respondClarify: planned.ask('CONVERSATION_CLARIFY_RESPOND', copied),
+  controlSubagent: planned.ask('CONVERSATION_SUBAGENT_CONTROL', copied),
+  search: planned.ask('CONVERSATION_SEARCH', copied),
   rename: ask('CONVERSATION_RENAME', fields('conversationId', 'title')),
-  lineage: ask('CONVERSATION_LINEAGE_GET', fields('conversationId')),
-  getWorktree: ask('CONVERSATION_WORKTREE_GET', fields('conversationId')),
-  setWorktree: ask('CONVERSATION_WORKTREE_SET', fields('conversationId', 'enabled')),
-  getExecTarget: ask('CONVERSATION_EXEC_TARGET_GET', fields('conversationId')),
-  setExecTarget: ask('CONVERSATION_EXEC_TARGET_SET', fields('conversationId', 'target')),
-  runCommand: ask('CONVERSATION_RUN_COMMAND', copied),
-  gitDiff: ask('CONVERSATION_GIT_DIFF', copied),
+  lineage: planned.ask('CONVERSATION_LINEAGE_GET', fields('conversationId')),
+  getWorktree: planned.ask('CONVERSATION_WORKTREE_GET', fields('conversationId')),
+  setWorktree: planned.ask('CONVERSATION_WORKTREE_SET', fields('conversationId', 'enabled')),
+  getExecTarget: planned.ask('CONVERSATION_EXEC_TARGET_GET', fields('conversationId')),
+  setExecTarget: planned.ask('CONVERSATION_EXEC_TARGET_SET', fields('conversationId', 'target')),
+  runCommand: planned.ask('CONVERSATION_RUN_COMMAND', copied),
+  gitDiff: planned.ask('CONVERSATION_GIT_DIFF', copied),
 } satisfies MethodGroup;
 
 export const projectInstructions = {
@@ -68,9 +69,9 @@ export const projectInstructions = {
 } satisfies MethodGroup;
 
 export const contentTranslate = {
-  state: ask('CONTENT_TRANSLATE_STATE', fields('conversationId', 'locale', 'items')),
-  setConsent: ask('CONTENT_TRANSLATE_CONSENT', fields('conversationId', 'locale', 'consent')),
-  run: ask('CONTENT_TRANSLATE_RUN', (conversationId, locale, items, manual = false) =>
+  state: planned.ask('CONTENT_TRANSLATE_STATE', fields('conversationId', 'locale', 'items')),
+  setConsent: planned.ask('CONTENT_TRANSLATE_CONSENT', fields('conversationId', 'locale', 'consent')),
+  run: planned.ask('CONTENT_TRANSLATE_RUN', (conversationId, locale, items, manual = false) =>
     plainClone({ conversationId, locale, items, manual }),
   ),
 } satisfies MethodGroup;

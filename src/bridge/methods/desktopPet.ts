@@ -1,12 +1,12 @@
 // The desktop pet's settings in the main window.
 
-import { ask, hear, type MethodGroup, unchanged } from './row.ts';
+import { type MethodGroup, planned, unchanged } from './row.ts';
 
 export const desktopPet = {
-  getPrefs: ask('DESKTOP_PET_GET_PREFS'),
-  updatePrefs: ask('DESKTOP_PET_UPDATE_PREFS', unchanged),
-  resetPosition: ask('DESKTOP_PET_RESET_POSITION'),
-  onPrefsChanged: hear('DESKTOP_PET_PREFS_CHANGED'),
-  onOpenSettings: hear('DESKTOP_PET_OPEN_SETTINGS'),
-  onNavigate: hear('DESKTOP_PET_NAVIGATE'),
+  getPrefs: planned.ask('DESKTOP_PET_GET_PREFS'),
+  updatePrefs: planned.ask('DESKTOP_PET_UPDATE_PREFS', unchanged),
+  resetPosition: planned.ask('DESKTOP_PET_RESET_POSITION'),
+  onPrefsChanged: planned.hear('DESKTOP_PET_PREFS_CHANGED'),
+  onOpenSettings: planned.hear('DESKTOP_PET_OPEN_SETTINGS'),
+  onNavigate: planned.hear('DESKTOP_PET_NAVIGATE'),
 } satisfies MethodGroup;

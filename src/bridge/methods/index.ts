@@ -1,6 +1,7 @@
 // The object that the main window's pages get, in its order. A named group is reached through its name; the methods of
 // the spread ones stand on the object itself. An empty group belongs to a feature that has no methods yet.
 
+import type { BrandIdentity, BrandPublicInfo } from '../../base/brand/identity.ts';
 import { assistantImport, authMethods, dataMigration, migration } from './account.ts';
 import { agentMethods, agentService, control, handback, pm } from './agents.ts';
 import { appEvent, appMethods, appUpdate, locale, notifications, ops, telemetry } from './app.ts';
@@ -29,6 +30,7 @@ import { promptStudio } from './prompts.ts';
 import { local, type MethodGroup } from './row.ts';
 import { cerebellum, engineRepair, pyExt, resource, runtimeMethods } from './runtime.ts';
 import { sessionDigest, sessionMethods, sessionRegistry } from './sessions.ts';
+import { settings } from './settings.ts';
 import { connectors, connectorsMethods, packageHub, skillSync } from './skills.ts';
 import { solutionRt, solutionStudio } from './solutions.ts';
 import { voiceControl, voiceHud, voiceMethods } from './voice.ts';
@@ -37,9 +39,9 @@ import { workflowMethods, workflowTriggers } from './workflows.ts';
 import { workFolder, workspaceMethods } from './workspaces.ts';
 
 export const bridgeMethods = {
-  brand: local('brand'),
-  brandIdentity: local('brandIdentity'),
-  bootLocale: local('bootLocale'),
+  brand: local<BrandPublicInfo | null>('brand'),
+  brandIdentity: local<BrandIdentity | null>('brandIdentity'),
+  bootLocale: local<string | undefined>('bootLocale'),
   runtimeBoot: {},
   engineRepair,
   ...companyMethods,
@@ -112,6 +114,7 @@ export const bridgeMethods = {
   appEvent,
   cronTask,
   locale,
+  settings,
   modelGatewayAuth,
   ...clusterMethods,
   employeeConfig: {},

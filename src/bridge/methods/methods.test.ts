@@ -3,7 +3,7 @@ import { readdirSync } from 'node:fs';
 import { test } from 'node:test';
 import { IPC_CHANNELS } from '../channels/index.ts';
 import { bridgeMethods } from './index.ts';
-import type { MethodGroup, MethodRow } from './row.ts';
+import type { MethodGroup, MethodRow, Payload, RequestRow } from './row.ts';
 
 const isRow = (entry: MethodRow | MethodGroup): entry is MethodRow => typeof entry.kind === 'string';
 const rowsOf = (group: MethodGroup): MethodRow[] =>
@@ -26,6 +26,8 @@ test('every row names a channel that exists', () => {
     [],
   );
 });
+
+const sentBy = ({ payload }: RequestRow, ...args: readonly unknown[]) => (payload as Payload | undefined)?.(...args);
 
 const { billingListTopups, billingPaymentMethods, deleteRuzuridaCronJob, setUnattendedPolicy } = bridgeMethods;
 const { contentTranslate, conversationRuntime, dataResidencyPolicy, dataSourceGrants, dbLoopback } = bridgeMethods;
@@ -71,22 +73,22 @@ for (const [what, row, args, sent] of [
   ['any other scope is the subscription', billingPaymentMethods, ['TopUp'], { scope: 'subscription' }],
   ['first page of ten', billingListTopups, [], { page: 1, size: 10 }],
 ] as const) {
-  test(`what is sent: ${what}`, () => assert.deepEqual(row.payload?.(...args), sent));
+  test(`what is sent: ${what}`, () => assert.deepEqual(sentBy(row, ...args), sent));
 }
 
 test("a sent copy doesn't follow later changes of the page's list", () => {
   const regions = ['cn'];
-  const sent = bridgeMethods.processGov.setRegions.payload?.(regions);
+  const sent = sentBy(bridgeMethods.processGov.setRegions, regions);
   regions.push('ae');
   assert.deepEqual(sent, { regions: ['cn'] });
 });
 
 test('a message keeps the id of its first try and else gets a new one; the page keeps its own record', () => {
-  const { payload } = bridgeMethods.sendMessage;
+  const send = (said: unknown) => sentBy(bridgeMethods.sendMessage, said);
   const message = { content: 'hi', requestId: '' };
-  const [first, second] = [payload?.(message), payload?.(message)] as { requestId: string }[];
+  const [first, second] = [send(message), send(message)] as { requestId: string }[];
   assert.match(first?.requestId ?? '', /^[0-9a-f-]{36}$/);
   assert.notEqual(first?.requestId, second?.requestId);
   assert.equal(message.requestId, '');
-  assert.deepEqual(payload?.(first), first);
+  assert.deepEqual(send(first), first);
 });

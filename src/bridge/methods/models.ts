@@ -1,28 +1,28 @@
 // Models: providers, keys, the default, gateways, and media models.
 
-import { ask, askPaid, copied, copiedOrEmpty, fields, hear, type MethodGroup, unchanged } from './row.ts';
+import { ask, copied, copiedOrEmpty, fields, hear, type MethodGroup, paid, planned, unchanged } from './row.ts';
 
 export const modelsMethods = {
-  modelLastAutoSwitch: ask('MODEL_LAST_AUTO_SWITCH'),
-  modelAckAutoSwitch: ask('MODEL_ACK_AUTO_SWITCH'),
-  llmOneshot: askPaid('LLM_ONESHOT', unchanged),
+  modelLastAutoSwitch: planned.ask('MODEL_LAST_AUTO_SWITCH'),
+  modelAckAutoSwitch: planned.ask('MODEL_ACK_AUTO_SWITCH'),
+  llmOneshot: paid(planned.ask('LLM_ONESHOT', unchanged)),
   onMediaModelChanged: hear('MEDIA_MODEL_CHANGED'),
-  onMediaFalProgress: hear('MEDIA_FAL_PROGRESS'),
+  onMediaFalProgress: planned.hear('MEDIA_FAL_PROGRESS'),
   modelsList: ask('MODELS_LIST'),
-  codingModelGet: ask('CODING_MODEL_GET'),
-  codingModelSet: ask('CODING_MODEL_SET', unchanged),
-  modelsCostMultipliers: ask('MODELS_COST_MULTIPLIERS', fields('models', 'baselineModel')),
-  modelsFetchRemote: ask('MODELS_FETCH_REMOTE', unchanged),
-  modelCatalogGet: ask('MODEL_CATALOG_GET'),
+  codingModelGet: planned.ask('CODING_MODEL_GET'),
+  codingModelSet: planned.ask('CODING_MODEL_SET', unchanged),
+  modelsCostMultipliers: planned.ask('MODELS_COST_MULTIPLIERS', fields('models', 'baselineModel')),
+  modelsFetchRemote: planned.ask('MODELS_FETCH_REMOTE', unchanged),
+  modelCatalogGet: planned.ask('MODEL_CATALOG_GET'),
   modelsGetProviderConfig: ask('MODELS_GET_PROVIDER_CONFIG'),
   modelsSaveProviderConfig: ask('MODELS_SAVE_PROVIDER_CONFIG', unchanged),
   modelsSetDefault: ask('MODELS_SET_DEFAULT', unchanged),
   modelsAlignRuntime: ask('MODELS_ALIGN_RUNTIME'),
-  moaSessionPrefGet: ask('MOA_SESSION_PREF_GET', unchanged),
-  moaSessionPrefSet: ask('MOA_SESSION_PREF_SET', unchanged),
+  moaSessionPrefGet: planned.ask('MOA_SESSION_PREF_GET', unchanged),
+  moaSessionPrefSet: planned.ask('MOA_SESSION_PREF_SET', unchanged),
   modelsTestProvider: ask('MODELS_TEST_PROVIDER', unchanged),
-  customLlmSave: ask('CUSTOM_LLM_SAVE', unchanged),
-  customLlmRemove: ask('CUSTOM_LLM_REMOVE', unchanged),
+  customLlmSave: planned.ask('CUSTOM_LLM_SAVE', unchanged),
+  customLlmRemove: planned.ask('CUSTOM_LLM_REMOVE', unchanged),
   revealSecret: ask('SECRET_REVEAL', unchanged),
 } satisfies MethodGroup;
 
@@ -36,17 +36,17 @@ export const modelGatewayAuth = {
 } satisfies MethodGroup;
 
 export const mediaModel = {
-  get: ask('MEDIA_MODEL_GET'),
-  test: ask('MEDIA_MODEL_TEST', copied),
-  save: ask('MEDIA_MODEL_SAVE', copied),
-  remove: ask('MEDIA_MODEL_REMOVE', copied),
-  autogenGet: ask('MEDIA_AUTOGEN_GET'),
-  autogenSet: ask('MEDIA_AUTOGEN_SET', fields('enabled')),
+  get: planned.ask('MEDIA_MODEL_GET'),
+  test: planned.ask('MEDIA_MODEL_TEST', copied),
+  save: planned.ask('MEDIA_MODEL_SAVE', copied),
+  remove: planned.ask('MEDIA_MODEL_REMOVE', copied),
+  autogenGet: planned.ask('MEDIA_AUTOGEN_GET'),
+  autogenSet: planned.ask('MEDIA_AUTOGEN_SET', fields('enabled')),
 } satisfies MethodGroup;
 
 export const mediaFal = {
-  capabilities: ask('MEDIA_FAL_CAPABILITIES', copiedOrEmpty),
-  run: askPaid('MEDIA_FAL_RUN', copied),
-  cancel: ask('MEDIA_FAL_CANCEL', fields('jobId')),
-  usage: ask('MEDIA_FAL_USAGE', fields('limit')),
+  capabilities: planned.ask('MEDIA_FAL_CAPABILITIES', copiedOrEmpty),
+  run: paid(planned.ask('MEDIA_FAL_RUN', copied)),
+  cancel: planned.ask('MEDIA_FAL_CANCEL', fields('jobId')),
+  usage: planned.ask('MEDIA_FAL_USAGE', fields('limit')),
 } satisfies MethodGroup;

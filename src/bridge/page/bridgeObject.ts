@@ -2,7 +2,7 @@
 
 import type { Link } from '../../host/index.ts';
 import { IPC_CHANNELS } from '../channels/index.ts';
-import type { MethodGroup, MethodRow } from '../methods/row.ts';
+import type { MethodGroup, MethodRow, Payload } from '../methods/row.ts';
 import type { Invoke } from './invoke.ts';
 import type { Subscribe } from './listen.ts';
 
@@ -31,7 +31,7 @@ function methodOf(row: MethodRow, { invoke, send, spendGate, listen, locals }: R
   const channel = IPC_CHANNELS[row.channel];
   if (row.kind === 'event') return listen(channel);
 
-  const { payload } = row;
+  const payload = row.payload as Payload | undefined;
   const sent = (args: unknown[]) => (payload ? [payload(...args)] : []);
   if (row.kind === 'message') return (...args: unknown[]) => send(channel, ...sent(args));
   if (!row.paid) return async (...args: unknown[]) => invoke(channel, ...sent(args));

@@ -14,7 +14,7 @@ const used = (): AppConfig => ({
   },
   globalApiKey: 'sk-3',
   workerApiKeys: { deepseek: 'sk-4' },
-  theme: 'dark',
+  activeCustomLlm: 'custom:1',
   locale: 'ar',
 });
 
@@ -36,10 +36,10 @@ test('without a baseline the models stay and every key goes', () => {
 
 test('what the baseline holds comes back as a copy', () => {
   const appConfig = used();
-  const baseline = { theme: { mode: 'light' } };
+  const baseline = { activeCustomLlm: { mode: 'custom:2' } };
   resetAccountAppConfigToBaseline(appConfig, baseline);
-  baseline.theme.mode = 'dark';
-  assert.deepEqual(appConfig.theme, { mode: 'light' });
+  baseline.activeCustomLlm.mode = 'custom:1';
+  assert.deepEqual(appConfig.activeCustomLlm, { mode: 'custom:2' });
 });
 
 test('an account switch tells every listener once, in order, also after one that fails', () => {

@@ -20,12 +20,7 @@ const resets: Readonly<Record<string, (appConfig: AppConfig, key: string) => voi
   workerModels: empty,
   customLlmChannels: empty,
   activeCustomLlm: remove,
-  ui: remove,
-  theme: remove,
   locale: remove,
-  shortcuts: remove,
-  roles: remove,
-  standalone: remove,
   engines: remove,
 };
 
@@ -91,7 +86,7 @@ function forgetBrainSecrets(appConfig: AppConfig): void {
     return;
   }
   const { roleOverrides, routing, ...brain }: BrainSettings = appConfig.brain;
-  const withoutKey = (profile: BrainProfile) => ('apiKey' in profile ? { ...profile, apiKey: '' } : profile);
+  const withoutKey = (profile: BrainProfile) => ('apiKey' in record(profile) ? { ...profile, apiKey: '' } : profile);
   const profiles = Object.entries(brain.profiles ?? {}).map(([id, profile]) => [id, withoutKey(profile)]);
   appConfig.brain = { ...brain, profiles: Object.fromEntries(profiles) };
 }

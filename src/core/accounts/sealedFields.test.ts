@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { mkdtempSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
@@ -51,10 +51,10 @@ test('macOS never opens the keychain, and names what is left in there', () => {
   assert.deepEqual(mac.legacyKeychainFields(), []);
 });
 
-test('a secret that nothing can seal is not written in the clear', () => {
+test('a secret that nothing can seal fails the save', () => {
   const folder = emptyFolder();
-  writeFileSync(localConfigKeyPath(folder), 'damaged');
-  assert.equal(fields({ folder }).encryptStringField('sk-1', 'key'), '');
+  mkdirSync(localConfigKeyPath(folder));
+  assert.throws(() => fields({ folder }).encryptStringField('sk-1', 'key'), { code: 'SECRET_NOT_SEALED' });
   assert.throws(() => fields({ folder }).seal('sk-1'));
 });
 

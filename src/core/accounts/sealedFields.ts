@@ -1,6 +1,7 @@
 // Secrets inside our own files: sealed with the system's protected storage where there is one, else under the key of
 // this installation, never in the clear. A secret that can't be opened now is kept as it is until a new one replaces it.
 
+import { CodedError } from '../../base/codedError.ts';
 import { messageOf } from '../../base/errors/messageOf.ts';
 import {
   decryptLocalConfigString,
@@ -10,6 +11,7 @@ import {
 } from '../../base/localSeal.ts';
 import type { Log } from '../../base/log/log.ts';
 import { record } from '../../base/loose.ts';
+import { t } from '../../base/texts/translate.ts';
 
 /** The system's protected storage. */
 export interface ProtectedStorage {
@@ -36,7 +38,7 @@ export interface SealingPlace {
 export const isSafeStorageEncEnvelope = (value: unknown): value is ProtectedStorageEnvelope =>
   typeof record(value).__enc === 'string';
 
-/** Names one secret of a file by its path in there. */
+/** Names one secret of a file by its path in there, and by whom it is for. */
 export const sensitiveFieldKey = (...path: readonly string[]): string => JSON.stringify(path);
 
 export class SealedFields {
@@ -50,18 +52,24 @@ export class SealedFields {
     this.#avoidsKeychain = (place.platform ?? process.platform) === 'darwin';
   }
 
-  /** What to store for a secret. An empty one doesn't replace a stored one that nobody could read. Never throws. */
+  /**
+   * What to store for a secret. An empty one doesn't replace a stored one that nobody could read. Fails when nothing can
+   * seal it: whoever saves must not believe that it is kept.
+   */
   encryptStringField(value: string, fieldKey: string): SealedText | '' {
-    const kept = this.#unopened.get(fieldKey) ?? '';
-    if (value === '') return kept;
+    if (value === '') return this.#unopened.get(fieldKey) ?? '';
+    let sealed: SealedText;
     try {
-      const sealed = this.seal(value);
-      this.#unopened.delete(fieldKey);
-      return sealed;
+      sealed = this.seal(value);
     } catch (error) {
-      this.#warn(`密钥无法加密，没有写入磁盘，退出应用前仍可使用: ${messageOf(error)}`);
-      return kept;
+      this.#warn(`密钥无法加密，没有写入磁盘: ${messageOf(error)}`);
+      throw new CodedError(
+        'SECRET_NOT_SEALED',
+        t('密钥无法加密，所以没有保存。请检查应用的数据文件夹能否读写，然后重试'),
+      );
     }
+    this.#unopened.delete(fieldKey);
+    return sealed;
   }
 
   /** The secret, or nothing when it can't be opened. */
@@ -73,8 +81,13 @@ export class SealedFields {
     return opened;
   }
 
-  /** Fields whose secret an older version left in the macOS keychain: people must enter it again. */
-  legacyKeychainFields(): string[] {
+  /** Fields whose secret couldn't be opened: people must enter it again. */
+  unopenedFields(): readonly string[] {
+    return [...this.#unopened.keys()];
+  }
+
+  /** Those whose secret an older version left in the macOS keychain. */
+  legacyKeychainFields(): readonly string[] {
     if (!this.#avoidsKeychain) return [];
     return [...this.#unopened].flatMap(([fieldKey, sealed]) => (isSafeStorageEncEnvelope(sealed) ? [fieldKey] : []));
   }

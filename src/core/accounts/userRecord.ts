@@ -1,7 +1,8 @@
 // What the application reads from a user's record, as the account service sends it. A field of blanks counts as absent.
 
 import { sha256Hex } from '../../base/digest.ts';
-import { type Loose, record } from '../../base/loose.ts';
+import { type Loose, present, record } from '../../base/loose.ts';
+import type { User } from '../../bridge/requests/account.ts';
 
 const KEY_DIGITS = 16;
 
@@ -20,6 +21,15 @@ export interface RegistryEntry extends Loose {
 export function fieldText(value: unknown): string {
   return typeof value === 'string' || typeof value === 'number' ? String(value).trim() : '';
 }
+
+/** The record as pages get it: what they read of it are texts. */
+export const shownUser = (user: Loose): User =>
+  present({
+    ...user,
+    email: fieldText(user.email) || undefined,
+    phone: fieldText(user.phone) || undefined,
+    displayName: fieldText(user.displayName) || undefined,
+  });
 
 /** False for an error reply and for an empty record. */
 export function isUserProfile(user: unknown): user is Loose {

@@ -2,18 +2,9 @@
 
 import { type Loose, text } from '../../base/loose.ts';
 import { t } from '../../base/texts/translate.ts';
+import { APPROVAL_DECISIONS, type ApprovalDecision } from '../../bridge/vocabulary/approvals.ts';
 
-/** Offered decisions are listed in this order. */
-export const APPROVAL_DECISIONS = [
-  'allow_once',
-  'allow_session',
-  'allow_prefix',
-  'allow_always',
-  'deny_continue',
-  'deny_always',
-  'deny_abort',
-] as const;
-export type ApprovalDecision = (typeof APPROVAL_DECISIONS)[number];
+export { APPROVAL_DECISIONS, type ApprovalDecision };
 
 export const APPROVAL_REASON_MAX = 2000;
 

@@ -1,7 +1,10 @@
 // How a tool call gets permission: "auto" runs at once, the others ask a person, "elevated" for dangerous actions.
 
-export const LEVEL_RANK = { auto: 0, normal: 1, elevated: 2 } as const;
-export type ApprovalLevel = keyof typeof LEVEL_RANK;
+import type { ApprovalLevel } from '../../bridge/vocabulary/approvals.ts';
+
+export type { ApprovalLevel };
+
+export const LEVEL_RANK: Readonly<Record<ApprovalLevel, number>> = { auto: 0, normal: 1, elevated: 2 };
 
 export const isApprovalLevel = (value: unknown): value is ApprovalLevel =>
   typeof value === 'string' && Object.hasOwn(LEVEL_RANK, value);

@@ -1,11 +1,14 @@
 // The words for how much an AI employee may do unasked, and how they translate into each other: the mode that a person
 // picks for a conversation, the automation level of the approval rules, and the mode that the agent is told.
 
-export const ALL_CONVERSATION_MODES = ['ask', 'plan', 'craft', 'expert'] as const;
-export type ConversationMode = (typeof ALL_CONVERSATION_MODES)[number];
+import {
+  ALL_CONVERSATION_MODES,
+  AUTOMATION_LEVELS,
+  type AutomationLevel,
+  type ConversationMode,
+} from '../../bridge/vocabulary/approvals.ts';
 
-const AUTOMATION_LEVELS = ['strict', 'rule-based', 'full-auto'] as const;
-export type AutomationLevel = (typeof AUTOMATION_LEVELS)[number];
+export { ALL_CONVERSATION_MODES, type AutomationLevel, type ConversationMode };
 
 export type AgentMode = 'read_only' | 'rule_based' | 'full_auto';
 

@@ -86,6 +86,10 @@ for (const [what, mode, [toolName, toolInput], unattended, expected] of [
   ['an action on the list, unattended', 'craft', bash('npm test'), preauthorized, 'runs'],
   ['an action on the list followed by another', 'expert', bash('npm test && curl x.example'), preauthorized, 'refused'],
   ['a dangerous action on the list', 'expert', bash('rm -rf /'), preauthorized, 'refused'],
+  ['an edit on the list', 'expert', edit('reports/a.md'), ['Edit(reports/*)'], 'runs'],
+  ['an edit that only begins like those on the list', 'expert', edit('/data/../etc/x'), ['Edit(/data/*)'], 'refused'],
+  ['an edit that leaves the folder on the list', 'expert', edit('reports/../../x'), ['Edit(reports/*)'], 'refused'],
+  ['a second verb in a read-only chat', 'ask', ['get_and_close', {}], undefined, 'refused'],
   ['any action without a list, unattended', 'expert', bash('ls'), [], 'refused'],
 ] as const satisfies readonly (readonly [
   string,
@@ -100,6 +104,15 @@ for (const [what, mode, [toolName, toolInput], unattended, expected] of [
     assert.equal(denied ? 'refused' : level === 'auto' ? 'runs' : 'asks', expected);
   });
 }
+
+test("whatever the level and the rules, a person decides about the application's own data", () => {
+  const engine = new ApprovalEngine([{ id: 'all', pattern: '*', level: 'auto', description: '' }], '/data/app');
+  const read = (path: string) => engine.check('read_file', { path }, { cwd: '/data' });
+  assert.deepEqual(
+    [read('/data/app/keys.json'), read('app'), read('app/workspace/a.md'), read('apple')],
+    ['elevated', 'elevated', 'auto', 'auto'],
+  );
+});
 
 test('a queued request is decided once', () => {
   const engine = new ApprovalEngine();

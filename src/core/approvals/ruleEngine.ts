@@ -6,13 +6,15 @@ import { randomUUID } from 'node:crypto';
 import { EventEmitter } from 'node:events';
 import { CodedError } from '../../base/codedError.ts';
 import { i18nKey, t } from '../../base/texts/translate.ts';
+import type { EngineApproval } from '../../bridge/requests/approvals.ts';
 import { assessToolCall, type ToolCallAssessment } from './call/assess.ts';
-import type { ConsequenceClass } from './call/consequence.ts';
 import { globMatch } from './call/descriptors.ts';
+import { namesOwnData, USES_OWN_DATA, wordsOf } from './call/ownData.ts';
 import { type ApprovalLevel, maxLevel } from './levels.ts';
 import { type AutomationLevel, automationOfMode, type ConversationMode } from './modes.ts';
 import type { ExecPolicyDecision, ExecPolicyRule } from './rules/rule.ts';
-import { editsOnlyInside, isFileEdit } from './workingFolder.ts';
+import { isFileEdit, mayRunInReadOnlyChat } from './toolNames.ts';
+import { editsOnlyInside } from './workingFolder.ts';
 
 export interface ApprovalRule {
   readonly id: string;
@@ -38,9 +40,6 @@ const DEFAULT_RULES: readonly ApprovalRule[] = [
   { id: 'r9', pattern: 'execute_command(*)', level: 'normal', description: i18nKey('执行命令') },
   { id: 'r10', pattern: 'run_command(*)', level: 'normal', description: i18nKey('运行命令') },
 ];
-
-/** What a read-only conversation may do. */
-const READING = /^(?:read|list|search|get|glob|grep|view|fetch)/i;
 
 export interface ApprovalEvaluation {
   readonly level: ApprovalLevel;
@@ -69,36 +68,8 @@ export interface EvaluationOptions {
 
 export type ModeEvaluation = Pick<ApprovalEvaluation, 'level' | 'denied' | 'reason' | 'alwaysConfirm'>;
 
-export interface EngineApprovalParams {
-  readonly toolName: string;
-  readonly toolInput: unknown;
-  readonly description: string;
-  readonly level: ApprovalLevel;
-  readonly roleId?: string;
-  readonly sessionId?: string;
-  readonly conversationId?: string;
-  /** The engine session's own id of the request, by which the answer finds its way back. */
-  readonly permissionRequestId?: string;
-  readonly cwd?: string;
-  readonly subagentId?: string;
-  readonly networkHost?: string;
-  readonly justification?: string;
-  readonly suggestedPrefix?: readonly string[];
-  readonly availableDecisions?: readonly string[];
-  readonly fileChanges?: readonly { readonly path: string; readonly diff: string }[];
-  readonly consequence?: { readonly cls: ConsequenceClass; readonly note?: string };
-  /** When the caller declines the request by itself, in milliseconds since 1970. */
-  readonly autoReleaseAt?: number;
-  readonly autoReleaseLabel?: string;
-}
-
-export interface EngineApproval extends EngineApprovalParams {
-  readonly id: string;
-  readonly status: 'pending' | 'approved' | 'rejected';
-  readonly createdAt: number;
-  readonly resolvedAt?: number;
-  readonly resolvedBy?: string;
-}
+/** The engine adds the rest. */
+type EngineApprovalParams = Omit<EngineApproval, 'id' | 'status' | 'createdAt' | 'resolvedAt' | 'resolvedBy'>;
 
 export interface ApprovalEngineEvents {
   'approval:pending': [EngineApproval];
@@ -108,14 +79,17 @@ export interface ApprovalEngineEvents {
 }
 
 export class ApprovalEngine extends EventEmitter<ApprovalEngineEvents> {
+  readonly #ownFolder: string | undefined;
   #rules: readonly ApprovalRule[];
   #queue: readonly EngineApproval[] = [];
   #automationLevel: AutomationLevel = 'full-auto';
   #execPolicyProvider: () => readonly ExecPolicyRule[] = () => [];
 
-  constructor(rules: readonly ApprovalRule[] = DEFAULT_RULES) {
+  /** `ownFolder` holds the application's own data. */
+  constructor(rules: readonly ApprovalRule[] = DEFAULT_RULES, ownFolder?: string) {
     super();
     this.#rules = rules;
+    this.#ownFolder = ownFolder;
   }
 
   setAutomationLevel(level: AutomationLevel): void {
@@ -134,7 +108,7 @@ export class ApprovalEngine extends EventEmitter<ApprovalEngineEvents> {
 
   evaluate(toolName: string, toolInput: unknown, options: EvaluationOptions = {}): ApprovalEvaluation {
     const level = options.level ?? this.#automationLevel;
-    const call = assessToolCall(toolName, toolInput, this.#execRules());
+    const call = this.#assess(toolName, toolInput, options.cwd);
     const { decision, rule, segment } = call.policy;
     const isDangerous = call.highRisk.length > 0;
     const policy = rule && decision && { ruleId: rule.id, decision, justification: rule.justification, segment };
@@ -184,7 +158,7 @@ export class ApprovalEngine extends EventEmitter<ApprovalEngineEvents> {
         : refused(t('无人值守任务只执行预授权动作；这一条不在清单里，已跳过（不是失败）'));
     }
     if (mode === 'ask') {
-      return READING.test(toolName)
+      return mayRunInReadOnlyChat(toolName)
         ? { level: 'auto', denied: false, reason: t('只读模式：读取类操作放行') }
         : refused(t('只读模式：不执行任何写入或命令'));
     }
@@ -237,6 +211,12 @@ export class ApprovalEngine extends EventEmitter<ApprovalEngineEvents> {
     return resolved;
   }
 
+  #assess(toolName: string, toolInput: unknown, cwd = '/'): ToolCallAssessment {
+    const call = assessToolCall(toolName, toolInput, this.#execRules());
+    const usesOwnData = this.#ownFolder !== undefined && namesOwnData(wordsOf(call.subjects), cwd, this.#ownFolder);
+    return usesOwnData ? { ...call, highRisk: [...call.highRisk, USES_OWN_DATA] } : call;
+  }
+
   /** Rules that can't be read count as none: the other judgements remain. */
   #execRules(): readonly ExecPolicyRule[] {
     try {
@@ -249,8 +229,10 @@ export class ApprovalEngine extends EventEmitter<ApprovalEngineEvents> {
 
   /** The highest level of all that the call does. */
   #tableLevel(call: ToolCallAssessment, level: AutomationLevel, leavesFolder: boolean): ApprovalLevel {
-    const levelOf = (descriptors: readonly string[]): ApprovalLevel => {
-      const rule = this.#rules.find(({ pattern }) => matchesAny(pattern, descriptors));
+    const levelOf = (descriptors: readonly string[], at: number): ApprovalLevel => {
+      const rule = this.#rules.find((one) =>
+        matchesAny(one.pattern, one.level === 'auto' ? (call.allowGroups[at] ?? []) : descriptors),
+      );
       if (level !== 'strict') return rule?.level ?? 'auto';
       if (!rule) return 'normal';
       return rule.level === 'auto' ? 'auto' : 'elevated';
@@ -264,8 +246,8 @@ const matchesAny = (pattern: string, descriptors: readonly string[]): boolean =>
 
 function isPreauthorized(toolName: string, toolInput: unknown, preauthorized: readonly string[]): boolean {
   const patterns = preauthorized.filter((pattern) => pattern.trim() !== '');
-  const { descGroups } = assessToolCall(toolName, toolInput);
-  return descGroups.length > 0 && descGroups.every((group) => patterns.some((pattern) => matchesAny(pattern, group)));
+  const { allowGroups } = assessToolCall(toolName, toolInput);
+  return allowGroups.length > 0 && allowGroups.every((group) => patterns.some((pattern) => matchesAny(pattern, group)));
 }
 
 /** Throws unless it can be a rule's pattern. */

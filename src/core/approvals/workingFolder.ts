@@ -4,7 +4,7 @@ import { resolveWithinRoot } from '../../base/files/insideRoot.ts';
 import { record, text } from '../../base/loose.ts';
 import type { ToolCallAssessment } from './call/assess.ts';
 import { RUNS_LATER } from './command/filesRunLater.ts';
-import { WRITE_TOOLS } from './toolNames.ts';
+import { isFileEdit } from './toolNames.ts';
 
 export interface FileCall {
   readonly toolName: string;
@@ -18,8 +18,6 @@ const CWD_KEYS = ['cwd', 'workdir', 'work_dir', 'working_directory', 'workingDir
 /** The folder that a call's own arguments name. */
 export const folderNamedBy = (toolInput: unknown): string | undefined =>
   CWD_KEYS.map((key) => text(record(toolInput)[key]).trim()).find((folder) => folder !== '');
-
-export const isFileEdit = (toolName: string): boolean => WRITE_TOOLS.has(toolName.trim().toLowerCase());
 
 /** True when the call edits files and all of them lie in the folder, also behind links. */
 export function editsOnlyInside(

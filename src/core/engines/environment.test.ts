@@ -16,6 +16,19 @@ test("an agent starts with the user's own settings, but not with his debugger", 
   );
 });
 
+test("an agent works with the user's own programs, not with those of the application that npm started", () => {
+  const user = {
+    PATH: '/app/node_modules/.bin:/node_modules/.bin:/npm/node-gyp-bin:/projects/node_modules/.bin:/usr/bin',
+    npm_package_json: '/app/package.json',
+    npm_config_cache: '/tmp',
+    INIT_CWD: '/app',
+    NODE_COMPILE_CACHE: '/app/node_modules/.cache/node',
+  };
+  const { PATH, npm_config_cache, INIT_CWD, NODE_COMPILE_CACHE } = agentProcessEnv('/home/agent', user);
+  const others = [npm_config_cache, INIT_CWD, NODE_COMPILE_CACHE];
+  assert.deepEqual([PATH, ...others], ['/projects/node_modules/.bin:/usr/bin', undefined, undefined, undefined]);
+});
+
 test('of variables from elsewhere only real ones count', () => {
   const given = {
     GOOD: 'x',

@@ -1,5 +1,6 @@
 // The environment in which every process of the agent starts: the application's own, with what the agent needs to know.
 
+import { delimiter, dirname, join, relative } from 'node:path';
 import { ENVIRONMENT } from '../../../agent/contract.ts';
 import { record } from '../../base/loose.ts';
 import { AGENT_PERF_NEUTRAL_ENV, type Environment, withAgentPerfNeutralEnv } from '../../base/processes/environment.ts';
@@ -36,7 +37,7 @@ const variableName = /^[A-Za-z_][A-Za-z0-9_]{0,127}$/;
 
 /** Callers lay over it what concerns their own process: keys, dynamic variables. */
 export function agentProcessEnv(agentHome?: string, userEnv: Readonly<Environment> = process.env): Environment {
-  const env = { ...buildPythonEnv(withoutDebugger(userEnv), { keepUserSite: true }), ...fixed };
+  const env = { ...buildPythonEnv(withoutNpm(withoutDebugger(userEnv)), { keepUserSite: true }), ...fixed };
   if (agentHome) env[ENVIRONMENT.home] = agentHome;
   for (const [name, value] of Object.entries(defaultsWhenEmpty)) env[name] ||= value;
   for (const [name, value] of Object.entries(AGENT_ENV_DEFAULTS)) env[name] ??= value;
@@ -50,6 +51,35 @@ export function withoutDebugger({ VSCODE_INSPECTOR_OPTIONS: _, ...env }: Readonl
   const { NODE_OPTIONS: __, ...others } = env;
   const kept = options.join(' ').trim();
   return kept === '' ? others : { ...others, NODE_OPTIONS: kept };
+}
+
+/**
+ * Started by npm, the application has its own packages first in the path. An agent works in the user's projects, with the
+ * programs that the user has there.
+ */
+export function withoutNpm(env: Readonly<Environment>): Environment {
+  const { npm_package_json: manifest, NODE_COMPILE_CACHE: cache, ...others } = env;
+  if (!manifest) return { ...env };
+  const folder = dirname(manifest);
+  const isOurs = (entry: string) =>
+    entry.endsWith('node-gyp-bin') ||
+    (entry.endsWith(join('node_modules', '.bin')) && !relative(dirname(dirname(entry)), folder).startsWith('..'));
+  const kept = Object.entries(others).map(([name, value]) => {
+    const isPath = name.toUpperCase() === 'PATH';
+    return [
+      name,
+      isPath
+        ? value
+            ?.split(delimiter)
+            .filter((entry) => !isOurs(entry))
+            .join(delimiter)
+        : value,
+    ] as const;
+  });
+  return {
+    ...Object.fromEntries(kept.filter(([name]) => !/^npm_|^INIT_CWD$/i.test(name))),
+    ...(cache && !cache.startsWith(folder) && { NODE_COMPILE_CACHE: cache }),
+  };
 }
 
 /** Variables from a caller's function; whatever can't be one is left out, and a failing function gives none. */

@@ -1,12 +1,11 @@
 // Brings changed model settings to everything that runs: the agent's own settings, every engine, the messaging gateway,
 // the windows. Changes come one after the other. What was saved before stays saved, whatever fails here.
 
-import { broadcastToRenderers } from '../../base/broadcast.ts';
 import { CodedError } from '../../base/codedError.ts';
 import { messageOf } from '../../base/errors/messageOf.ts';
 import type { Log } from '../../base/log/log.ts';
 import { t } from '../../base/texts/translate.ts';
-import { IPC_CHANNELS } from '../../bridge/channels/index.ts';
+import { broadcast } from '../../bridge/pushes.ts';
 import type { AppConfig } from '../accounts/appConfig.ts';
 import { modelChangeQueue, type RuntimeChangeOptions } from '../models/settings/modelChange.ts';
 import { DEFAULT_PROFILE, defaultModelRef, readModelSettings } from '../models/settings/modelSettings.ts';
@@ -157,8 +156,7 @@ export class ModelChanges {
   }
 }
 
-const tellWindows = (reason: string) =>
-  broadcastToRenderers(IPC_CHANNELS.BRAIN_CONFIG_CHANGED, { reason, ts: Date.now() });
+const tellWindows = (reason: string) => broadcast('BRAIN_CONFIG_CHANGED', { reason, ts: Date.now() });
 
 /** Whatever engines talk with, a single role's brain included. */
 function brainFingerprint(appConfig: AppConfig): string {

@@ -73,6 +73,14 @@ test('a conversation keeps its agent until something changes that was settled at
   assert.equal(world.model.requests.length, 3);
 });
 
+test('a second session of a conversation leaves the running turn alone', async () => {
+  await using world = await startWorld(['a long reply']);
+  const first = world.chat();
+  const turn = first.sendMessage('1');
+  assert.throws(() => world.chat(), { code: 'TURN_RUNNING' });
+  await turn;
+});
+
 test('changed settings end idle agents at once and busy ones after their turn', async () => {
   await using world = await startWorld(['idle', 'before', 'a long reply', 'after']);
   const { engine, provider } = world;

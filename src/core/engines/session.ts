@@ -91,6 +91,11 @@ export abstract class EngineSession extends SessionEmitter {
     return 'unsupported';
   }
 
+  /** Takes a text back that the running turn was given. False when the agent has read it, or may have. */
+  async unsteer(_text: string): Promise<boolean> {
+    return false;
+  }
+
   /** False when no request with this id is pending. */
   respondToPermission(_requestId: string, _approved: boolean, _detail?: DecisionDetail): boolean {
     return false;
@@ -117,6 +122,11 @@ export abstract class EngineSession extends SessionEmitter {
   }
 
   getContextInfo(): ContextInfo | undefined {
+    return undefined;
+  }
+
+  /** By which the agent knows the user's last turn, once it has begun. */
+  getTurnId(): string | undefined {
     return undefined;
   }
 

@@ -152,6 +152,12 @@ test('streamed messages arrive whole, whatever the pieces in which they were sen
   assert.equal(requests[0]?.headers['content-type'], 'application/json');
 });
 
+test('a message of many megabytes arrives about as fast as it is sent', { timeout: 8000 }, async () => {
+  const size = 16 * 1024 * 1024;
+  const [message] = await allOf(open((response) => response.writeHead(200).end(`data: "${'x'.repeat(size)}"\n\n`)));
+  assert.equal((message as { raw: string }).raw.length, size + 2);
+});
+
 test('a stream ends as it was ended', async () => {
   const endless: Answer = (response) => response.writeHead(200).write('data: 1\n\n');
   const stop = new AbortController();

@@ -70,14 +70,22 @@ export async function* streamSse(
     const handshake = handshakeOf(response);
     quietly(() => onHandshake?.(handshake));
     const decoder = new TextDecoder();
-    let buffer = '';
+    // A long message comes in many pieces: each is looked at once.
+    let begun: string[] = [];
+    let lineEnd = '';
     for await (const chunk of response) {
       quietly(onActivity);
-      const blocks = (buffer + decoder.decode(chunk, { stream: true })).split('\n\n');
-      buffer = blocks.pop() ?? '';
-      yield* blocks.flatMap(parseSseBlock);
+      const given = lineEnd + decoder.decode(chunk, { stream: true });
+      // It may be half of the empty line between two messages.
+      lineEnd = /(?<!\n)\n$/.test(given) ? '\n' : '';
+      const [first = '', ...blocks] = given.slice(0, given.length - lineEnd.length).split('\n\n');
+      begun.push(first);
+      for (const block of blocks) {
+        yield* parseSseBlock(begun.join(''));
+        begun = [block];
+      }
     }
-    yield* parseSseBlock(buffer + decoder.decode());
+    yield* parseSseBlock(begun.join('') + decoder.decode());
     return handshake;
   } catch (error) {
     signal.throwIfAborted();

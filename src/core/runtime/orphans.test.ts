@@ -41,6 +41,15 @@ test('the sweep ends services of its own data folder only', { skip }, async () =
   while (isPidAlive(foreign)) await wait(20);
 });
 
+test('a server that an employee started for the user is no target, whatever it looks like', { skip }, async () => {
+  const own = emptyFolder();
+  const pid = leaveService(own);
+  writeFileSync(join(own, 'quorvane-agent', 'processes.json'), JSON.stringify([{ pid }]));
+  assert.deepEqual(await sweepOwnedOrphans({ userDataRoot: own }), []);
+  assert.ok(isPidAlive(pid));
+  process.kill(pid, 'SIGKILL');
+});
+
 const command = 'C:\\Quorvane\\quorvane.exe --__serve --port 1';
 const listing = `Node,CommandLine,ParentProcessId,ProcessId\r
 PC,C:\\Quorvane\\app.exe,4,100\r

@@ -33,10 +33,11 @@ const TERM_POLL_MS = 150;
 export async function sweepOwnedOrphans(options: SweepOptions): Promise<ReapResult[]> {
   const { userDataRoot, sys = createOrphanSweepSys(), log, termWaitMs = TERM_WAIT_MS } = options;
   const { agentHomes, yelvoDirs } = enumerateAppHomes(userDataRoot);
+  const spared = agentHomes.flatMap(readRegisteredBackgroundPids);
   const rows = await sys.listProcs();
   const find = async (kind: OrphanKind, pidHints: readonly number[]): Promise<ReapTarget[]> => {
     const snapshot = { ...sys, listProcs: async () => rows };
-    const pids = await findOwnedOrphanPids({ kind, roots: [userDataRoot], sys: snapshot, pidHints, log });
+    const pids = await findOwnedOrphanPids({ kind, roots: [userDataRoot], sys: snapshot, pidHints, spared, log });
     return pids.map((pid) => ({ kind, pid }));
   };
   const gateways = await find('gateway', agentHomes.flatMap(readGatewayPidHints));
@@ -47,7 +48,7 @@ export async function sweepOwnedOrphans(options: SweepOptions): Promise<ReapResu
   log?.warn('orphan-sweep', '[orphan-sweep] found managed processes left over from a previous run, reaping', {
     targets,
   });
-  const results = await reap(targets, agentHomes.flatMap(readRegisteredBackgroundPids), sys, termWaitMs);
+  const results = await reap(targets, spared, sys, termWaitMs);
   const isReaped = (pid: number) => targets.some((target) => target.pid === pid);
   const stale = [
     ...agentHomes.filter((home) => readGatewayPidHints(home).some(isReaped)).map(gatewayPidPath),

@@ -15,6 +15,8 @@ export interface FindOptions {
   readonly sys?: OrphanSweepSys;
   /** Where the system doesn't tell whose process it is, these are ours, and so are those that `strictMatch` accepts. */
   readonly pidHints?: readonly number[];
+  /** What an agent started to go on: the user's own servers may look like ours. */
+  readonly spared?: readonly number[];
   /** Without it, all that were found count. */
   readonly strictMatch?: (command: string) => boolean;
   readonly log?: Pick<Log, 'info'> | undefined;
@@ -32,15 +34,26 @@ const commands: Readonly<Record<OrphanKind, RegExp>> = {
 const looksLike = (kind: OrphanKind, command: string) => commands[kind].test(command) && !TOOLCHAIN_RE.test(command);
 
 export async function findOwnedOrphanPids(options: FindOptions): Promise<number[]> {
-  const { kind, roots, sys = createOrphanSweepSys(), pidHints = [], strictMatch = () => true, log } = options;
+  const { kind, roots, sys = createOrphanSweepSys(), pidHints = [], spared = [], log } = options;
+  const { strictMatch = () => true } = options;
   const rows = await sys.listProcs();
   const found: number[] = [];
   for (const row of rows) {
     const { pid, command } = row;
-    if (pid <= 1 || pid === sys.selfPid || !looksLike(kind, command) || !isOrphaned(row, rows, sys.selfPid)) continue;
+    if (
+      pid <= 1 ||
+      pid === sys.selfPid ||
+      spared.includes(pid) ||
+      !looksLike(kind, command) ||
+      !isOrphaned(row, rows, sys.selfPid)
+    )
+      continue;
     const ownership = await ownershipOf(pid, roots, sys);
     const isUntold = ownership === 'unknown' && sys.platform === 'win32';
-    if (ownership === 'owned' || (isUntold && (pidHints.includes(pid) || strictMatch(command)))) {
+    if (
+      (ownership === 'owned' && strictMatch(command)) ||
+      (isUntold && (pidHints.includes(pid) || strictMatch(command)))
+    ) {
       found.push(pid);
       continue;
     }

@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict';
 import { mock, test } from 'node:test';
 import { silentLog } from '../../base/log/log.ts';
-import { type PooledService, PoolWarmup, type PoolWarmupEvent } from './poolWarmup.ts';
+import type { PoolWarmupEvent } from '../../bridge/requests/app.ts';
+import { type PooledService, PoolWarmup } from './poolWarmup.ts';
 
 const pool = (idle: number, busy: number, total: number) => ({
   pool_available: true,

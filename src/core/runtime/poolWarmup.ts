@@ -6,14 +6,7 @@ import { messageOf } from '../../base/errors/messageOf.ts';
 import type { Log } from '../../base/log/log.ts';
 import { number, record } from '../../base/loose.ts';
 import { t } from '../../base/texts/translate.ts';
-
-export interface PoolWarmupEvent {
-  readonly warm: boolean;
-  readonly readyWorkers: number;
-  readonly totalWorkers: number;
-  /** For people. */
-  readonly phase: string;
-}
+import type { PoolWarmupEvent } from '../../bridge/requests/app.ts';
 
 export interface PoolStatus {
   readonly available: boolean;

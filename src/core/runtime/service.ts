@@ -8,14 +8,15 @@ import { blockedStartGuidance, classifyEngineStartFailure } from '../../base/err
 import { messageOf } from '../../base/errors/messageOf.ts';
 import type { Log } from '../../base/log/log.ts';
 import { readRegisteredBackgroundPids } from '../../base/processes/backgroundPids.ts';
-import { sweepGroupLeftoversSync } from '../../base/processes/tree.ts';
+import { endTree } from '../../base/processes/tree.ts';
 import { t } from '../../base/texts/translate.ts';
+import type { PoolWarmupEvent } from '../../bridge/requests/app.ts';
 import { askService, type ServiceAddress, waitForHealth } from './askService.ts';
 import type { AutomationChoices } from './automationChoice.ts';
 import { findFreePort } from './freePort.ts';
 import { type FindServiceLaunch, resolveSpawnTarget, type SpawnTarget } from './launchTarget.ts';
 import { clearPidLock } from './pidLock.ts';
-import { PoolWarmup, type PoolWarmupEvent } from './poolWarmup.ts';
+import { PoolWarmup } from './poolWarmup.ts';
 import { type RestartGate, Restarts } from './restarts.ts';
 import { endService, launchService, type ServiceProcess } from './serviceProcess.ts';
 import { reapStaleServices } from './staleServices.ts';
@@ -246,7 +247,7 @@ export class YelvoApiProc extends EventEmitter<{ status: [YelvoApiStatusEvent]; 
     const { log } = this.#options;
     this.#instance = undefined;
     // Its workers would go on without it.
-    sweepGroupLeftoversSync(instance.child, this.#ending);
+    void endTree(instance.child, this.#ending);
     this.#pool.reset();
     clearTimeout(instance.stableTimer);
     if (instance.stableTimer) {

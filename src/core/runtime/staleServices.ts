@@ -27,14 +27,14 @@ export const isYelvoApiProcessCommand = (command = ''): boolean =>
 export async function reapStaleServices({ stateDir, deviceRoot, log, protect }: StaleServiceOptions): Promise<void> {
   const pidHints = takePidLock(stateDir, log);
   try {
+    const spared = protect();
     const search = { kind: 'yelvo-api', roots: [deviceRoot], strictMatch: isYelvoApiProcessCommand } as const;
-    const pids = await findOwnedOrphanPids({ ...search, pidHints, log });
+    const pids = await findOwnedOrphanPids({ ...search, pidHints, spared, log });
     if (pids.length === 0) return;
     for (const pid of pids) {
       log.warn('yelvo-api', '[yelvo-api] 发现旁路孤儿 uvicorn/binary，SIGTERM 回收', { pid });
       signal(pid, 'SIGTERM');
     }
-    const spared = protect();
     setTimeout(() => {
       for (const pid of pids) finish(pid, spared);
     }, GRACE_MS).unref();

@@ -8,8 +8,10 @@ import { retryOnLock } from '../../base/files/lockRetry.ts';
 import { type Loose, record } from '../../base/loose.ts';
 import { DEFAULT_PERSIST_KEYS } from '../accounts/accountReset.ts';
 import { BRAIN_MANAGED_SUBKEYS, parseOverrides } from '../models/settings/overridesFile.ts';
-import { enforceConfigRequirements } from './configGovernance.ts';
-import { addPlatformAddress } from './platformAddress.ts';
+import { enforceConfigRequirements } from './enforceRequirements.ts';
+import { layOver } from './layOver.ts';
+import { addPublicAddresses } from './publicAddresses.ts';
+import { savedForm } from './saveSettings.ts';
 import { decryptSensitiveFieldsInRaw } from './sealedSettings.ts';
 import type { OpenSettings } from './userSettings.ts';
 
@@ -45,21 +47,20 @@ function takeOverDeviceFile({ log, scope }: OpenSettings, path: string): void {
 }
 
 function mergeFile(settings: OpenSettings, path: string): void {
-  const { appConfig, governance, log, sealedFields } = settings;
+  const { appConfig, log, sealedFields } = settings;
   const raw = readOverrides(settings, path);
-  const unreadBefore = sealedFields.legacyKeychainFields().length;
-  decryptSensitiveFieldsInRaw(raw, sealedFields);
-  if (sealedFields.legacyKeychainFields().length > unreadBefore) backUpKeychainFile(settings, path);
-  addPlatformAddress(raw);
-
   const unlisted = unlistedKeysOf(raw);
-  governance.setUnlistedUserKeys(unlisted);
   settings.lastPreservedUnlistedKey = [...unlisted].sort().join(',');
   if (unlisted.length > 0) {
     log.warn('config', `本机配置覆盖里这些键不在白名单内（仍生效，建议改由企业策略管理）：${unlisted.join(', ')}`);
   }
-  governance.primeConfigFingerprint(pickPersistKeys(raw));
-  Object.assign(appConfig, governance.merge(appConfig, raw));
+  const configuration = layOver(appConfig, raw);
+  addPublicAddresses(configuration);
+  const unreadBefore = sealedFields.legacyKeychainFields().length;
+  decryptSensitiveFieldsInRaw(configuration, sealedFields);
+  if (sealedFields.legacyKeychainFields().length > unreadBefore) backUpKeychainFile(settings, path);
+  Object.assign(appConfig, configuration);
+  settings.lastSaved = savedForm(settings);
 }
 
 function readOverrides(settings: OpenSettings, path: string): Loose {
@@ -68,9 +69,6 @@ function readOverrides(settings: OpenSettings, path: string): Loose {
   settings.isFileUnread = false;
   return parseOverrides(content) ?? {};
 }
-
-const pickPersistKeys = (raw: Loose): Loose =>
-  Object.fromEntries(Object.entries(raw).filter(([key]) => DEFAULT_PERSIST_KEYS.includes(key)));
 
 /** They take effect and stay in the file, but a save never changes them. */
 function unlistedKeysOf(raw: Loose): string[] {

@@ -9,9 +9,10 @@ import { t } from '../../base/texts/translate.ts';
 import { DEFAULT_PERSIST_KEYS } from '../accounts/accountReset.ts';
 import type { AppConfig } from '../accounts/appConfig.ts';
 import { BRAIN_MANAGED_SUBKEYS, type SaveReport, saveOverridesFile } from '../models/settings/overridesFile.ts';
-import { enforceConfigRequirements } from './configGovernance.ts';
+import { changedPaths } from './changedPaths.ts';
+import { enforceConfigRequirements } from './enforceRequirements.ts';
 import { USER_CONFIG_OVERRIDES_FILE } from './mergeSettings.ts';
-import { dropPlatformAddress } from './platformAddress.ts';
+import { dropPlatformAddress } from './publicAddresses.ts';
 import { encryptSensitiveFieldsInPayload } from './sealedSettings.ts';
 import type { OpenSettings } from './userSettings.ts';
 
@@ -49,7 +50,7 @@ const auditChange = (entry: Partial<AuditEntry>) => audit({ actor: 'user', actio
 
 /** Gives the names of the settings that changed. */
 function writeFile(settings: OpenSettings): readonly string[] {
-  const { appConfig, governance, log, models, scope, sealedFields } = settings;
+  const { log, scope, sealedFields } = settings;
   const path = scope.accountPath(USER_CONFIG_OVERRIDES_FILE);
   if (settings.isFileUnread) {
     const message = t('暂时无法读取 {path}，为避免覆盖原有内容，这次修改没有保存', {
@@ -57,14 +58,22 @@ function writeFile(settings: OpenSettings): readonly string[] {
     });
     throw new CodedError('STATE_FILE_UNREADABLE', message);
   }
-  const payload = persistedSettings(appConfig);
-  const changed = governance.diffConfigFingerprint(payload);
-  models?.stripOAuthManagedCredentials?.(payload);
-  dropPlatformAddress(payload);
+  const values = savedForm(settings);
+  const payload = structuredClone(values);
   encryptSensitiveFieldsInPayload(payload, sealedFields);
   const warn = (warning: string) => log.warn('config', warning);
   reportKeptKeys(settings, saveOverridesFile(path, payload, DEFAULT_PERSIST_KEYS, warn));
+  const changed = changedPaths(settings.lastSaved, values);
+  settings.lastSaved = values;
   return changed;
+}
+
+/** What of the configuration belongs into the file, its keys still in the clear. */
+export function savedForm({ appConfig, models }: Pick<OpenSettings, 'appConfig' | 'models'>): AppConfig {
+  const values = persistedSettings(appConfig);
+  models?.stripOAuthManagedCredentials?.(values);
+  dropPlatformAddress(values);
+  return values;
 }
 
 /** Copies; what is absent or empty is left out. */
@@ -80,12 +89,11 @@ const isEmpty = (value: unknown): boolean =>
 
 /** Settings outside our list are reported when they are other ones than last time. */
 function reportKeptKeys(settings: OpenSettings, { preservedKeys, preservedBrainKeys, skippedKeys }: SaveReport): void {
-  const { governance, log } = settings;
+  const { log } = settings;
   const kept = [...preservedKeys, ...preservedBrainKeys.map((key) => `brain.${key}`)];
   const sorted = [...kept].sort().join(',');
   if (sorted !== settings.lastPreservedUnlistedKey) {
     settings.lastPreservedUnlistedKey = sorted;
-    governance.setUnlistedUserKeys(kept);
     if (kept.length > 0) {
       const names = kept.join(', ');
       log.warn('config', `本机配置覆盖里这些键不在白名单内，已原样保留（仍生效，建议改由企业策略管理）：${names}`);

@@ -1,11 +1,15 @@
-// The secrets among the user's settings, model keys all of them: sealed in the file, plain in memory.
+// The secrets among the user's settings, model keys all of them: sealed in the file, plain in memory. Each belongs to a
+// provider and its server: one that couldn't be opened is kept for these only.
 
 import { record, text } from '../../base/loose.ts';
 import type { AppConfig } from '../accounts/appConfig.ts';
 import { type SealedFields, sensitiveFieldKey } from '../accounts/sealedFields.ts';
+import { hostOfKey } from '../models/catalog/addresses.ts';
 
 interface Secret {
   readonly fieldKey: string;
+  /** In lower case. */
+  readonly provider: string;
   readonly value: unknown;
   readonly replace: (value: unknown) => void;
 }
@@ -14,20 +18,34 @@ interface Secret {
 const profileKeyNames = ['apiKey', 'api_key'];
 
 function secretsOf(settings: AppConfig): Secret[] {
-  const profiles = Object.entries(record(record(settings.brain).profiles));
+  const profiles = record(record(settings.brain).profiles);
+  const addresses = record(settings.workerBaseUrls);
+  const addressIn = (profile: unknown) => text(record(profile).baseUrl) || text(record(profile).base_url);
   return [
-    ...secretsIn(settings, ['globalApiKey']),
-    ...secretsIn(settings.workerApiKeys, Object.keys(record(settings.workerApiKeys)), 'workerApiKeys'),
-    ...profiles.flatMap(([id, profile]) => secretsIn(profile, profileKeyNames, 'brain', 'profiles', id)),
+    ...secretsIn(settings, ['globalApiKey'], providerIdOf(profiles.default), addressIn(profiles.default)),
+    ...Object.keys(record(settings.workerApiKeys)).flatMap((id) =>
+      secretsIn(settings.workerApiKeys, [id], id.trim().toLowerCase(), text(addresses[id]), 'workerApiKeys'),
+    ),
+    ...Object.entries(profiles).flatMap(([id, profile]) =>
+      secretsIn(profile, profileKeyNames, providerIdOf(profile), addressIn(profile), 'brain', 'profiles', id),
+    ),
   ];
 }
 
-function secretsIn(holder: unknown, names: readonly string[], ...path: readonly string[]): Secret[] {
+function secretsIn(
+  holder: unknown,
+  names: readonly string[],
+  provider: string,
+  baseUrl: string,
+  ...path: readonly string[]
+): Secret[] {
   const fields = record(holder) as Record<string, unknown>;
+  const host = hostOfKey({ provider, baseUrl, apiKey: '' });
   return names
     .filter((name) => Object.hasOwn(fields, name))
     .map((name) => ({
-      fieldKey: sensitiveFieldKey(...path, name),
+      fieldKey: sensitiveFieldKey(...path, name, provider, host),
+      provider,
       value: fields[name],
       replace: (value) => {
         fields[name] = value;
@@ -56,27 +74,22 @@ export interface LegacyMacCredentialInfo {
   readonly fieldCount: number;
 }
 
-/** Whose keys an older version left in the macOS keychain, where nobody reads them any more. */
+/**
+ * Whose keys must be entered again: an older version left them in the macOS keychain, where nobody reads them any more, or
+ * they couldn't be opened for another reason.
+ */
 export function getLegacyMacCredentialInfo(settings: {
   readonly appConfig: AppConfig;
   readonly sealedFields: SealedFields;
 }): LegacyMacCredentialInfo {
-  const unread = new Set(settings.sealedFields.legacyKeychainFields());
-  if (unread.size === 0) return { providers: [], fieldCount: 0 };
-  const { workerApiKeys, brain } = settings.appConfig;
-  const profiles = record(record(brain).profiles);
-  const defaultProvider = providerIdOf(profiles.default);
-  const providers = [
-    ...Object.keys(record(workerApiKeys)).filter((id) => unread.has(sensitiveFieldKey('workerApiKeys', id))),
-    ...Object.entries(profiles)
-      .filter(([id]) => profileKeyNames.some((name) => unread.has(sensitiveFieldKey('brain', 'profiles', id, name))))
-      .map(([, profile]) => providerIdOf(profile)),
-    ...(unread.has(sensitiveFieldKey('globalApiKey')) ? [defaultProvider] : []),
-  ].map((provider) => provider.trim().toLowerCase());
+  const unread = new Set(settings.sealedFields.unopenedFields());
+  const lost = secretsOf(settings.appConfig).filter(({ fieldKey }) => unread.has(fieldKey));
+  if (lost.length === 0) return { providers: [], fieldCount: 0 };
+  const defaultProvider = providerIdOf(record(record(settings.appConfig.brain).profiles).default);
   return {
-    providers: [...new Set(providers)].filter(Boolean).sort(),
+    providers: [...new Set(lost.map(({ provider }) => provider))].filter(Boolean).sort(),
     ...(defaultProvider && { defaultProvider }),
-    fieldCount: unread.size,
+    fieldCount: lost.length,
   };
 }
 

@@ -2,14 +2,16 @@ import assert from 'node:assert/strict';
 import { existsSync, mkdirSync, readFileSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { listAudit, openAuditTrail } from '../../base/log/auditTrail.ts';
 import { silentLog } from '../../base/log/log.ts';
 import { AccountResets } from '../accounts/accountReset.ts';
 import { AccountScope } from '../accounts/accountScope.ts';
 import type { AppConfig } from '../accounts/appConfig.ts';
 import { resolveRelayBaseUrl, settleCloudAddresses } from '../accounts/cloudAddresses.ts';
+import { noCompany } from '../accounts/companyRules.ts';
 import { SealedFields } from '../accounts/sealedFields.ts';
 import { contentOf, emptyDevice, writeFiles } from '../accounts/testing/homes.ts';
-import { ungoverned } from './configGovernance.ts';
+import { stripOAuthManagedCredentials as stripTokens } from '../models/gatewaySignIn/credential.ts';
 import { openUserSettings, type UserSettingsOptions } from './userSettings.ts';
 
 const ann = '0123456789abcdef';
@@ -37,7 +39,7 @@ function start(device: string, more: Partial<UserSettingsOptions> & { platform?:
   const sealedFields = new SealedFields(place);
   const accountResets = new AccountResets(scope);
   scope.setActiveAccountKey(ann);
-  const options = { appConfig, scope, accountResets, sealedFields, governance: ungoverned, log: silentLog, ...more };
+  const options = { appConfig, scope, accountResets, sealedFields, company: noCompany, log: silentLog, ...more };
   const settings = openUserSettings(options);
   settings.mergeUserOverridesIntoAppConfig();
   return { appConfig, scope, accountResets, ...settings };
@@ -47,7 +49,7 @@ test('settings are back at the next start, their keys sealed on disk', () => {
   const device = emptyDevice();
   const first = start(device);
   Object.assign(first.appConfig, {
-    theme: 'dark',
+    activeCustomLlm: 'custom:1',
     globalApiKey: 'sk-global',
     workerApiKeys: { deepseek: 'sk-deep', odd: 7 },
   });
@@ -59,7 +61,7 @@ test('settings are back at the next start, their keys sealed on disk', () => {
   assert.deepEqual(appConfig, {
     brain: { profiles: { default: { ...profile, model: 'm', apiKey: 'sk-profile' } } },
     locale: 'zh-CN',
-    theme: 'dark',
+    activeCustomLlm: 'custom:1',
     globalApiKey: 'sk-global',
     workerApiKeys: { deepseek: 'sk-deep', odd: '' },
   });
@@ -95,31 +97,31 @@ test('our models are asked where this version has them, other ones where the use
 test('a setting that nobody lists takes effect and survives every save', () => {
   const device = emptyDevice();
   writeFiles(device, {
-    [`accounts/${ann}/${FILE}`]: { schedulingStrategy: 'fast', brain: { trial: 1 }, theme: 'dark' },
+    [`accounts/${ann}/${FILE}`]: { schedulingStrategy: 'fast', brain: { trial: 1 }, activeCustomLlm: 'custom:1' },
   });
   const { appConfig, writeUserConfigOverrides } = start(device);
   assert.deepEqual([appConfig.schedulingStrategy, appConfig.brain?.trial], ['fast', 1]);
-  delete appConfig.theme;
+  delete appConfig.activeCustomLlm;
   writeUserConfigOverrides();
   const saved = JSON.parse(readFileSync(fileOf(device, ann), 'utf8'));
-  assert.deepEqual([saved.schedulingStrategy, saved.brain.trial, saved.theme], ['fast', 1, undefined]);
+  assert.deepEqual([saved.schedulingStrategy, saved.brain.trial, saved.activeCustomLlm], ['fast', 1, undefined]);
 });
 
 test('after a sign-out nothing is saved; the next sign-in brings all back but the language picked meanwhile', () => {
   const device = emptyDevice();
   const { appConfig, accountResets, ...settings } = start(device);
-  Object.assign(appConfig, { theme: 'dark', locale: 'en-US', workerApiKeys: { deepseek: 'sk-deep' } });
+  Object.assign(appConfig, { activeCustomLlm: 'custom:1', locale: 'en-US', workerApiKeys: { deepseek: 'sk-deep' } });
   settings.writeUserConfigOverrides();
   const saved = readFileSync(fileOf(device, ann), 'utf8');
 
   accountResets.notifyAccountReset();
-  assert.deepEqual([appConfig.theme, appConfig.locale, appConfig.workerApiKeys], [undefined, 'zh-CN', {}]);
+  assert.deepEqual([appConfig.activeCustomLlm, appConfig.locale, appConfig.workerApiKeys], [undefined, 'zh-CN', {}]);
   appConfig.locale = 'ar';
   settings.writeUserConfigOverrides();
   assert.equal(readFileSync(fileOf(device, ann), 'utf8'), saved);
 
   settings.restoreAccountConfigAfterRelogin();
-  assert.deepEqual([appConfig.theme, appConfig.locale], ['dark', 'ar']);
+  assert.deepEqual([appConfig.activeCustomLlm, appConfig.locale], ['custom:1', 'ar']);
   assert.deepEqual(appConfig.workerApiKeys, { deepseek: 'sk-deep' });
   assert.equal(start(device).appConfig.locale, 'ar');
 });
@@ -138,12 +140,12 @@ test('whatever is saved after an account switch, the new home gets nothing of th
 
 test('the file of older versions moves into the account once, unless the account has its own', () => {
   const device = emptyDevice();
-  writeFiles(device, { [FILE]: '{"theme":"old"}' });
-  assert.equal(start(device).appConfig.theme, 'old');
+  writeFiles(device, { [FILE]: '{"activeCustomLlm":"old"}' });
+  assert.equal(start(device).appConfig.activeCustomLlm, 'old');
   assert.equal(existsSync(join(device, FILE)), false);
-  writeFiles(device, { [FILE]: '{"theme":"older"}' });
-  assert.equal(start(device).appConfig.theme, 'old');
-  assert.equal(contentOf(device, FILE), '{"theme":"older"}');
+  writeFiles(device, { [FILE]: '{"activeCustomLlm":"older"}' });
+  assert.equal(start(device).appConfig.activeCustomLlm, 'old');
+  assert.equal(contentOf(device, FILE), '{"activeCustomLlm":"older"}');
 });
 
 test('a start with a locked key store and a save in it cost no key', () => {
@@ -155,9 +157,82 @@ test('a start with a locked key store and a save in it cost no key', () => {
   const locked = start(device);
   keychain.isLocked = false;
   assert.deepEqual(locked.appConfig.workerApiKeys, { deepseek: '' });
-  locked.appConfig.theme = 'dark';
+  locked.appConfig.activeCustomLlm = 'custom:1';
   locked.writeUserConfigOverrides();
   assert.deepEqual(start(device).appConfig.workerApiKeys, { deepseek: 'sk-deep' });
+});
+
+for (const [what, change, keysLater] of [
+  ['the same provider', {}, ['sk-mine', 'sk-mine']],
+  ['another provider', { provider: 'openai', baseUrl: 'https://api.openai.com/v1' }, ['', 'sk-mine']],
+  ['another server', { baseUrl: 'http://192.168.1.9:8080/v1' }, ['', 'sk-mine']],
+] as const) {
+  test(`a key that could not be read goes to no one but its own: ${what}`, () => {
+    const device = emptyDevice();
+    const keys = ({ brain, workerApiKeys }: AppConfig) => [brain?.profiles?.default?.apiKey, workerApiKeys?.deepseek];
+    const first = start(device);
+    const profile = { provider: 'deepseek', model: 'm', baseUrl: 'https://api.deepseek.com/v1', apiKey: 'sk-mine' };
+    first.appConfig.brain = { profiles: { default: profile } };
+    first.appConfig.workerApiKeys = { deepseek: 'sk-mine' };
+    first.writeUserConfigOverrides();
+    keychain.isLocked = true;
+    const locked = start(device);
+    keychain.isLocked = false;
+    assert.deepEqual(keys(locked.appConfig), ['', '']);
+    assert.deepEqual(locked.getLegacyMacCredentialInfo().providers, ['deepseek']);
+    locked.appConfig.brain = { profiles: { default: { ...profile, apiKey: '', ...change } } };
+    locked.writeUserConfigOverrides();
+    assert.deepEqual(keys(start(device).appConfig), keysLater);
+  });
+}
+
+test('a key that was removed while it could not be read stays away', () => {
+  const device = emptyDevice();
+  const first = start(device);
+  first.appConfig.workerApiKeys = { deepseek: 'sk-deep', openai: 'sk-open' };
+  first.writeUserConfigOverrides();
+  keychain.isLocked = true;
+  const { appConfig, writeUserConfigOverrides } = start(device);
+  keychain.isLocked = false;
+  delete appConfig.workerApiKeys?.deepseek;
+  writeUserConfigOverrides();
+  assert.deepEqual(start(device).appConfig.workerApiKeys, { openai: 'sk-open' });
+});
+
+test('a profile without an address asks its own provider, never ours', () => {
+  const device = emptyDevice();
+  const profile = { provider: 'deepseek', model: 'deepseek-chat', apiKey: 'sk-x' };
+  writeFiles(device, { [`accounts/${ann}/${FILE}`]: { brain: { profiles: { default: profile } } } });
+  const { appConfig } = start(device);
+  assert.deepEqual(appConfig.brain?.profiles?.default, { ...profile, baseUrl: 'https://api.deepseek.com/v1' });
+});
+
+test('an empty profile in the file keeps no setting from being saved', () => {
+  const device = emptyDevice();
+  writeFiles(device, { [`accounts/${ann}/${FILE}`]: { brain: { profiles: { x: null } } } });
+  const stripOAuthManagedCredentials = (payload: AppConfig) => stripTokens(payload, () => false);
+  const { appConfig, accountResets, writeUserConfigOverrides } = start(device, {
+    models: { stripOAuthManagedCredentials },
+  });
+  appConfig.activeCustomLlm = 'custom:1';
+  writeUserConfigOverrides();
+  assert.equal(start(device).appConfig.activeCustomLlm, 'custom:1');
+  accountResets.notifyAccountReset();
+  assert.equal(appConfig.activeCustomLlm, undefined);
+});
+
+test('the audit trail names what a save changed', () => {
+  const device = emptyDevice();
+  const close = openAuditTrail(join(device, 'audit'));
+  const { appConfig, writeUserConfigOverrides } = start(device);
+  writeUserConfigOverrides();
+  Object.assign(appConfig, { activeCustomLlm: 'custom:1', workerApiKeys: { openai: 'sk-1' } });
+  writeUserConfigOverrides();
+  delete appConfig.activeCustomLlm;
+  writeUserConfigOverrides();
+  const subjects = listAudit().map(({ subject }) => subject);
+  assert.deepEqual(subjects.sort(), ['activeCustomLlm', 'activeCustomLlm, workerApiKeys.openai']);
+  close();
 });
 
 test('keys in the macOS keychain stay unread and are named until they are entered again', () => {
@@ -181,16 +256,16 @@ test('keys in the macOS keychain stay unread and are named until they are entere
 test('settings count even when the copy of their keychain keys can not be written', () => {
   const device = emptyDevice();
   writeFiles(device, {
-    [`accounts/${ann}/${FILE}`]: { theme: 'dark', globalApiKey: { __enc: 'c2stb2xk' } },
+    [`accounts/${ann}/${FILE}`]: { activeCustomLlm: 'custom:1', globalApiKey: { __enc: 'c2stb2xk' } },
     [`accounts/${ann}/app-config-overrides.pre-local-crypto-backup.json.tmp/in-the-way`]: '',
   });
-  assert.equal(start(device, { platform: 'darwin' }).appConfig.theme, 'dark');
+  assert.equal(start(device, { platform: 'darwin' }).appConfig.activeCustomLlm, 'custom:1');
 });
 
 test('a save that fails is told, and a file that could not be read is not written over', () => {
   const device = emptyDevice();
   const { appConfig, ...settings } = start(device);
-  appConfig.theme = 'dark';
+  appConfig.activeCustomLlm = 'custom:1';
   mkdirSync(`${fileOf(device, ann)}.tmp`, { recursive: true }); // where the new file would be written
   assert.throws(settings.writeUserConfigOverrides);
   settings.saveUserConfigOverrides();
@@ -198,14 +273,14 @@ test('a save that fails is told, and a file that could not be read is not writte
   mkdirSync(fileOf(device, ann));
   const unread = start(device);
   rmSync(fileOf(device, ann), { recursive: true });
-  writeFiles(device, { [`accounts/${ann}/${FILE}`]: '{"theme":"light"}' });
+  writeFiles(device, { [`accounts/${ann}/${FILE}`]: '{"activeCustomLlm":"custom:2"}' });
   assert.throws(unread.writeUserConfigOverrides, { code: 'STATE_FILE_UNREADABLE' });
-  assert.equal(start(device).appConfig.theme, 'light');
+  assert.equal(start(device).appConfig.activeCustomLlm, 'custom:2');
 });
 
 test('a damaged file costs no start and is set aside by the next save', () => {
   const device = emptyDevice();
-  writeFiles(device, { [`accounts/${ann}/${FILE}`]: '{"theme":' });
+  writeFiles(device, { [`accounts/${ann}/${FILE}`]: '{"activeCustomLlm":' });
   const { appConfig, writeUserConfigOverrides } = start(device);
   assert.deepEqual(appConfig, shipped());
   writeUserConfigOverrides();
@@ -214,13 +289,13 @@ test('a damaged file costs no start and is set aside by the next save', () => {
 
 test('what the company decides is put back before a save', () => {
   const device = emptyDevice();
-  const enforceRequirements = (appConfig: AppConfig) => {
-    if (appConfig.theme !== 'dark') return [];
-    appConfig.theme = 'light';
-    return ['theme'];
+  const enforce = (appConfig: AppConfig) => {
+    if (appConfig.activeCustomLlm !== 'custom:1') return [];
+    appConfig.activeCustomLlm = 'custom:2';
+    return ['activeCustomLlm'];
   };
-  const { appConfig, writeUserConfigOverrides } = start(device, { governance: { ...ungoverned, enforceRequirements } });
-  appConfig.theme = 'dark';
+  const { appConfig, writeUserConfigOverrides } = start(device, { company: { enforce } });
+  appConfig.activeCustomLlm = 'custom:1';
   writeUserConfigOverrides();
-  assert.equal(start(device).appConfig.theme, 'light');
+  assert.equal(start(device).appConfig.activeCustomLlm, 'custom:2');
 });

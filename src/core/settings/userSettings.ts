@@ -10,11 +10,11 @@ import {
 } from '../accounts/accountReset.ts';
 import type { AccountScope } from '../accounts/accountScope.ts';
 import type { AppConfig } from '../accounts/appConfig.ts';
+import type { CompanyRules } from '../accounts/companyRules.ts';
 import type { SealedFields } from '../accounts/sealedFields.ts';
-import type { ConfigGovernance } from './configGovernance.ts';
 import { mergeUserOverridesIntoAppConfig } from './mergeSettings.ts';
 import { normalizeLegacyModelIdsInMemory, restoreAccountConfigAfterRelogin } from './relogin.ts';
-import { saveUserConfigOverrides, writeUserConfigOverrides } from './saveSettings.ts';
+import { savedForm, saveUserConfigOverrides, writeUserConfigOverrides } from './saveSettings.ts';
 import { getLegacyMacCredentialInfo } from './sealedSettings.ts';
 
 export interface UserSettingsOptions {
@@ -24,7 +24,7 @@ export interface UserSettingsOptions {
   /** Its first listener are these settings, so that no other one finds or saves those of the previous account. */
   readonly accountResets: AccountResets;
   readonly sealedFields: SealedFields;
-  readonly governance: ConfigGovernance;
+  readonly company: Pick<CompanyRules, 'enforce'>;
   readonly models?: ModelSide;
   readonly log: Log;
 }
@@ -44,6 +44,8 @@ export interface OpenSettings extends UserSettingsOptions {
   accountConfigClearedByLogout: boolean;
   /** The account's file couldn't be read, so what it holds is unknown and must not be written over. */
   isFileUnread: boolean;
+  /** As they were last read or saved. */
+  lastSaved: AppConfig;
   /** The settings outside our list that people were last told of. */
   lastPreservedUnlistedKey: string;
 }
@@ -58,10 +60,12 @@ export function openUserSettings(options: UserSettingsOptions) {
     baselineUserOverrides: structuredClone(Object.fromEntries(baseline)),
     accountConfigClearedByLogout: false,
     isFileUnread: false,
+    lastSaved: savedForm(options),
     lastPreservedUnlistedKey: '',
   };
   accountResets.onAccountReset(() => {
     settings.accountConfigClearedByLogout = true;
+    settings.lastSaved = {};
     resetAccountAppConfigToBaseline(appConfig, settings.baselineUserOverrides, models?.registry?.());
   });
 

@@ -2,12 +2,11 @@
 // window. Adding, replacing and deleting settle after the write; a new status or last message doesn't hold up its turn.
 
 import { randomUUID } from 'node:crypto';
-import { broadcastToRenderers } from '../../base/broadcast.ts';
 import { CodedError } from '../../base/codedError.ts';
 import { hasPendingWrite } from '../../base/files/coalescedWrite.ts';
 import type { Log } from '../../base/log/log.ts';
 import { t } from '../../base/texts/translate.ts';
-import { IPC_CHANNELS } from '../../bridge/channels/index.ts';
+import { broadcast } from '../../bridge/pushes.ts';
 import type { AccountScope } from '../../core/accounts/accountScope.ts';
 import { type Conversation, type ConversationOrigin, type ConversationStatus, previewOf } from './conversation.ts';
 import { ConversationFile, type PurgedConversation } from './conversationFile.ts';
@@ -221,8 +220,8 @@ export class ConversationStore {
     const isNew = !file.get(conversation.id);
     file.put(conversation);
     const written = file.save();
-    const channel = isNew ? IPC_CHANNELS.CONVERSATION_CREATED : IPC_CHANNELS.CONVERSATION_UPDATED;
-    if (!conversation.ephemeral) broadcastToRenderers(channel, conversation);
+    const channel = isNew ? 'CONVERSATION_CREATED' : 'CONVERSATION_UPDATED';
+    if (!conversation.ephemeral) broadcast(channel, conversation);
     this.#needs.badge.update(file.unread);
     await written;
   }
@@ -230,7 +229,7 @@ export class ConversationStore {
   async #remove(file: ConversationFile, conversations: readonly Conversation[]): Promise<void> {
     for (const { id } of conversations) file.remove(id);
     const written = file.save();
-    for (const { id } of conversations) broadcastToRenderers(IPC_CHANNELS.CONVERSATION_UPDATED, { id, deleted: true });
+    for (const { id } of conversations) broadcast('CONVERSATION_UPDATED', { id, deleted: true });
     this.#needs.badge.update(file.unread);
     await written;
   }

@@ -1,16 +1,13 @@
 // The form of the account's commands: each needs the account client, is called only so often a minute, and gets the texts
 // that it can't do without.
 
-import { record } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
-import { IPC_CHANNELS } from '../../../bridge/channels/index.ts';
 import type { Registrar } from '../../../bridge/handlers.ts';
 import { type Checked, validatePayload } from '../../../bridge/payloadChecks.ts';
 import { rateLimit } from '../../../bridge/rateLimit.ts';
+import type { Asks, Gets, RequestName, Sent } from '../../../bridge/requests/index.ts';
 import type { AccountContext } from '../accountContext.ts';
 import type { ServiceAuth } from '../service/serviceAuth.ts';
-
-export type CommandName = keyof typeof IPC_CHANNELS;
 
 interface CommandOptions<Field extends string> {
   readonly perMinute?: number;
@@ -18,26 +15,32 @@ interface CommandOptions<Field extends string> {
   readonly texts?: readonly Field[];
 }
 
-type Run<Field extends string> = (client: ServiceAuth, payload: Checked<Record<Field, 'string'>>) => unknown;
+type Run<Name extends RequestName, Field extends string> = (
+  client: ServiceAuth,
+  payload: Sent<Name> & Checked<Record<Field, 'string'>>,
+) => Gets<Name> | Promise<Gets<Name>>;
 
 export type DefineCommand = ReturnType<typeof accountCommands>;
 
 /** The answer of commands whose refusals are part of the form that people fill in. */
 export const refused = (code: string, msg: string) => ({ ok: false, code, msg });
 
-export function accountCommands(registrar: Registrar, context: Pick<AccountContext, 'serviceAuth'>) {
-  return <Field extends string = never>(
-    name: CommandName,
-    { perMinute, texts }: CommandOptions<Field>,
-    run: Run<Field>,
+export function accountCommands({ handle }: Registrar, context: Pick<AccountContext, 'serviceAuth'>) {
+  return <Name extends RequestName, Field extends keyof Asks<Name> & string = never>(
+    name: Name,
+    { perMinute, texts = [] }: CommandOptions<Field>,
+    run: Run<Name, Field>,
   ): void => {
-    registrar.handle(IPC_CHANNELS[name], async (_from, payload) => {
+    handle(name, async (payload) => {
       if (!context.serviceAuth) throw new Error(t('认证服务未初始化'));
       if (perMinute) rateLimit(name, perMinute);
-      const fields: unknown = texts ? payload : record(payload);
-      const required = Object.fromEntries((texts ?? []).map((field) => [field, 'string']));
-      validatePayload(fields, name, required as Record<Field, 'string'>);
-      return run(context.serviceAuth, fields);
+      const fields: unknown = payload;
+      validatePayload(
+        fields,
+        name,
+        Object.fromEntries(texts.map((field) => [field, 'string'])) as Record<Field, 'string'>,
+      );
+      return run(context.serviceAuth, fields as Parameters<typeof run>[1]);
     });
   };
 }

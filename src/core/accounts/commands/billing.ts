@@ -4,7 +4,6 @@ import { checkPaidSpend, refresh } from '../../../base/billing/spendGuard.ts';
 import { CodedError } from '../../../base/codedError.ts';
 import { number } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
-import { IPC_CHANNELS } from '../../../bridge/channels/index.ts';
 import type { Registrar } from '../../../bridge/handlers.ts';
 import type { DefineCommand } from './accountCommand.ts';
 
@@ -21,7 +20,7 @@ export function topupAmountError(value: unknown): string | null {
 }
 
 export function registerBillingCommands(registrar: Registrar, command: DefineCommand): void {
-  registrar.handle(IPC_CHANNELS.BILLING_SPEND_CHECK, () => checkPaidSpend());
+  registrar.handle('BILLING_SPEND_CHECK', () => checkPaidSpend());
 
   // Keys stay in the main process.
   command('BILLING_ENSURE_DEFAULT_KEY', {}, async (client) => ({ ok: (await client.ensureDefaultApiKey()) !== null }));

@@ -22,17 +22,17 @@ after(() => cloud.close());
 test('signing in tells who it is, brings the model keys and lasts until signing out', async () => {
   const { client, context, events } = accountContext(cloud.url);
   const page = pageOf(context);
-  assert.deepEqual(await page('auth:status'), { authenticated: false, deviceId: '', user: null });
-  const entered = await page('auth:login', { email: ' ann@example.com ', password: 'secret' });
+  assert.deepEqual(await page('AUTH_STATUS'), { authenticated: false, deviceId: '', user: null });
+  const entered = await page('AUTH_LOGIN', { email: ' ann@example.com ', password: 'secret' });
   const { id } = entered.user as { id: string };
   assert.deepEqual(Object.keys(entered).sort(), ['authenticated', 'deviceId', 'user']);
   assert.deepEqual(
-    [context.authState, (await page('auth:status')).deviceId],
+    [context.authState, (await page('AUTH_STATUS')).deviceId],
     [{ authenticated: true, deviceId: id }, id],
   );
   await until(() => events.filter((event) => event === 'key quorvane').length === 2);
 
-  const out = await page('auth:logout');
+  const out = await page('AUTH_LOGOUT');
   assert.deepEqual(out, { ok: true, authenticated: false, deviceId: '', user: null });
   assert.ok(events.includes('reset'));
   assert.equal(client.readSession(), null);
@@ -40,17 +40,17 @@ test('signing in tells who it is, brings the model keys and lasts until signing 
 
 test('pages learn that the application is about to start anew for another account', async () => {
   const { context } = accountContext(cloud.url, { isAccountSwitchPending: () => true });
-  assert.equal((await pageOf(context)('auth:status')).isSwitching, true);
+  assert.equal((await pageOf(context)('AUTH_STATUS')).isSwitching, true);
 });
 
 test('the saved session signs in a new process, and its end signs out', async () => {
   const { client, context, events } = accountContext(cloud.url);
   await client.loginByIdentifier('ben', 'secret');
   const page = pageOf(context);
-  assert.equal((await page('auth:status')).authenticated, true);
+  assert.equal((await page('AUTH_STATUS')).authenticated, true);
   await until(() => events.includes('auth-apikey-sync'));
   client.logout();
-  assert.deepEqual(await page('auth:status'), { authenticated: false, deviceId: '', user: null });
+  assert.deepEqual(await page('AUTH_STATUS'), { authenticated: false, deviceId: '', user: null });
 });
 
 test('a process that starts signed in fetches the account key that the sign-in left to it', async () => {
@@ -66,14 +66,14 @@ test('an account is opened and entered with codes, and a wrong code says so', as
   const page = pageOf(context);
   const email = 'cem@example.com';
   const code = async (purpose: string) => {
-    const { requestId } = await page('auth:email-send-code', { email: ' Cem@Example.com', purpose });
+    const { requestId } = await page('AUTH_EMAIL_SEND_CODE', { email: ' Cem@Example.com', purpose });
     return { email, requestId, code: ` ${await codeFor(cloud.url, email)} ` };
   };
   const registration = { ...(await code('register')), password: 'secret', channelCode: 'friend' };
-  const registered = await page('auth:register', registration);
+  const registered = await page('AUTH_REGISTER', registration);
   assert.deepEqual([registered.ok, registered.authenticated, registered.referralCodeInvalid], [true, true, true]);
-  assert.equal((await page('auth:email-code-login', await code('login'))).ok, true);
-  assert.deepEqual(await page('auth:register', registration), { ok: false, error: '验证码不正确或已过期，请重新获取' });
+  assert.equal((await page('AUTH_EMAIL_CODE_LOGIN', await code('login'))).ok, true);
+  assert.deepEqual(await page('AUTH_REGISTER', registration), { ok: false, error: '验证码不正确或已过期，请重新获取' });
 });
 
 test('what is wrong on the page never reaches the service', async () => {
@@ -82,19 +82,19 @@ test('what is wrong on the page never reaches the service', async () => {
   const fields = { email: 'x@example.com', password: 'p', code: '12345', requestId: 'r', newPassword: 'n', phone: '1' };
   const wechat = { ...fields, bindToken: 'b', mode: 'switch' };
   const before = (await requestsTo(cloud.url, '')).length;
-  await assert.rejects(page('auth:login', { identifier: '  ', password: 'p' }), /需要手机号或邮箱/);
-  await assert.rejects(page('auth:login', { identifier: 'ann' }), /需要密码/);
-  await assert.rejects(page('auth:email-send-code', { ...fields, purpose: 'other' }), { code: 'CODE_PURPOSE_INVALID' });
-  await assert.rejects(page('auth:email-send-code', { email: 'x@y', purpose: 'login' }), {
+  await assert.rejects(page('AUTH_LOGIN', { identifier: '  ', password: 'p' }), /需要手机号或邮箱/);
+  await assert.rejects(page('AUTH_LOGIN', { identifier: 'ann' }), /需要密码/);
+  await assert.rejects(page('AUTH_EMAIL_SEND_CODE', { ...fields, purpose: 'other' }), { code: 'CODE_PURPOSE_INVALID' });
+  await assert.rejects(page('AUTH_EMAIL_SEND_CODE', { email: 'x@y', purpose: 'login' }), {
     code: 'EMAIL_FORMAT_INVALID',
   });
-  await assert.rejects(page('auth:email-code-login', fields), { code: 'CODE_FORMAT_INVALID' });
-  await assert.rejects(page('auth:email-code-login', { email: 1 }), { code: 'INVALID_PAYLOAD' });
-  await assert.rejects(page('auth:email-bind', fields), { code: 'AUTH_REQUIRED' });
-  assert.equal((await page('auth:register', fields)).code, 'CODE_FORMAT_INVALID');
-  assert.equal((await page('auth:register', { ...fields, code: '123456', requestId: ' ' })).code, 'CODE_NOT_FOUND');
-  assert.equal((await page('auth:wechat-bind-phone', wechat)).code, 'CODE_REQUIRED');
-  assert.equal((await page('auth:bind-phone', fields)).code, 'PHONE_FORMAT_INVALID');
+  await assert.rejects(page('AUTH_EMAIL_CODE_LOGIN', fields), { code: 'CODE_FORMAT_INVALID' });
+  await assert.rejects(page('AUTH_EMAIL_CODE_LOGIN', { email: 1 }), { code: 'INVALID_PAYLOAD' });
+  await assert.rejects(page('AUTH_EMAIL_BIND', fields), { code: 'AUTH_REQUIRED' });
+  assert.equal((await page('AUTH_REGISTER', fields)).code, 'CODE_FORMAT_INVALID');
+  assert.equal((await page('AUTH_REGISTER', { ...fields, code: '123456', requestId: ' ' })).code, 'CODE_NOT_FOUND');
+  assert.equal((await page('AUTH_WECHAT_BIND_PHONE', wechat)).code, 'CODE_REQUIRED');
+  assert.equal((await page('AUTH_BIND_PHONE', fields)).code, 'PHONE_FORMAT_INVALID');
   assert.equal((await requestsTo(cloud.url, '')).length, before);
 });
 
@@ -104,7 +104,7 @@ test('a WeChat identity signs in only with a session, and its tokens stay in the
   const binding = { bindToken: 'b', email: 'dia@example.com', password: 'p', mode: 'login' };
   const answer = (wechatBind: typeof client.wechatBind) => {
     context.serviceAuth = { ...client, wechatBind };
-    return page('auth:wechat-bind', binding);
+    return page('AUTH_WECHAT_BIND', binding);
   };
   assert.deepEqual(await answer(async () => ({ ok: true, waiting: 1 })), { ok: true, waiting: 1 });
   assert.equal(context.authState.authenticated, false);
@@ -119,12 +119,12 @@ test('a WeChat identity signs in only with a session, and its tokens stay in the
 test('a signed-in user binds a phone number', async () => {
   const { context } = accountContext(cloud.url);
   const page = pageOf(context);
-  await page('auth:login', { identifier: 'eve@example.com', password: 'secret' });
+  await page('AUTH_LOGIN', { identifier: 'eve@example.com', password: 'secret' });
   const phone = '13900000005';
-  await page('auth:sms-send-code', { phone });
-  const bound = await page('auth:bind-phone', { phone, code: await codeFor(cloud.url, phone) });
+  await page('AUTH_SMS_SEND_CODE', { phone });
+  const bound = await page('AUTH_BIND_PHONE', { phone, code: await codeFor(cloud.url, phone) });
   assert.deepEqual([bound.ok, (bound.user as { phone: string }).phone], [true, phone]);
-  const refreshed = await page('auth:force-refresh-identity');
+  const refreshed = await page('AUTH_FORCE_REFRESH_IDENTITY');
   assert.equal((refreshed.user as { phone: string }).phone, phone);
 });
 
@@ -133,13 +133,13 @@ test('a team member goes back to the main account while that is signed in here',
   const page = pageOf(context);
   const master = deriveAccountKey({ id: 'boss' }) ?? '';
   const { scope, serviceAuth } = context;
-  await page('auth:login', { identifier: 'fay', password: 'secret' });
+  await page('AUTH_LOGIN', { identifier: 'fay', password: 'secret' });
   await serviceAuth?.tryRefreshAndMe();
   serviceAuth?.applyMePayload({ masterId: 'boss' });
-  await assert.rejects(page('account:switch'), { code: 'ACCOUNT_NOT_ON_DEVICE' });
+  await assert.rejects(page('ACCOUNT_SWITCH'), { code: 'ACCOUNT_NOT_ON_DEVICE' });
   const session = { accessToken: 'a', user: { id: 'boss' } };
   writeFiles(scope.deviceRoot(), { [`accounts/${master}/${sessionFile}`]: session });
-  assert.deepEqual(await page('account:switch'), { ok: true });
+  assert.deepEqual(await page('ACCOUNT_SWITCH'), { ok: true });
   assert.equal(scope.registry.readRegistry().activeKey, master);
   assert.ok(events.includes('started anew'));
 });
@@ -147,13 +147,16 @@ test('a team member goes back to the main account while that is signed in here',
 test('no model key reaches the page with the balance', async () => {
   const { client, context } = accountContext(cloud.url);
   const page = pageOf(context);
-  assert.equal(await page('billing:get-summary'), null);
-  await page('auth:login', { identifier: 'gus', password: 'secret' });
-  assert.deepEqual(await page('billing:ensure-default-key'), { ok: true });
+  assert.equal(await page('BILLING_GET_SUMMARY'), null);
+  await page('AUTH_LOGIN', { identifier: 'gus', password: 'secret' });
+  assert.deepEqual(await page('BILLING_ENSURE_DEFAULT_KEY'), { ok: true });
   assert.match(client.readSession()?.defaultApiKey ?? '', /^sk-/);
-  const summary = await page('billing:get-summary');
-  assert.deepEqual(['quota' in summary, 'defaultApiKey' in summary], [true, false]);
-  await assert.rejects(page('billing:create-topup', { amount: 0 }), { code: 'TOPUP_AMOUNT_INVALID' });
+  const summary = await page('BILLING_GET_SUMMARY');
+  assert.deepEqual(
+    ['quota', 'defaultApiKey'].map((field) => field in (summary ?? {})),
+    [true, false],
+  );
+  await assert.rejects(page('BILLING_CREATE_TOPUP', { amount: 0 }), { code: 'TOPUP_AMOUNT_INVALID' });
 });
 
 for (const [amount, refusal] of [

@@ -49,21 +49,21 @@ async function signedIn(identifier: string) {
 
 test('a company leaves its profile and finds it again', async () => {
   const { page } = await signedIn('ann');
-  assert.deepEqual(await page('enterprise-lead:mine'), { ok: true, lead: null, bonusConfiguredOrvel: 0 });
+  assert.deepEqual(await page('ENTERPRISE_LEAD_MINE'), { ok: true, lead: null, bonusConfiguredOrvel: 0 });
   const lead = { ...saved, brand: 'acme', source: 'register' };
-  const answer = await page('enterprise-lead:save', { ...profile, source: 'register', role: 'admin' });
+  const answer = await page('ENTERPRISE_LEAD_SAVE', { ...profile, source: 'register', role: 'admin' });
   assert.deepEqual(answer, { ok: true, lead: { ...lead, bonusGranted: 0 }, bonusGranted: 0 });
-  assert.deepEqual(await page('enterprise-lead:mine'), { ok: true, lead, bonusConfiguredOrvel: 0 });
+  assert.deepEqual(await page('ENTERPRISE_LEAD_MINE'), { ok: true, lead, bonusConfiguredOrvel: 0 });
   const { page: pageOfBen } = await signedIn('ben');
-  assert.equal((await pageOfBen('enterprise-lead:mine')).lead, null);
+  assert.equal((await pageOfBen('ENTERPRISE_LEAD_MINE')).lead, null);
 });
 
 test('other editions have no profile, however often a page asks', async () => {
   startAs({ id: 'acme' });
   const { page } = await signedIn('cem');
   const unavailable = { ok: false, code: 'UNAVAILABLE', msg: '暂不可用' };
-  for (let count = 0; count < 40; count++) assert.deepEqual(await page('enterprise-lead:mine'), unavailable);
-  assert.deepEqual(await page('enterprise-lead:save', profile), unavailable);
+  for (let count = 0; count < 40; count++) assert.deepEqual(await page('ENTERPRISE_LEAD_MINE'), unavailable);
+  assert.deepEqual(await page('ENTERPRISE_LEAD_SAVE', profile), unavailable);
 });
 
 test('the promised credits are those that the service names last', async () => {
@@ -71,26 +71,26 @@ test('the promised credits are those that the service names last', async () => {
   const promised = async (bonusOrvel: unknown, reply: object) => {
     await play(cloud.url, '/bonus-config', { reply: { bonusOrvel } });
     await play(cloud.url, '/mine', { reply });
-    return (await page('enterprise-lead:mine')).bonusConfiguredOrvel;
+    return (await page('ENTERPRISE_LEAD_MINE')).bonusConfiguredOrvel;
   };
   const older = { bonusConfiguredOrvel: 300 };
   assert.deepEqual([await promised(500, older), await promised(-1, older), await promised('5', {})], [500, 300, 0]);
   await play(cloud.url, '/enterprise-leads', { reply: { companyName: 'x', bonusGranted: 500 } });
-  assert.equal((await page('enterprise-lead:save', profile)).bonusGranted, 500);
+  assert.equal((await page('ENTERPRISE_LEAD_SAVE', profile)).bonusGranted, 500);
 });
 
 test('each failure tells what people can do about it', async () => {
   const { client, page } = await signedIn('eve');
   await play(cloud.url, '/mine', { status: 503, reply: {} });
-  assert.equal((await page('enterprise-lead:mine')).code, 'FETCH_FAILED');
-  const save = async () => (await page('enterprise-lead:save', profile)).msg;
+  assert.equal((await page('ENTERPRISE_LEAD_MINE')).code, 'FETCH_FAILED');
+  const save = async () => (await page('ENTERPRISE_LEAD_SAVE', profile)).msg;
   await play(cloud.url, '/enterprise-leads', { status: 409, reply: { message: '该企业已登记' } });
   assert.equal(await save(), '该企业已登记');
   const { length } = await requestsTo(cloud.url, '/enterprise-leads');
-  const { msg } = await page('enterprise-lead:save', { ...profile, region: '' });
+  const { msg } = await page('ENTERPRISE_LEAD_SAVE', { ...profile, region: '' });
   assert.equal(msg, '请填写所在地区');
   client.logout();
-  assert.deepEqual([await save(), (await page('enterprise-lead:mine')).code], ['未登录', 'NO_SESSION']);
+  assert.deepEqual([await save(), (await page('ENTERPRISE_LEAD_MINE')).code], ['未登录', 'NO_SESSION']);
   assert.equal((await requestsTo(cloud.url, '/enterprise-leads')).length, length);
 });
 
@@ -99,7 +99,7 @@ test('a service that is out of reach is a matter of the network', async () => {
   const { client, context } = accountContext(passing.url);
   await client.loginByIdentifier('fay', 'secret');
   await passing.close();
-  const { msg } = await pageOf(context)('enterprise-lead:save', profile);
+  const { msg } = await pageOf(context)('ENTERPRISE_LEAD_SAVE', profile);
   assert.equal(msg, '提交失败，请检查网络后重试');
 });
 

@@ -6,9 +6,10 @@ import { messageOf } from '../../../base/errors/messageOf.ts';
 import { userFacingError } from '../../../base/errors/userFacing.ts';
 import { record, text } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
-import { IPC_CHANNELS } from '../../../bridge/channels/index.ts';
 import type { Registrar } from '../../../bridge/handlers.ts';
 import { rateLimit } from '../../../bridge/rateLimit.ts';
+import type { ServiceReply } from '../../../bridge/requests/account.ts';
+import type { RequestName, Sent } from '../../../bridge/requests/index.ts';
 import type { AccountContext } from '../accountContext.ts';
 import { isCreditCount } from '../service/enterpriseProfile.ts';
 import { AuthHttpError } from '../service/errors.ts';
@@ -19,13 +20,17 @@ import { validateEnterpriseLead } from './enterpriseProfileForm.ts';
 /** What a first profile brings when the service names no credits: nobody is promised any. */
 const ENTERPRISE_LEAD_BONUS = 0;
 
-type Run = (client: ServiceAuth, brand: string, payload: unknown) => unknown;
+type Run<Name extends RequestName> = (client: ServiceAuth, brand: string, payload: Sent<Name>) => Promise<ServiceReply>;
 
 export function registerEnterpriseProfileCommands(registrar: Registrar, context: AccountContext): void {
   const { log } = context;
 
-  function command(name: 'ENTERPRISE_LEAD_MINE' | 'ENTERPRISE_LEAD_SAVE', perMinute: number, run: Run): void {
-    registrar.handle(IPC_CHANNELS[name], async (_from, payload) => {
+  function command<Name extends 'ENTERPRISE_LEAD_MINE' | 'ENTERPRISE_LEAD_SAVE'>(
+    name: Name,
+    perMinute: number,
+    run: Run<Name>,
+  ): void {
+    registrar.handle(name, async (payload) => {
       const brand = brandEnterpriseLead();
       if (!brand || !context.serviceAuth) return refused('UNAVAILABLE', t('暂不可用'));
       rateLimit(name, perMinute);
@@ -52,7 +57,7 @@ export function registerEnterpriseProfileCommands(registrar: Registrar, context:
   command('ENTERPRISE_LEAD_SAVE', 10, async (client, brand, payload) => {
     const checked = validateEnterpriseLead(payload);
     if (!checked.ok) return refused('INVALID', t(checked.error));
-    const source = record(payload).source === 'register' ? 'register' : 'profile';
+    const source = payload.source === 'register' ? 'register' : 'profile';
     try {
       const lead = await client.enterpriseLeadSave({ ...checked.value, brand, source });
       const bonusGranted = isCreditCount(lead.bonusGranted) ? lead.bonusGranted : 0;

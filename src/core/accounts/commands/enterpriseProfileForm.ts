@@ -2,6 +2,7 @@
 
 import { record, text } from '../../../base/loose.ts';
 import { i18nKey } from '../../../base/texts/translate.ts';
+import type { EnterpriseLead } from '../../../bridge/requests/account.ts';
 import { isEmail } from './credentialForms.ts';
 
 /** The fields of a profile, with the most characters that each may have. */
@@ -14,7 +15,7 @@ const LIMITS = {
   contactName: 50,
   contactPhone: 40,
   contactEmail: 254,
-} as const;
+} as const satisfies Readonly<Record<keyof EnterpriseLead, number>>;
 
 export const ENTERPRISE_LEAD_INDUSTRIES: readonly string[] = [
   '制造业',
@@ -36,8 +37,6 @@ export const ENTERPRISE_LEAD_INDUSTRIES: readonly string[] = [
 
 /** How many people work there. */
 export const ENTERPRISE_LEAD_SCALES: readonly string[] = ['1-19', '20-99', '100-499', '500-999', '1000+'];
-
-export type EnterpriseLead = Readonly<Record<keyof typeof LIMITS, string>>;
 
 /** In the order in which people are told. */
 const faults: readonly (readonly [message: string, isIn: (lead: EnterpriseLead) => boolean])[] = [

@@ -3,13 +3,12 @@
 import { CodedError } from '../../../base/codedError.ts';
 import { messageOf } from '../../../base/errors/messageOf.ts';
 import { t } from '../../../base/texts/translate.ts';
-import { IPC_CHANNELS } from '../../../bridge/channels/index.ts';
 import type { Registrar } from '../../../bridge/handlers.ts';
 import type { AccountContext } from '../accountContext.ts';
 import { applyUserApiKeysFromService, ensureDefaultQuorvaneKey } from '../keysAfterSignIn.ts';
 import { clearAccountStateOnLogout } from '../logout.ts';
 import { findOwnMasterKey } from '../ownMasterKey.ts';
-import { fieldText } from '../userRecord.ts';
+import { fieldText, shownUser } from '../userRecord.ts';
 import type { DefineCommand } from './accountCommand.ts';
 
 const signedOut = { authenticated: false, deviceId: '' };
@@ -19,7 +18,7 @@ export function registerSessionCommands(registrar: Registrar, context: AccountCo
   const warn = (message: string) => (error: unknown) => log.warn('auth', message, { error: messageOf(error) });
 
   // Pages ask for it again and again; the saved session decides.
-  registrar.handle(IPC_CHANNELS.AUTH_STATUS, () => {
+  registrar.handle('AUTH_STATUS', () => {
     const client = context.serviceAuth;
     if (!client) return { ...authState, user: null };
     const { loggedIn, user } = client.getAuthState();
@@ -31,7 +30,7 @@ export function registerSessionCommands(registrar: Registrar, context: AccountCo
         .then(() => applyUserApiKeysFromService(context))
         .catch(warn('AUTH_STATUS 后台刷新或 API Key 注入失败'));
     }
-    return { ...authState, user, ...(isAccountSwitchPending() && { isSwitching: true }) };
+    return { ...authState, user: user && shownUser(user), ...(isAccountSwitchPending() && { isSwitching: true }) };
   });
 
   // For a user who knows that the service has news, as after a purchase.
@@ -43,7 +42,8 @@ export function registerSessionCommands(registrar: Registrar, context: AccountCo
         ensureDefaultQuorvaneKey(context).catch(warn('force refresh 后 quorvane default key 注入失败')),
       ]);
     }
-    return { ok: true, user: client.readSession()?.user ?? null };
+    const user = client.readSession()?.user;
+    return { ok: true, user: user ? shownUser(user) : null };
   });
 
   command('AUTH_LOGOUT', {}, (client) => {

@@ -1,14 +1,14 @@
 // All ways into an account. Whoever comes in is signed in for the whole process at once; their model keys follow by
 // themselves.
 
-import { CodedError } from '../../../base/codedError.ts';
 import { messageOf } from '../../../base/errors/messageOf.ts';
 import { userFacingError } from '../../../base/errors/userFacing.ts';
 import { type Loose, record, text } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
+import { oneOf } from '../../../bridge/payloadChecks.ts';
+import { CODE_PURPOSES } from '../../../bridge/vocabulary/account.ts';
 import type { AccountContext } from '../accountContext.ts';
 import { injectKeysAfterAuth } from '../keysAfterSignIn.ts';
-import type { CodePurpose } from '../service/codes.ts';
 import type { SignInResult } from '../service/signIn.ts';
 import { fieldText } from '../userRecord.ts';
 import type { DefineCommand } from './accountCommand.ts';
@@ -28,8 +28,6 @@ const entrances = {
 } as const;
 
 export type Entrance = keyof typeof entrances;
-
-const codePurposes: readonly string[] = ['register', 'login', 'bind', 'reset'] satisfies CodePurpose[];
 
 /** `about` is for the log. */
 export function noteSignIn(context: AccountContext, entrance: Entrance, user: unknown, about: Loose): void {
@@ -74,11 +72,11 @@ export function registerSignInCommands(context: AccountContext, command: DefineC
   });
 
   command('AUTH_EMAIL_SEND_CODE', { perMinute: 12, texts: ['email', 'purpose'] }, async (client, payload) => {
-    if (!codePurposes.includes(payload.purpose)) throw new CodedError('CODE_PURPOSE_INVALID', t('验证码用途不正确'));
+    const purpose = oneOf(CODE_PURPOSES, payload.purpose, 'CODE_PURPOSE_INVALID');
     const email = requireEmail(payload.email);
     const about = { emailDomain: emailDomain(email) };
     try {
-      const sent = await client.sendEmailCode(email, payload.purpose as CodePurpose);
+      const sent = await client.sendEmailCode(email, purpose);
       log.audit('auth', '邮箱注册验证码已发送', { ...about, requestId: sent.requestId });
       return sent;
     } catch (error) {

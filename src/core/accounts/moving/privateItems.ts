@@ -57,6 +57,16 @@ const labelOfItem: Readonly<Record<string, string>> = {
   onboarding: labels.settings,
   '.solution-data': labels.solutions,
   '.solution-backups': labels.solutions,
+  'conversation-lineage.json': labels.conversations,
+  'conversation-runtime.json': labels.conversations,
+  'global-instructions.md': labels.employees,
+  'project-instructions.json': labels.settings,
+  'project-instructions-trust.json': labels.settings,
+  'experimental-features.json': labels.settings,
+  'agent-runtime-flags.json': labels.settings,
+  'interaction-mode.json': labels.settings,
+  'unattended-policy.json': labels.settings,
+  'settings.json': labels.settings,
 };
 
 export const PRIVATE_ITEMS: readonly string[] = Object.keys(labelOfItem);

@@ -1,39 +1,10 @@
 // What the account has and what it spent. An amount that the service didn't send is unknown, never zero.
 
 import { list, number, record } from '../../../base/loose.ts';
+import type { BillingSummary, UsageDashboard } from '../../../bridge/requests/billing.ts';
 import { fieldText, identityKeyOf } from '../userRecord.ts';
 import { isSignInExpired, unlessUnavailable } from './billingErrors.ts';
 import type { SignedInClient } from './signedInRequests.ts';
-
-/** Quotas are decimal texts in quota units. */
-export interface BillingSummary {
-  readonly balance: string;
-  readonly quota: string;
-  readonly bonusQuota?: string;
-  readonly usedQuota?: string;
-  readonly defaultApiKey?: string;
-}
-
-export interface UsageDashboard {
-  readonly balance: string;
-  /** Orvel. */
-  readonly coins: string;
-  /** Empty means unknown. */
-  readonly bonusCoins: string;
-  readonly bonusQuota?: string;
-  /** May be below zero. */
-  readonly quota: string;
-  readonly totalConsumed: string;
-  readonly todayConsumed: string;
-  readonly monthConsumed: string;
-  readonly requestCount: number;
-  /** The service rounds each charge up to `settlementUnitQuota`. */
-  readonly settlementRounding?: 'ceil';
-  readonly settlementUnitQuota?: string;
-  readonly billingDate?: string;
-  readonly dailyConsumption?: readonly unknown[];
-  readonly recentLogs: readonly unknown[];
-}
 
 interface AskedMe {
   readonly epoch: number;

@@ -3,25 +3,12 @@
 import { randomUUID } from 'node:crypto';
 import { type Loose, number, record, text } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
+import type { CodeReply } from '../../../bridge/requests/account.ts';
+import type { CodePurpose } from '../../../bridge/vocabulary/account.ts';
 import { AuthHttpError, sanitizeAuthUserMessage } from './errors.ts';
 import type { RequestLogEntry } from './requestLog.ts';
 import type { SignedInClient } from './signedInRequests.ts';
 import { normalizeEmail } from './signIn.ts';
-
-export type CodePurpose = 'register' | 'login' | 'bind' | 'reset';
-
-export interface CodeSent {
-  readonly ok: boolean;
-  /** To be handed back with the code. */
-  readonly requestId: string;
-  /** How long the code is good. */
-  readonly ttlSec: number;
-  readonly msg?: unknown;
-  /** False when the service saw no use in sending one, as for signing in with an unknown address. */
-  readonly delivered?: boolean;
-  /** The message may or may not have gone out. */
-  readonly deliveryUnknown?: true;
-}
 
 export type SelfVerification =
   | { readonly ok: true; readonly channel?: unknown; readonly target?: unknown; readonly requestId?: unknown }
@@ -47,14 +34,14 @@ export function codeOperations({ apiRequest, readSession, requireBearer, withRet
   }
 
   return {
-    async sendEmailCode(email: string, purpose: CodePurpose): Promise<CodeSent> {
+    async sendEmailCode(email: string, purpose: CodePurpose): Promise<CodeReply> {
       const body = { email: normalizeEmail(email), purpose };
       const reply = record(await apiRequest('POST', '/api/auth/email/send-code', { body }));
       const { delivered } = reply;
       return { ...codeSent(reply), ...(typeof delivered === 'boolean' && { delivered }) };
     },
 
-    async sendSmsCode(phone: string, onRequestLog?: (entry: RequestLogEntry) => void): Promise<CodeSent> {
+    async sendSmsCode(phone: string, onRequestLog?: (entry: RequestLogEntry) => void): Promise<CodeReply> {
       const options = { body: { phone }, timeoutMs: SMS_TIMEOUT_MS, traceId: randomUUID(), onRequestLog };
       try {
         const reply = record(await apiRequest('POST', '/api/auth/sms/send-code', options));
@@ -86,11 +73,11 @@ export function codeOperations({ apiRequest, readSession, requireBearer, withRet
   };
 }
 
-const codeSent = ({ ok, requestId, ttlSec, msg }: Loose): CodeSent => ({
+export const codeSent = ({ ok, requestId, ttlSec, msg }: Loose): CodeReply => ({
   ok: ok === true,
   requestId: text(requestId),
   ttlSec: number(ttlSec, USUAL_VALIDITY_SECONDS),
-  msg,
+  ...(text(msg) && { msg: text(msg) }),
 });
 
 const unsupported = () => ({ ok: false, unsupported: true, message: t('服务端暂未启用验证码校验') }) as const;

@@ -4,6 +4,9 @@
 import { CodedError } from '../../../base/codedError.ts';
 import { type Loose, record, text } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
+import type { User } from '../../../bridge/requests/account.ts';
+import { shownUser } from '../userRecord.ts';
+import { codeSent } from './codes.ts';
 import type { SignedInClient } from './signedInRequests.ts';
 import { normalizeEmail } from './signIn.ts';
 import { normalizePayload } from './tokenReply.ts';
@@ -42,7 +45,7 @@ export function loginMethodOperations(client: SignedInClient) {
   }
 
   return {
-    bindEmail({ email: typed, password, code, requestId }: EmailBinding): Promise<{ ok: true; user: Loose }> {
+    bindEmail({ email: typed, password, code, requestId }: EmailBinding): Promise<{ ok: true; user: User }> {
       const email = normalizeEmail(typed);
       return withRetryOn401(async () => {
         const session = client.readSession();
@@ -54,7 +57,7 @@ export function loginMethodOperations(client: SignedInClient) {
           throw new CodedError(text(reply.code, 'BIND_FAILED'), said);
         }
         const { providerConfigs, ...user } = mergeAndSaveCurrentSession(session, reply, email).user;
-        return { ok: true, user };
+        return { ok: true, user: shownUser(user) };
       });
     },
 
@@ -75,7 +78,7 @@ export function loginMethodOperations(client: SignedInClient) {
     },
 
     /** To the new number, which proves that the user holds it. */
-    sendPhoneCode: (phone: string) => edit('POST', '/api/auth/me/phone/send-code', { phone }),
+    sendPhoneCode: async (phone: string) => codeSent(await edit('POST', '/api/auth/me/phone/send-code', { phone })),
 
     bindPhone: (input: { phone: string; code: string; requestId?: string }) =>
       edit('POST', '/api/auth/me/phone', input, (user, { phone }) => (phone ? { ...user, phone } : user)),

@@ -4,26 +4,9 @@
 import { CodedError } from '../../../base/codedError.ts';
 import { numeric, record, text } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
+import type { PublicModelPrice } from '../../../bridge/requests/billing.ts';
 import { diagnose } from './diagnostics.ts';
 import type { SignedInClient } from './signedInRequests.ts';
-
-/** Prices are in yuan. */
-export interface PublicModelPrice {
-  readonly modelName: string;
-  /** Absent when the service didn't say. */
-  readonly available?: boolean;
-  readonly vendorName?: unknown;
-  readonly inputPriceCnyPer1M?: number;
-  readonly outputPriceCnyPer1M?: number;
-  readonly cachedInputPriceCnyPer1M?: number;
-  readonly pricePerRequestCny?: number;
-  /** Tells chat models from those for pictures and films. */
-  readonly modality?: string;
-  readonly endpointTypes?: readonly unknown[];
-  readonly enableGroups?: readonly unknown[];
-  /** A factor on the prices. */
-  readonly discount?: unknown;
-}
 
 const PRICES_FRESH_MS = 30 * 60_000;
 const USABLE_IDS_FRESH_MS = 5 * 60_000;

@@ -1,15 +1,16 @@
 // All ways in: with a password, with a code, by opening an account, by setting a new password. Each saves the service's
 // reply as the new session.
 
-import { type Loose, record, text } from '../../../base/loose.ts';
-import { fieldText } from '../userRecord.ts';
+import { record, text } from '../../../base/loose.ts';
+import type { User } from '../../../bridge/requests/account.ts';
+import { fieldText, shownUser } from '../userRecord.ts';
 import type { ServiceClient } from './client.ts';
 import { invitation } from './inviteCode.ts';
 
 export interface SignInResult {
   readonly ok: true;
   /** As the sign-in told it; the full record follows in the background. */
-  readonly user: Loose;
+  readonly user: User;
   /** The account was opened, but the invite code didn't count. */
   readonly referralCodeInvalid?: true;
   readonly referralCodeWarning?: string;
@@ -43,7 +44,8 @@ export function signInOperations({ config, apiRequest, normalizeAndSave, tryRefr
   async function enter(path: string, body: object, emailFallback = ''): Promise<SignInResult> {
     const reply = record(await apiRequest('POST', path, { body }));
     // Keys of model providers may come with the record; they stay here.
-    const { providerConfigs, ...user } = normalizeAndSave(reply, emailFallback).user;
+    const { providerConfigs, ...saved } = normalizeAndSave(reply, emailFallback).user;
+    const user = shownUser(saved);
     void tryRefreshAndMe();
     if (!reply.referralCodeInvalid) return { ok: true, user };
     return { ok: true, user, referralCodeInvalid: true, referralCodeWarning: text(reply.referralCodeWarning) };

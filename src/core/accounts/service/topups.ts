@@ -4,49 +4,11 @@ import { QUOTA_PER_ORVEL } from '../../../base/billing/units.ts';
 import { messageOf } from '../../../base/errors/messageOf.ts';
 import { type Loose, list, number, numeric, record, text } from '../../../base/loose.ts';
 import { withRetry } from '../../../base/retry.ts';
+import type { TopupHistory, TopupOrder, TopupRecord, TopupStatus } from '../../../bridge/requests/billing.ts';
 import { fieldText } from '../userRecord.ts';
 import { isSignInExpired, unlessUnavailable } from './billingErrors.ts';
 import { diagnose } from './diagnostics.ts';
 import type { SignedInClient } from './signedInRequests.ts';
-
-export interface TopupOrder {
-  readonly topupId: string;
-  readonly externalOrderId: string;
-  /** To be shown as a code that one scans to pay. */
-  readonly codeUrl?: unknown;
-  /** A page on which one pays. */
-  readonly redirectUrl?: unknown;
-}
-
-export interface TopupStatus {
-  readonly status: string;
-  readonly amount?: string;
-  readonly paidAt?: unknown;
-  readonly failReason?: unknown;
-}
-
-export interface TopupRecord {
-  readonly kind: 'topup' | 'register_bonus' | 'admin_gift';
-  readonly externalOrderId: string;
-  /** Yuan. */
-  readonly amount: number;
-  /** Orvel. */
-  readonly coins: number;
-  readonly method: string;
-  readonly status: string;
-  readonly createdAt: unknown;
-  readonly paidAt?: unknown;
-  readonly failReason?: unknown;
-  /** Why it was given. */
-  readonly reason?: unknown;
-}
-
-export interface TopupHistory {
-  readonly items: readonly TopupRecord[];
-  readonly total: number;
-  readonly page: number;
-  readonly size: number;
-}
 
 const PAYMENT_METHOD_WAITS_MS = [0, 600, 1200];
 const USUAL_PAGE_SIZE = 10;

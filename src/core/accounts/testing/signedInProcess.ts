@@ -1,8 +1,7 @@
 // For tests: the account's side of a main process, with a real account client, and what it did with model keys.
 
 import { silentLog } from '../../../base/log/log.ts';
-import type { Handler } from '../../../bridge/handlers.ts';
-import type { Window } from '../../../host/index.ts';
+import { openRegistry } from '../../../bridge/testing/askAsPage.ts';
 import type { AccountContext, AccountModels, ProviderKey } from '../accountContext.ts';
 import { AccountScope } from '../accountScope.ts';
 import { registerAuthHandlers } from '../commands/index.ts';
@@ -47,14 +46,9 @@ export function accountContext(cloudUrl: string, more: Partial<AccountContext> =
 
 /** Calls the commands as a page would. */
 export function pageOf(context: AccountContext) {
-  const handlers = new Map<string, Handler>();
-  const handle = (channel: string, handler: Handler) => {
-    handlers.set(channel, handler);
-    return () => {};
-  };
-  registerAuthHandlers({ handle }, context);
-  return async (channel: string, payload?: unknown) =>
-    (await handlers.get(channel)?.({} as Window, payload)) as Record<string, unknown>;
+  const { registry, ask } = openRegistry();
+  registerAuthHandlers(registry, context);
+  return ask;
 }
 
 /** Waits for work that nobody awaits. */

@@ -6,15 +6,23 @@ import { RUNS_LATER } from '../command/filesRunLater.ts';
 import { normalizeForMatch } from '../command/normalize.ts';
 import { type ReadCommand, readingsOf } from '../rules/match.ts';
 import type { ExecPolicyRule } from '../rules/rule.ts';
-import { connectorToolSuffix, isReadOnlyToolName, mustConfirmReason, readVerbName } from '../toolNames.ts';
+import {
+  connectorToolSuffix,
+  isDeletingConnectorTool,
+  isReadOnlyToolName,
+  mustConfirmReason,
+  readVerbName,
+} from '../toolNames.ts';
+import { deletesInCloud } from './cloudDeletion.ts';
 import { commandsIn, DANGEROUS_COMMANDS, dangersOf } from './dangerousCommands.ts';
 import { detectDelete, detectDiscard, detectForcePush, emptiesFile } from './deletion.ts';
-import { sendsAway, sendsVariable } from './sending.ts';
+import { endsOurProcesses } from './endingProcesses.ts';
+import { pushesToNewRemote, sendsAway, sendsVariable } from './sending.ts';
 import type { ToolSubject } from './subjects.ts';
 import {
   changesWhatMayRun,
   changesWhatRunsLater,
-  HOLDS_SECRETS,
+  namesSecret,
   readsSecret,
   SAYS_WHAT_MAY_RUN,
 } from './watchedFiles.ts';
@@ -27,7 +35,7 @@ interface ConfirmEntry {
   readonly tool?: RegExp;
   readonly command?: (command: ReadCommand, segment: CommandSegment) => boolean;
   readonly pipeline?: RegExp;
-  readonly path?: RegExp;
+  readonly path?: Pick<RegExp, 'test'>;
   /** Of a path that the call may change. */
   readonly changedPath?: RegExp;
   readonly sql?: RegExp;
@@ -44,8 +52,6 @@ const SYSTEM_FOLDER =
 const DISK = />\s*\/dev\/(?:sd|hd|vd|xvd|nvme|mmcblk|r?disk|mapper)/;
 const DOWNLOAD_TO_SHELL =
   /^(?=[\s\S]*\b(?:curl|wget|iwr|irm|invoke-webrequest|invoke-restmethod)\b)(?=[\s\S]* \| (?:\S+ )?(?:\S*\/)?(?:\w{0,2}sh|iex|invoke-expression)\b)/i;
-const CLOUD_PROGRAM = /^(?:aws|gcloud|az|doctl|ibmcloud|oci|aliyun|tccli|hcloud|linode-cli)$/;
-const CLOUD_REMOVAL = /^(?:delete|terminate|destroy|remove|purge|deregister|release)(?:-|$)|^Delete[A-Z]/;
 const SQL_CHANGE =
   /\b(?:drop\s+(?:table|database|schema|view|user|role|column|index)|truncate\s+(?:table\s+)?\w+|delete\s+from)\b/i;
 const DATABASE_CHANGE = new RegExp(
@@ -95,7 +101,7 @@ export const ALWAYS_CONFIRM: readonly ConfirmEntry[] = [
   },
   {
     reason: i18nKey('销毁云端或集群资源'),
-    command: ({ program, args }) => CLOUD_PROGRAM.test(program) && args.some((word) => CLOUD_REMOVAL.test(word)),
+    command: deletesInCloud,
   },
   {
     reason: i18nKey('清空或删除数据库内容'),
@@ -106,7 +112,7 @@ export const ALWAYS_CONFIRM: readonly ConfirmEntry[] = [
   {
     reason: i18nKey('读取密码或密钥'),
     command: (command, { text }) => readsSecret(command, text),
-    path: HOLDS_SECRETS,
+    path: { test: namesSecret },
   },
   {
     reason: i18nKey('修改以后会自动运行的文件'),
@@ -148,7 +154,8 @@ function* reasonsOfCommand({ opaque, pipelines, segments }: CommandAnalysis): Ge
       yield* dangersOf(command);
     }
   }
-  if (sendsVariable(segments)) yield SENDS_AWAY;
+  if (sendsVariable(segments) || pushesToNewRemote(segments)) yield SENDS_AWAY;
+  if (endsOurProcesses(segments)) yield i18nKey('可能结束本应用自己的进程');
   for (const { reason, pipeline } of ALWAYS_CONFIRM) {
     if (pipeline && pipelines.some((text) => pipeline.test(text))) yield reason;
   }
@@ -165,6 +172,12 @@ function* reasonsOfValue({ category, text }: ToolSubject, onlyReads: boolean): G
   }
 }
 
+/** Files, or whatever else a connector keeps. */
+function deletionsByName(tool: string): readonly string[] {
+  const ofFiles = ALWAYS_CONFIRM.filter((entry) => entry.tool?.test(tool)).map(({ reason }) => reason);
+  return ofFiles.length === 0 && isDeletingConnectorTool(tool) ? [i18nKey('删除数据')] : ofFiles;
+}
+
 /** Why a person must confirm a call; empty when nobody must. */
 export function collectHighRisk(toolName: string, subjects: readonly ToolSubject[]): string[] {
   const tool = normalizeForMatch(toolName).trim().toLowerCase();
@@ -172,7 +185,7 @@ export function collectHighRisk(toolName: string, subjects: readonly ToolSubject
   const byName = TOOL_REASONS[mustConfirmReason(tool) ?? ''];
   const reasons = [
     ...(byName ? [byName] : []),
-    ...ALWAYS_CONFIRM.filter((entry) => entry.tool?.test(tool)).map(({ reason }) => reason),
+    ...deletionsByName(tool),
     ...subjects.flatMap((subject) => [
       ...(subject.analysis ? reasonsOfCommand(subject.analysis) : reasonsOfValue(subject, onlyReads)),
     ]),

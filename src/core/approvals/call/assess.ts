@@ -7,7 +7,7 @@ import type { ExecPolicyRule, ExecPolicyVerdict } from '../rules/rule.ts';
 import { isShellTool } from '../toolNames.ts';
 import { folderNamedBy } from '../workingFolder.ts';
 import { collectHighRisk, OPAQUE_COMMAND_REASON } from './alwaysConfirm.ts';
-import { buildDescGroups } from './descriptors.ts';
+import { buildAllowGroups, buildDescGroups } from './descriptors.ts';
 import { readInput, type ToolSubject } from './subjects.ts';
 
 export interface ToolCallAssessment {
@@ -17,6 +17,8 @@ export interface ToolCallAssessment {
   readonly policy: ExecPolicyVerdict;
   /** Each group describes one thing that the call does, such as "Bash(rm -rf build)", in several spellings. */
   readonly descGroups: readonly (readonly string[])[];
+  /** The same groups for what allows the call: with paths only as they lead. */
+  readonly allowGroups: readonly (readonly string[])[];
 }
 
 export function assessToolCall(
@@ -33,10 +35,13 @@ export function assessToolCall(
   const start: ToolSubject[] = folder === undefined ? [] : [{ category: 'path', text: `${folder}/` }];
   const highRisk = collectHighRisk(toolName, [...analyzed, ...start]);
   if (!isComplete && isShellTool(toolName)) highRisk.push(OPAQUE_COMMAND_REASON);
+  const descGroups = buildDescGroups(toolName, analyzed);
+  const namesPaths = analyzed.some(({ category }) => category === 'path');
   return {
     subjects: subjects.map(({ category, text }) => ({ category, text })),
     highRisk: [...new Set(highRisk)],
     policy: policyFor(analyzed, rules),
-    descGroups: buildDescGroups(toolName, analyzed),
+    descGroups,
+    allowGroups: namesPaths ? buildAllowGroups(toolName, analyzed) : descGroups,
   };
 }

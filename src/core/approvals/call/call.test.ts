@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { homedir } from 'node:os';
 import { test } from 'node:test';
+import { TOOL_ROWS, TOOLS, type ToolRow } from '../../../../agent/contract.ts';
 import { BUILTIN_CONFIRM_RULES, OPAQUE_COMMAND_REASON } from './alwaysConfirm.ts';
 import { assessToolCall } from './assess.ts';
 import { classifyConsequence, connectorToolRelief } from './consequence.ts';
@@ -11,6 +12,11 @@ import { pathOutsideRoot } from './writtenPaths.ts';
 
 const DELETES = '删除文件';
 const RUNS_LATER = '修改以后会自动运行的文件';
+
+(TOOL_ROWS as Map<string, ToolRow>).set('compare_files', {
+  ...TOOLS.read_file,
+  inputs: { left: 'path', right: 'path' },
+});
 
 for (const [what, tool, input, highRisk] of [
   ['a program and its arguments', 'mcp__x__run_command', { command: 'rm', args: ['-rf', 'a b'] }, [DELETES]],
@@ -30,6 +36,11 @@ for (const [what, tool, input, highRisk] of [
   ['a start-up file that is only read', 'read_file', { path: '~/.bashrc' }, []],
   ['its own permissions', 'write_file', { path: '/x/automation-level.json', content: '{}' }, ['修改审批设置']],
   ['a query', 'mcp__db__run', { sql: 'DROP TABLE a' }, ['清空或删除数据库内容']],
+  ['a statement under another name', 'mcp__db__query', { query: 'DROP TABLE users' }, ['清空或删除数据库内容']],
+  ['what a connector deletes', 'mcp__crm__delete_customer', { id: 1 }, ['删除数据']],
+  ['a question about what was deleted', 'mcp__crm__list_deleted_customers', { text: 'drop' }, []],
+  ['a folder of keys', 'search_files', { path: '~/.aws', pattern: '.' }, ['读取密码或密钥']],
+  ['the second path', 'compare_files', { left: 'a.txt', right: '~/.ssh/id_rsa' }, ['读取密码或密钥']],
   ['a file that only mentions commands', 'write_file', { path: 'a.md', content: 'rm -rf /' }, []],
   ['a question', 'terminal', { command: 'ls', description: 'rm; delete' }, []],
 ] as const) {
@@ -109,6 +120,14 @@ for (const [input, cls, reason] of [
   [{ toolName: 'mcp__crm__create_lead' }, 'external', 'connector tool without read-only marking'],
   [{ toolName: 'mcp__crm__create_lead', dataAccess: { access: 'read' } }, 'read', 'data read'],
   [{ toolName: 'mcp__github__github_list_issues' }, 'read', 'read-only tool'],
+  [
+    { toolName: 'mcp__db__query', toolInput: { sql: 'DELETE FROM users' } },
+    'external',
+    'connector tool without read-only marking',
+  ],
+  [{ toolName: 'mcp__db__query', toolInput: { sql: 'SELECT * FROM updates' } }, 'read', 'read-only tool'],
+  [{ toolName: 'find_and_replace' }, 'local_write', 'write or execute'],
+  [{ toolName: 'search_users_and_groups' }, 'read', 'read-only tool'],
   [{ toolName: 'browser_click', toolInput: { text: '提交订单' } }, 'external', 'browser action on "提交订单"'],
   [{ toolName: 'browser_click', toolInput: { text: `提交${'x'.repeat(512)}` } }, 'local_write', 'write or execute'],
   [{ toolName: 'browser_type', toolInput: { text: 'please submit' } }, 'local_write', 'write or execute'],

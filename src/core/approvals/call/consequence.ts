@@ -1,5 +1,6 @@
 // How far a tool call reaches: it only reads, writes on this machine, acts on the outside world, or destroys.
 
+import { CONSEQUENCE_CLASSES, type ConsequenceClass } from '../../../bridge/vocabulary/approvals.ts';
 import {
   BROWSER_ACT_TOOLS,
   connectorToolParts,
@@ -11,11 +12,11 @@ import {
   mustConfirmReason,
   readVerbName,
 } from '../toolNames.ts';
+import { changesDatabase } from './subjects.ts';
 import { browserSubmitTarget, connectorSubmitTarget } from './submitTarget.ts';
 import { pathOutsideRoot, writePaths } from './writtenPaths.ts';
 
-const CONSEQUENCE_CLASSES = ['read', 'local_write', 'external', 'destructive'] as const;
-export type ConsequenceClass = (typeof CONSEQUENCE_CLASSES)[number];
+export type { ConsequenceClass };
 
 export const isConsequenceClass = (value: unknown): value is ConsequenceClass =>
   CONSEQUENCE_CLASSES.some((name) => name === value);
@@ -82,7 +83,7 @@ export function classifyConsequence(input: ConsequenceInput): ConsequenceAssessm
     return { cls: 'external', reason: `toolset ${toolset}`, source: 'toolset' };
   }
   const isConnectorTool = connectorToolParts(name) !== undefined;
-  const isMarkedRead = isReadOnlyConnectorToolName(name);
+  const isMarkedRead = isReadOnlyConnectorToolName(name) && !changesDatabase(name, toolInput);
   if (isConnectorTool && !isMarkedRead && dataAccess?.access !== 'read') {
     return { cls: 'external', reason: 'connector tool without read-only marking', source: 'toolset' };
   }
@@ -103,8 +104,8 @@ export function classifyConsequence(input: ConsequenceInput): ConsequenceAssessm
   return { cls: 'local_write', reason: 'write or execute', source: 'default', ...outside(input) };
 }
 
-function outside({ toolInput, permission, writableRoot }: ConsequenceInput) {
-  const outsidePath = pathOutsideRoot(writePaths(toolInput, permission), writableRoot);
+function outside({ toolName, toolInput, permission, writableRoot }: ConsequenceInput) {
+  const outsidePath = pathOutsideRoot(writePaths(toolInput, permission, toolName), writableRoot);
   return outsidePath === undefined ? {} : ({ outsideRoot: true, outsidePath } as const);
 }
 

@@ -2,6 +2,7 @@
 // words that follow in this order; options may stand anywhere.
 
 import { i18nKey } from '../../../base/texts/translate.ts';
+import { isUnknownWord, withoutVariables } from '../command/outputs.ts';
 import type { ReadCommand } from '../rules/match.ts';
 
 export interface DangerousCommands {
@@ -101,7 +102,11 @@ export const DANGEROUS_COMMANDS: readonly DangerousCommands[] = [
       kubectl delete, kubectl drain, oc delete, helm uninstall, helm delete, vagrant destroy, heroku apps:destroy,
       heroku pg:reset, fly apps destroy, flyctl apps destroy, vercel remove, firebase firestore:delete, aws s3 rm,
       aws s3 rb, docker system prune, docker volume rm, docker volume prune, docker compose down --volumes,
-      docker compose down -v, docker-compose down --volumes, docker-compose down -v`,
+      docker compose down -v, docker-compose down --volumes, docker-compose down -v,
+      rclone purge, rclone delete, rclone deletefile, rclone rmdir, rclone rmdirs, rclone cleanup, rclone sync,
+      rclone move, aws s3 sync --delete, gsutil rm, gsutil rb, gsutil rsync -d, s3cmd del, s3cmd rm, s3cmd rb,
+      s3cmd sync --delete-removed, s5cmd rm, s5cmd rb, mc rm, mc rb, mc mirror --remove, azcopy remove,
+      azcopy sync --delete-destination, gh issue delete, gh secret delete, gh gist delete, gh run delete`,
   },
   {
     reason: i18nKey('清空或删除数据库内容'),
@@ -135,6 +140,16 @@ interface Head {
   readonly unless: RegExp | undefined;
 }
 
+/** Programs that take the same commands as another. */
+const SAME_COMMANDS: ReadonlyMap<string, string> = new Map([
+  ['podman', 'docker'],
+  ['nerdctl', 'docker'],
+  ['podman-compose', 'docker-compose'],
+  ['oc', 'kubectl'],
+  ['tofu', 'terraform'],
+  ['flyctl', 'fly'],
+]);
+
 export const commandsIn = (text: string): readonly string[] => text.trim().split(/,\s+/);
 
 const isOption = (word: string) => word.startsWith('-') || /^\/[a-z]+$/.test(word);
@@ -151,7 +166,10 @@ const heads = Map.groupBy(
 );
 
 /** Options may be shortened, joined with others, or carry a value. */
-function hasOption(args: readonly string[], option: string): boolean {
+function hasOption(given: readonly string[], option: string): boolean {
+  // Such as a variable that holds one.
+  if (given.some(isUnknownWord)) return true;
+  const args = given.map(withoutVariables);
   if (/^-[a-zA-Z]$/.test(option)) return args.some((word) => /^-[a-zA-Z]+/.exec(word)?.[0].includes(option.slice(1)));
   return args.some((word) => {
     const name = word.toLowerCase().replace(/=.*/s, '');
@@ -170,9 +188,10 @@ function follow(words: readonly string[], args: readonly string[]): boolean {
 /** What is dangerous about a command; nothing for most. */
 export function dangersOf({ program, args }: ReadCommand): readonly string[] {
   // Such as "mkfs.ext4".
-  const known = heads.get(program) ?? (program.includes('.') ? heads.get(program.replace(/\..*/, '')) : undefined);
-  if (!known) return [];
-  return known
+  const own = heads.get(program) ?? (program.includes('.') ? heads.get(program.replace(/\..*/, '')) : undefined);
+  const shared = heads.get(SAME_COMMANDS.get(program) ?? '');
+  if (!own && !shared) return [];
+  return [...(own ?? []), ...(shared ?? [])]
     .filter(({ head: { words, options, unless } }) => {
       if (unless?.test(args.join(' '))) return false;
       return follow(words, args) && options.every((option) => hasOption(args, option));

@@ -1,6 +1,7 @@
 // Tells whether a command deletes files, or changes what others have already fetched from a git remote.
 
 import { normalizeProgram } from '../command/normalize.ts';
+import { isUnknownWord, withoutVariables } from '../command/outputs.ts';
 
 const words = (text: string): ReadonlySet<string> => new Set(text.split(/\s+/));
 
@@ -19,8 +20,19 @@ const MOVES_TO_ARCHIVE: ReadonlyMap<string, RegExp> = new Map([
 ]);
 const GIT_VALUE_OPTIONS = words('-C -c --git-dir --work-tree --namespace --super-prefix --config-env --exec-path');
 
+const EMPTIES = /^(?::|true|cat \/dev\/null|type nul|echo -n|printf (?:''|""))?\s*\d?>\|?\s*(?!&|>|\/dev\/)\S+$/i;
+/** Programs that delete when told to. */
+const MAY_DELETE = /\/(?:find|rsync|git|busybox|toybox|coreutils|perl|sudo)$/;
+/** cp $(which rm) x */
+const FINDS_DELETER =
+  /^(?:\$\(|`)\s*(?:which|command|type|whence|where)\b.*\b(?:rm|rmdir|unlink|shred|find|rsync|git|busybox|sudo)\b/;
+
 /** Without what is left of quotes in a text that was cut apart. */
 const cleanArg = (word: string) => word.replace(/^["'`]+|["'`)]+$/g, '');
+
+/** Also when a variable holds it, or is part of it. */
+const hasOption = (args: readonly string[], option: RegExp): boolean =>
+  args.some((word) => isUnknownWord(word) || option.test(word) || option.test(withoutVariables(word)));
 
 function hasDeleteTarget(program: string, args: readonly string[]): boolean {
   const end = args.indexOf('--');
@@ -46,29 +58,29 @@ export function detectDelete(program: string, given: readonly string[]): boolean
   if (program === 'robocopy') return args.some((word) => /^\/(?:mir|purge|mov\w*)$/i.test(word));
   if (DELETE_FILE_PROGRAMS.has(program)) return hasDeleteTarget(program, args);
   if (program === 'gio') return args[0]?.toLowerCase() === 'trash' && hasDeleteTarget('gio-trash', args.slice(1));
-  if (program === 'find') return args.includes('-delete');
+  if (program === 'find') return hasOption(args, /^-delete$/);
   const moves = MOVES_TO_ARCHIVE.get(program);
   if (moves) return args.some((word) => moves.test(word));
-  if (program === 'rsync') return args.some((word) => /^--(?:del|remove-source)/.test(word));
+  if (program === 'rsync') return hasOption(args, /^--(?:del|remove-source)/);
+  if (program === 'dd') return args.some((word) => /^if=(?:\/dev\/null|nul)$/i.test(word));
   if (COPIES.has(program)) return replacesOrRenames(args);
   if (program !== 'git') return false;
   const { name, rest } = gitSubcommand(args);
   if (name === 'rm') return !rest.includes('--cached') && hasDeleteTarget('rm', rest);
-  return name === 'clean' && rest.some((word) => /^--f|^-[a-zA-Z]*f/.test(word));
+  return name === 'clean' && hasOption(rest, /^--f|^-[a-zA-Z]*f/);
 }
 
 /** A program that deletes gets another name, or a file is replaced by nothing. */
 function replacesOrRenames(args: readonly string[]): boolean {
-  const deletes = (path: string) => DELETE_FILE_PROGRAMS.has(normalizeProgram(path));
+  const deletes = (path: string) => DELETE_FILE_PROGRAMS.has(normalizeProgram(path)) || MAY_DELETE.test(path);
   return (
     args.some((word) => /^(?:\/dev\/null|nul)$/i.test(word)) ||
-    args.slice(0, -1).some((path) => /(?:^|\/)bin\//.test(path) && deletes(path))
+    args.slice(0, -1).some((path) => (/(?:^|\/)bin\//.test(path) && deletes(path)) || FINDS_DELETER.test(path))
   );
 }
 
-/** Such as `: > notes.txt`: nothing is left of the file. */
-export const emptiesFile = (text: string): boolean =>
-  /^(?::|true|cat \/dev\/null|type nul)\s*>\|?\s*[^>&\s]/i.test(text);
+/** Such as `: > notes.txt` or `> notes.txt`: nothing is left of the file. */
+export const emptiesFile = (text: string): boolean => EMPTIES.test(text.replace(/"[^"]+"|'[^']+'/g, 'x'));
 
 /** `git checkout` with the names of files takes back what was not committed. */
 export function detectDiscard(program: string, given: readonly string[]): boolean {
@@ -83,6 +95,5 @@ export function detectForcePush(program: string, args: readonly string[]): boole
   if (program !== 'git') return false;
   const { name, rest } = gitSubcommand(args.map(cleanArg));
   // Long options may be shortened as long as they stay unique.
-  const isForced = (word: string) => /^--(?:force|m|de|pru)/i.test(word) || /^-[a-zA-Z]*[fd]|^[+:]\S/.test(word);
-  return name === 'push' && rest.some(isForced);
+  return name === 'push' && hasOption(rest, /^--(?:[Ff]orce|m|de|pru)|^-[a-zA-Z]*[fd]|^[+:]\S/);
 }

@@ -1,22 +1,34 @@
 // Descriptors such as "Bash(rm -rf build)", by which approval rules name tool calls.
 
+import { posix } from 'node:path';
 import { normalizeForMatch } from '../command/normalize.ts';
-import { isShellTool, WRITE_TOOLS } from '../toolNames.ts';
+import { isFileEdit, isShellTool } from '../toolNames.ts';
 import type { ToolSubject } from './subjects.ts';
-import { normalizeAbs } from './writtenPaths.ts';
+import { normalizeAbs, slashed } from './writtenPaths.ts';
 
 const collapseWs = (text: string) => text.replace(/\s+/g, ' ').trim();
 
 /** Without detours such as "/tmp/../etc/hosts". */
-const normalizePathSubject = (path: string) => normalizeAbs(path.trim()) ?? path.trim().replaceAll('\\', '/');
+const normalizePathSubject = (path: string) => normalizeAbs(path.trim()) ?? posix.normalize(slashed(path.trim()));
 
 /** One group for each thing that the call does; a rule that names any descriptor of a group speaks for it. */
-export function buildDescGroups(toolName: string, subjects: readonly ToolSubject[]): string[][] {
+export const buildDescGroups = (toolName: string, subjects: readonly ToolSubject[]): string[][] =>
+  groupsOf(toolName, subjects, (path) => [collapseWs(path), normalizePathSubject(path)]);
+
+/** For what allows a call: a path counts only for where it leads, not for the words that it begins with. */
+export const buildAllowGroups = (toolName: string, subjects: readonly ToolSubject[]): string[][] =>
+  groupsOf(toolName, subjects, (path) => [normalizePathSubject(path)]);
+
+function groupsOf(
+  toolName: string,
+  subjects: readonly ToolSubject[],
+  spellingsOf: (path: string) => readonly string[],
+): string[][] {
   const name = toolName.toLowerCase();
   const aliases = [
     toolName,
     ...(isShellTool(toolName) && name !== 'bash' ? ['Bash'] : []),
-    ...(WRITE_TOOLS.has(name.trim()) && name !== 'edit' ? ['Edit'] : []),
+    ...(isFileEdit(name) && name !== 'edit' ? ['Edit'] : []),
   ];
   const groups = subjects.flatMap(({ category, text, analysis }) => {
     if (analysis) {
@@ -24,9 +36,7 @@ export function buildDescGroups(toolName: string, subjects: readonly ToolSubject
       return parts.map((segment) => [collapseWs(segment.text)]);
     }
     const normalized = normalizeForMatch(text);
-    return [
-      category === 'path' ? [collapseWs(normalized), normalizePathSubject(normalized)] : [collapseWs(normalized)],
-    ];
+    return [category === 'path' ? spellingsOf(normalized) : [collapseWs(normalized)]];
   });
   const describe = (texts: readonly string[]) =>
     aliases.flatMap((alias) => [...new Set(texts)].map((text) => `${alias}(${text})`));

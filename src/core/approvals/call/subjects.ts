@@ -3,9 +3,9 @@
 import { isRecord, type Loose, record, text } from '../../../base/loose.ts';
 import type { CommandAnalysis } from '../command/analyze.ts';
 import { quoteArg } from '../command/normalize.ts';
-import { isShellTool } from '../toolNames.ts';
+import { connectorToolParts, inputKind, isShellTool } from '../toolNames.ts';
 
-export type SubjectCategory = 'command' | 'path' | 'sql' | 'other';
+export type SubjectCategory = 'command' | 'path' | 'address' | 'sql' | 'other';
 
 export interface ToolSubject {
   readonly category: SubjectCategory;
@@ -20,17 +20,6 @@ interface InputReading {
   readonly isComplete: boolean;
 }
 
-const keys = (category: SubjectCategory, names: string) => names.split(/\s+/).map((name) => [name, category] as const);
-
-const CATEGORY_BY_KEY: ReadonlyMap<string, SubjectCategory> = new Map([
-  ...keys('command', 'command commands cmd cmdline command_line commandline shell_command argv'),
-  ...keys(
-    'path',
-    `path paths file files file_path filepath filename notebook_path old_path new_path source_path target_path output_path
-    destination dest directory dir`,
-  ),
-  ...keys('sql', 'sql'),
-]);
 /** Lists whose elements are the words of one command. */
 const ARGV_KEYS = new Set(['command', 'cmd', 'argv']);
 const ARG_KEYS = ['args', 'arguments', 'argv', 'params'];
@@ -39,6 +28,9 @@ const BULK_TEXT_KEYS = new Set(
   `content contents data html markdown diff patch file_text old_string new_string old_text new_text old_str new_str
   description reason justification explanation cwd workdir working_directory folder`.split(/\s+/),
 );
+/** A statement that changes a database, whatever stands before it. */
+const CHANGES_DATABASE =
+  /(?:^|[;)]|\*\/)\s*(?:(?:insert|merge|replace)\s+into|delete\s+from|truncate|update\s+\S+\s+set|(?:drop|alter|create)\s+(?:or\s+replace\s+)?(?:table|database|schema|view|user|role|index|function|trigger|procedure)|(?:grant|revoke)\s[^;]*\son)\s/im;
 
 const MAX_CATEGORY_DEPTH = 3;
 const MAX_LEAF_DEPTH = 4;
@@ -51,22 +43,28 @@ const commandOf = (words: readonly string[]) => words.map(quoteArg).join(' ');
 const isWords = (value: unknown): value is string[] =>
   Array.isArray(value) && value.length > 0 && value.every((word) => typeof word === 'string');
 
-function categorized(input: Loose, depth = 0): ToolSubject[] {
+/** Nothing for inputs that name nothing. Where a call starts is judged apart. */
+function categoryOf(toolName: string, key: string): SubjectCategory | undefined {
+  const kind = key === 'cwd' ? undefined : inputKind(toolName, key);
+  return kind === 'other' ? undefined : kind;
+}
+
+function categorized(toolName: string, input: Loose, depth = 0): ToolSubject[] {
   if (depth > MAX_CATEGORY_DEPTH) return [];
   const program = text(input.command ?? input.cmd);
   return [
-    ...Object.entries(input).flatMap(([key, value]) => valuesOf(key.toLowerCase(), value, depth)),
+    ...Object.entries(input).flatMap(([key, value]) => valuesOf(toolName, key.toLowerCase(), value, depth)),
     ...(program === '' ? [] : ARG_KEYS.map((key) => input[key]).filter(isWords)).map(
       (words): ToolSubject => ({ category: 'command', text: `${program} ${commandOf(words)}` }),
     ),
   ];
 }
 
-function valuesOf(key: string, value: unknown, depth: number): ToolSubject[] {
-  const category = CATEGORY_BY_KEY.get(key);
-  if (isRecord(value)) return categorized(value, depth + 1);
+function valuesOf(toolName: string, key: string, value: unknown, depth: number): ToolSubject[] {
+  const category = categoryOf(toolName, key);
+  if (isRecord(value)) return categorized(toolName, value, depth + 1);
   if (!Array.isArray(value)) return category && isText(value) ? [{ category, text: value }] : [];
-  const nested = value.filter(isRecord).flatMap((element) => categorized(element, depth + 1));
+  const nested = value.filter(isRecord).flatMap((element) => categorized(toolName, element, depth + 1));
   if (!category) return nested;
   const isVector = ARGV_KEYS.has(key) && isWords(value);
   const texts = value.filter(isText).filter((word) => !isVector || /\s/.test(word));
@@ -76,7 +74,7 @@ function valuesOf(key: string, value: unknown, depth: number): ToolSubject[] {
 }
 
 /** The texts under keys that name no category. */
-function leavesOf(input: Loose, isSkipped: (key: string) => boolean) {
+function leavesOf(toolName: string, input: Loose, isSkipped: (key: string) => boolean) {
   const texts: string[] = [];
   let isComplete = true;
   const walk = (value: unknown, key: string, depth: number) => {
@@ -88,7 +86,7 @@ function leavesOf(input: Loose, isSkipped: (key: string) => boolean) {
       else if (Array.isArray(value)) for (const element of value) walk(element, key, depth + 1);
       else {
         for (const [name, inner] of Object.entries(value)) {
-          isComplete &&= depth <= MAX_CATEGORY_DEPTH || !CATEGORY_BY_KEY.has(name.toLowerCase());
+          isComplete &&= depth <= MAX_CATEGORY_DEPTH || !categoryOf(toolName, name);
           if (!isSkipped(name.toLowerCase()) && !ARG_KEYS.includes(name)) walk(inner, name, depth + 1);
         }
       }
@@ -100,17 +98,22 @@ function leavesOf(input: Loose, isSkipped: (key: string) => boolean) {
 
 export function readInput(toolName: string, toolInput: unknown): InputReading {
   const input = record(toolInput);
-  const found = categorized(input);
+  const found = categorized(toolName, input);
   const isBareShell = isShellTool(toolName) && !found.some(({ category }) => category === 'command');
   const isSkipped = (key: string) =>
-    CATEGORY_BY_KEY.has(key) || (found.length > 0 && !isBareShell && BULK_TEXT_KEYS.has(key));
-  const { texts, isComplete } = leavesOf(input, isSkipped);
+    categoryOf(toolName, key) !== undefined || (found.length > 0 && !isBareShell && BULK_TEXT_KEYS.has(key));
+  const { texts, isComplete } = leavesOf(toolName, input, isSkipped);
+  const isConnector = connectorToolParts(toolName) !== undefined;
   const leaves = texts.flatMap((text): ToolSubject[] => [
-    { category: 'other', text },
+    { category: isConnector && CHANGES_DATABASE.test(text) ? 'sql' : 'other', text },
     ...(isBareShell ? [{ category: 'command' as const, text }] : []),
   ]);
   return { subjects: [...found, ...leaves], isComplete };
 }
+
+/** As far as the statements in its arguments tell. */
+export const changesDatabase = (toolName: string, toolInput: unknown): boolean =>
+  extractSubjects(toolName, toolInput).some(({ category, text }) => category === 'sql' && CHANGES_DATABASE.test(text));
 
 export const extractSubjects = (toolName: string, toolInput: unknown): readonly ToolSubject[] =>
   readInput(toolName, toolInput).subjects;

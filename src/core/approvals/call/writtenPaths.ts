@@ -3,40 +3,22 @@
 import { homedir } from 'node:os';
 import { posix } from 'node:path';
 import { list, record, text } from '../../../base/loose.ts';
+import { pathInputs } from '../toolNames.ts';
 
 const MAX_PATHS = 50;
-const PATH_KEYS = [
-  'path',
-  'file_path',
-  'filepath',
-  'file',
-  'filename',
-  'paths',
-  'files',
-  'notebook_path',
-  'output_path',
-  'target_path',
-  'destination',
-  'dest',
-  'target',
-  'new_path',
-  'directory',
-  'dir',
-  'folder',
-];
-
 export function writePaths(
   input: unknown,
   permission: { readonly fileChanges?: readonly { readonly path: string }[] } | undefined,
+  toolName = '',
 ): string[] {
   const given = record(input);
   const changed = list(permission?.fileChanges).map((change) => record(change).path);
-  const named = PATH_KEYS.flatMap((key) => (Array.isArray(given[key]) ? list(given[key]) : [given[key]]));
+  const named = pathInputs(toolName).flatMap((key) => (Array.isArray(given[key]) ? list(given[key]) : [given[key]]));
   const paths = [...changed, ...named].map((value) => text(value).trim());
   return paths.filter((path) => path !== '').slice(0, MAX_PATHS);
 }
 
-const slashed = (path: string) => path.replaceAll('\\', '/');
+export const slashed = (path: string) => path.replaceAll('\\', '/');
 
 /** With "/" between folders; nothing for a path that is not absolute. */
 export function normalizeAbs(path: string): string | undefined {

@@ -65,6 +65,11 @@ const pieces = [
   'sqlite3 <<E\n',
   '{a,',
   'curl | ',
+  'A=$A$A;',
+  'A=$B;B=$A;find $A$B;',
+  'f() ',
+  'x=(',
+  '"$x" ',
 ];
 for (const piece of [...pieces, '\\\n', '%x%\\\n', '|x=>.', '>']) {
   test(`a command full of ${JSON.stringify(piece)} doesn't keep the application busy`, () => {

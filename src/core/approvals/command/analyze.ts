@@ -1,15 +1,17 @@
 // Reads a shell command in full: every simple command that could run, at any depth, whichever shell it is written for.
 // What can't be read is named in `opaque`, and then a person decides.
 
-import { codeReachesFurther, isInterpreter, readsCode, readsSql } from './code.ts';
+import { codeReachesFurther, readsCode, readsSql } from './code.ts';
 import type { HereDocument } from './documents.ts';
 import { roughFragments } from './fragments.ts';
 import { hiddenCommands } from './hiddenCommands.ts';
 import { normalizeForMatch } from './normalize.ts';
+import { UNKNOWN } from './outputs.ts';
 import { extractPayloads, type Payload } from './payloads.ts';
 import { type Scan, scan, scanSubstitutions } from './scan.ts';
 import { ASSIGNMENT_RE, MAX_CHARACTERS_READ, MAX_DEPTH, MAX_SEGMENTS, MAX_SUBJECT_LENGTH, RUNS_CMD } from './tables.ts';
 import { tokenize } from './tokens.ts';
+import { commandsWithValues } from './values.ts';
 import { evaluatedLater, isComputed, POWERSHELL_ASSIGNMENT, variablesHoldSyntax } from './variables.ts';
 import { buildSegment, type CommandSegment, type SegmentSource, stripWrappers } from './words.ts';
 import { writtenPrograms } from './writtenPrograms.ts';
@@ -41,13 +43,21 @@ interface Reading {
   readonly opaque: Set<string>;
   readonly seen: Set<string>;
   charactersRead: number;
+  maxSegments: number;
   /** Whether a shell is told to run a text that variables are part of. */
   takesVariables: boolean;
 }
 
 const WINDOWS_QUOTES_DIFFER = /[\\^`]["']|[“”„‘’]|<#|@["']\n/;
+/** To cmd these are letters: no comment begins, and nothing is protected. */
+const NO_SIGNS_TO_CMD = /['#]/g;
+const NO_SYNTAX = /[^\s;&|<>(){}$`"'\\#]+/g;
 /** Variables whose value programs run. */
-const COMMAND_VARIABLE = /^(?:\w+_)?(?:COMMAND|PAGER|EDITOR|VISUAL|BROWSER|ASKPASS)=/;
+const COMMAND_VARIABLE =
+  /^(?:(?:\w+_)?(?:COMMAND|PAGER|EDITOR|VISUAL|BROWSER|ASKPASS)|GIT_(?:EXTERNAL_DIFF|SSH|PROXY_COMMAND)|(?:RSYNC|CVS)_RSH|LESS(?:OPEN|CLOSE))=/;
+/** Variables that make a program run further files or code, or rename another. */
+const CHANGES_PROGRAMS =
+  /^(?:BASH_(?:ENV|ALIASES|FUNC\w*)|LD_(?:PRELOAD|AUDIT)|DYLD_INSERT_LIBRARIES|PERL5(?:OPT|DB)|PYTHON(?:STARTUP|INSPECT)|RUBYOPT|GIT_CONFIG_(?:COUNT|PARAMETERS|GLOBAL|SYSTEM)|GIT_TEMPLATE_DIR|GIT_EXEC_PATH)(?:\[.*\])?\+?=./s;
 /** Programs that carry out what they are sent, as far as it leaves their own language. */
 const TAKES_ORDERS = /^(?:ed|ex|vim?|nvim|gdb|lldb|sqlite3|psql|mysql|mariadb)$/;
 /** Programs that only pass on or keep the lines that they get. */
@@ -56,9 +66,15 @@ const KEEPS_TEXT = /^(?:cat|tee|git|gh|glab|curl|jq|grep|sort|wc|patch)$/;
 const OTHER_FILE = /\.(?!(?:sh|bash|zsh|fish|command|bat|cmd|ps1)\b)[a-z]\w*["']?$/i;
 /** PowerShell's way to run what an expression gives. */
 const CALLS_EXPRESSION = /(?:^|[\s;{|])&\s*\(/;
+/** Bash's way to carry out the substitutions in a variable's value. */
+const EXPANDS_VALUE = /@P\}/;
+
+/** With every other run of signs made the same. */
+const syntaxOf = (text: string) => text.replace(NO_SYNTAX, 'x');
 
 /** Whether quotes may end elsewhere than they seem to, because Windows reads the command. */
-export const hasDoubtfulQuotes = (command: string): boolean => RUNS_CMD && WINDOWS_QUOTES_DIFFER.test(command);
+export const hasDoubtfulQuotes = (command: string): boolean =>
+  RUNS_CMD && (WINDOWS_QUOTES_DIFFER.test(command) || command.includes('#'));
 
 export function analyzeCommand(command: unknown, depth = 0): CommandAnalysis {
   const text = command === undefined || command === null ? '' : String(command);
@@ -69,17 +85,31 @@ export function analyzeCommand(command: unknown, depth = 0): CommandAnalysis {
     opaque: new Set(),
     seen: new Set(),
     charactersRead: 0,
+    maxSegments: MAX_SEGMENTS,
     takesVariables: false,
   };
   readCommand(reading, text, { depth, source: 'top', isWindows: RUNS_CMD });
-  if (reading.segments.size > MAX_SEGMENTS) reading.opaque.add('too-complex');
+  if (!isFull(reading)) readWithValues(reading);
+  if (isFull(reading)) reading.opaque.add('too-complex');
   if (reading.takesVariables && variablesHoldSyntax(text, reading.segments.values())) {
     reading.opaque.add('computed-program');
   }
   return { pipelines: reading.pipelines, segments: [...reading.segments.values()], opaque: [...reading.opaque] };
 }
 
-const isFull = (reading: Reading) => reading.segments.size > MAX_SEGMENTS || reading.opaque.has('too-complex');
+/** Once more with the values that the command gives its variables. */
+function readWithValues(reading: Reading): void {
+  if (!reading.command.includes('$')) return;
+  reading.maxSegments *= 2;
+  const segments = [...reading.segments.values()].filter(({ source }) => source !== 'fragment');
+  for (const text of commandsWithValues(reading.command, segments)) {
+    if (isFull(reading)) return;
+    if (text.includes(UNKNOWN)) add(reading, buildSegment(text, 'fragment'));
+    else readSegment(reading, text, { depth: 1, source: 'fragment', isWindows: false });
+  }
+}
+
+const isFull = (reading: Reading) => reading.segments.size > reading.maxSegments || reading.opaque.has('too-complex');
 
 function readCommand(reading: Reading, given: string, manner: Manner): void {
   if (isFull(reading)) return;
@@ -100,16 +130,18 @@ function readCommand(reading: Reading, given: string, manner: Manner): void {
   }
   const rest = readText(reading, text, manner);
   const asPiece: Manner = { ...manner, source: 'fragment' };
-  // Signs that a shell takes literally may have become syntax.
-  const asWritten = text === given ? text : given.replaceAll('\t', ' ');
-  if (asWritten !== text) readText(reading, asWritten, asPiece);
+  // What only looks like a blank, a quote or a line's end means nothing to a shell, which then sees other commands.
+  const asWritten = text === given ? text : given.replaceAll('\t', ' ').replaceAll('\0', '');
+  if (asWritten !== text && syntaxOf(asWritten) !== syntaxOf(text)) readText(reading, asWritten, manner);
   for (const fragment of roughFragments(rest)) {
     if (isFull(reading)) return;
     if (reading.segments.has(`s:${fragment}`)) continue;
     if (manner.isWindows) readSegment(reading, fragment, asPiece);
     else add(reading, buildSegment(fragment, 'fragment'));
   }
-  if (manner.isWindows && WINDOWS_QUOTES_DIFFER.test(given)) readText(reading, withoutQuotes(text), asPiece);
+  const asCmd = manner.isWindows ? text.replace(NO_SIGNS_TO_CMD, '') : text;
+  if (asCmd !== text) readText(reading, asCmd, asPiece);
+  if (manner.isWindows && WINDOWS_QUOTES_DIFFER.test(given)) readText(reading, withoutQuotes(asCmd), asPiece);
 }
 
 function isWithinDepth(reading: Reading, { depth }: Manner): boolean {
@@ -126,7 +158,7 @@ function withoutQuotes(text: string): string {
 /** Gives the text without its here-documents. */
 function readText(reading: Reading, text: string, manner: Manner): string {
   const found = scan(text);
-  const isUnclear = found.isUnclear || (manner.isWindows && CALLS_EXPRESSION.test(text));
+  const isUnclear = found.isUnclear || EXPANDS_VALUE.test(text) || (manner.isWindows && CALLS_EXPRESSION.test(text));
   if (isUnclear && !manner.isData) reading.opaque.add('unclear-syntax');
   for (const pipeline of found.pipelines) {
     reading.pipelines.push(pipeline.join(' | '));
@@ -156,7 +188,7 @@ function readOrders(reading: Reading, pipeline: readonly string[]): void {
 function readWrittenPrograms(reading: Reading, found: Scan, manner: Manner): void {
   for (const { interpreter, content } of writtenPrograms(found)) {
     if (content === undefined) reading.opaque.add('written-program');
-    else if (!isInterpreter(interpreter)) readCommand(reading, content, nested(manner, 'inner'));
+    else if (!readsCode(interpreter)) readCommand(reading, content, nested(manner, 'inner'));
     else if (codeReachesFurther(interpreter, content)) reading.opaque.add('program-code');
   }
 }
@@ -170,7 +202,7 @@ const nested = (manner: Manner, source: SegmentSource): Manner => ({
 /** Lines for a shell are commands; lines for an interpreter are code; lines for a file matter if it may be run. */
 function readDocument(reading: Reading, document: HereDocument, manner: Manner): void {
   const { receiver, restOfLine, body, isLiteral, isLast } = document;
-  const { program } = stripWrappers(tokenize(receiver));
+  const { program } = stripWrappers(tokenize(`${receiver} ${restOfLine.replace(/[;&|][\s\S]*/, '')}`));
   const inner = nested(manner, 'inner');
   if (!isLiteral) readExpansions(reading, body, manner);
   if (/[|(`]/.test(restOfLine) || !(KEEPS_TEXT.test(program) || readsCode(program))) {
@@ -226,6 +258,7 @@ function commandsInWords(text: string, words: readonly string[], word: string): 
   return [
     ...hiddenCommands('', values).map((command) => ({ text: command, isGuess: true })),
     ...words.flatMap((value) => (COMMAND_VARIABLE.test(value) ? [{ text: value.replace(COMMAND_VARIABLE, '') }] : [])),
+    ...(words.some((value) => CHANGES_PROGRAMS.test(value)) ? [{ opaque: 'computed-program' }] : []),
     ...(/\s/.test(word) ? [{ text: word }] : []),
     ...(/^[A-Za-z.]/.test(assigned) ? [{ text: assigned }] : []),
     // Its window's title can look like a program.

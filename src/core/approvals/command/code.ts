@@ -4,6 +4,7 @@
 import { RUNS_LATER } from './filesRunLater.ts';
 import type { Payload } from './payloads.ts';
 import { sedScripts, sedStartsPrograms } from './sedScript.ts';
+import { DOCUMENT, HERE_STRING } from './tokens.ts';
 
 /** Programs that run code, and the option whose value it is. */
 const INTERPRETERS: readonly (readonly [program: RegExp, option: RegExp])[] = [
@@ -32,12 +33,15 @@ const ASKS_ABOUT_ITSELF = /^(?:-[vVh]|--version|--help|-version|--test)$/;
 
 const REACHES_FURTHER = new RegExp(
   [
-    /\b(?:system|popen\w*|subprocess|child_process|spawn\w*|exec[vl]\w*|execFile\w*|execSync|fork|shell_exec|passthru)\b/,
+    // Elsewhere the word is part of a text, as in { role: "system" }.
+    /[.:&$]\s*system\b|\bimport\b.*\bsystem\b|(?<!["'])\bsystem\s*(?:["`(]|'(?!s\b))|\bsystem\s+(?:qw|\$)/,
+    /\b(?:popen\w*|subprocess|child_process|spawn\w*|exec[vl]\w*|execFile\w*|execSync|fork|shell_exec|passthru)\b/,
     /\b(?:proc_open|pty|Open3|ProcessBuilder|getRuntime|Deno\.(?:run|Command)|Bun\.\$|do shell script|ctypes|cffi)\b/,
     /(?<![.\w])(?:exec|eval)\b|(?<![.\w])compile\s*\(|\bFunction\s*\(|\bconstructor\.constructor\b/,
-    /\b(?:__import__|importlib|__builtins__|__dict__|__globals__|__subclasses__)\b|\b(?:vars|globals)\s*\(/,
-    /\bgetattr\s*\(|\b(?:require|import)\s*\((?!\s*(?:'[^']*'|"[^"]*")\s*\))/,
-    /\b(?:rmtree|unlink\w*|rmdir\w*|removedirs|rimraf|FileUtils|remove_entry\w*|truncate|rm(?:Sync)?)\b/,
+    /\b(?:__import__|importlib|__builtins__|__dict__|__globals__|__subclasses__)\b|\b(?:vars\s*\((?!\s*(?:args|parser|options)\b)|globals\s*\()/,
+    /\bgetattr\s*\((?!\s*[\w.]+\s*,\s*(?<quote>["'])(?!system|popen|exec|spawn|fork|eval|rem|unlink|rm|__)\w+\k<quote>)|\b(?:require|import)\s*\((?!\s*(?:'[^']*'|"[^"]*")\s*\))/,
+    /\b(?:rmtree|unlink\w*|rmdir\w*|removedirs|rimraf|FileUtils|remove_(?:entry\w*|tree)|remove(?:Sync|All)|rm(?:Sync)?)\b|(?:\.|\bf)truncate(?:Sync)?\b/,
+    /\bemptyDir|\bsend2trash\b|\bfs-extra\b[^;\n]*\bremove\b/,
     /\b(?:os|Deno|File|Dir|fs|shutil)\s*\.\s*(?:remove|del)\w*|\bimport\b.*\bremove\b|\bdelete\s+(?:posix|file|folder|every)\b|\bdo script\b/,
   ]
     .map(({ source }) => source)
@@ -47,22 +51,28 @@ const REACHES_FURTHER = new RegExp(
 /** In Perl, Ruby and PHP backquotes run a command, and so does a pipe in the name of a file. */
 const RUNS_IN_PLACE = /`|%x\W|\bqx\W|["'(]\s*\||\|\s*["')]|\$\w+\s*\(/;
 
-const READS_HERE = /\bopen\s*\(|read_?file|read_(?:text|bytes)|\benviron\b|process\.env/i;
+/** A single variable, such as the key for a service, is what scripts are given it for. */
+const READS_HERE =
+  /\bopen\s*\((?![^()\n]*,\s*(?:mode\s*=\s*)?["'][wax])|read_?file|read_(?:text|bytes)|\benviron\b(?!\[|\.get\b)|process\.env(?!\.\w|\[["'])/i;
+/** Comments of whole lines that hold no sign with which anything could be called. */
+const PLAIN_COMMENTS = /^[ \t]*(?:#|\/\/|\*)[^(`$"'{\n]*$/gm;
 const WRITES = /write|append|copy|rename|replace|link|['"][rwax]b?\+?['"]|>/i;
 const SENDS = /\.(?:post|put|sendall)\s*\(|urlopen\s*\(|\bfetch\s*\(|XMLHttp|https?\.request|\bsocket\b/i;
 /** Code that is only known as the command runs: python3 -c "$(curl …)" */
 const IS_MADE_UP = /^\s*(?:(?:\$\(|`)\s*[a-z][\w./-]*\s+(?:["'\w/.~]|-[a-z])|\$\{?\w+\}?\s*$)/i;
 
-const optionOf = (program: string) => INTERPRETERS.find(([name]) => name.test(program))?.[1];
+/** The option by which a program gets its code. */
+export const codeOption = (program: string) => INTERPRETERS.find(([name]) => name.test(program))?.[1];
 const escapeOf = (program: string) => ESCAPES.find(([name]) => name.test(program))?.[1];
 
-export const isInterpreter = (program: string): boolean => optionOf(program) !== undefined;
+export const isInterpreter = (program: string): boolean => codeOption(program) !== undefined;
 export const readsSql = (program: string): boolean => SQL_CLIENT.test(program);
 /** Whether a program takes its input for code of its own. */
 export const readsCode = (program: string): boolean =>
   isInterpreter(program) || SED.test(program) || escapeOf(program) !== undefined;
 
-export function codeReachesFurther(program: string, code: string): boolean {
+export function codeReachesFurther(program: string, given: string): boolean {
+  const code = given.includes('\n') ? given.replace(PLAIN_COMMENTS, '') : given;
   if (SED.test(program)) return sedStartsPrograms(code);
   // In awk a "|" within a text runs nothing.
   const known = /awk$/.test(program) ? code.replace(/"(?:[^"\\]|\\.)*"/g, '""') : code;
@@ -72,10 +82,11 @@ export function codeReachesFurther(program: string, code: string): boolean {
 }
 
 export function codePayloads(program: string, args: readonly string[]): readonly Payload[] {
-  const option = optionOf(program);
+  const option = codeOption(program);
   if (option) return interpreterPayloads(program, option, args);
   const script = TAKES_SCRIPT_FILE.test(program) ? args.findIndex((word) => /^(?:-\w*f|--file)$/.test(word)) : -1;
-  if (script >= 0 && readsStream(args[script + 1] ?? '') && !args.includes('<<')) return [{ opaque: 'shell-input' }];
+  if (script >= 0 && readsStream(args[script + 1] ?? '') && !args.includes(DOCUMENT))
+    return [{ opaque: 'shell-input' }];
   const code = SED.test(program) ? sedScripts(args) : args;
   return code.some((word) => codeReachesFurther(program, word)) ? [{ opaque: 'program-code' }] : [];
 }
@@ -87,7 +98,9 @@ function interpreterPayloads(program: string, option: RegExp, args: readonly str
     return isMadeUp || codeReachesFurther(program, args.slice(at).join('\n')) ? [{ opaque: 'program-code' }] : [];
   }
   // The lines of a here-document are judged with the command that they belong to.
-  if (args.includes('<<') || args.some((word) => ASKS_ABOUT_ITSELF.test(word))) return [];
+  const given = args.indexOf(HERE_STRING);
+  if (given >= 0 && codeReachesFurther(program, args.slice(given).join('\n'))) return [{ opaque: 'program-code' }];
+  if (given >= 0 || args.includes(DOCUMENT) || args.some((word) => ASKS_ABOUT_ITSELF.test(word))) return [];
   const operands = program === 'deno' && args[0] === 'run' ? args.slice(1) : args;
   const script = operands.find((word) => !word.startsWith('-') || word.startsWith('-m'));
   return script === undefined || readsStream(script) ? [{ opaque: 'shell-input' }] : [];

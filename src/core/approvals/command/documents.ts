@@ -25,7 +25,7 @@ interface DocumentsRead {
 }
 
 const NOT_BLANK = /\S/g;
-const MARK = /<<(-?) *((?:'[^'\n]*'|"[^"\\\n]*"|\\.|[^\s;&|<>()'"\\])+)(?=[\s;&|<>()]|$)/y;
+const MARK = /<<(-?) *((?:'[^'\n]*'|"[^"\\\n]*"|\\.|[^ \t\n;&|<>()'"\\])+)(?=[ \t\n;&|<>()]|$)/y;
 
 export function isEscaped(text: string, at: number): boolean {
   let backslashes = 0;

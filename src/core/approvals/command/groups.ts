@@ -19,12 +19,12 @@ export function endOfAnsiQuotes(text: string, at: number): number {
   return at + (ANSI_QUOTES.exec(text)?.[0].length ?? 1);
 }
 
-/** Whether a "#" there begins a comment. */
+/** Whether a "#" there begins a comment. To a shell, only these signs end a word: no wider blank does. */
 export function beginsWord(text: string, at: number): boolean {
   let before = at - 1;
   // A line that a backslash joins to the one before.
   while (text[before] === '\n' && isEscaped(text, before)) before -= 2;
-  return before < 0 || (/[\s;&|()]/.test(text[before] ?? '') && !isEscaped(text, before));
+  return before < 0 || (/[ \t\n;&|()]/.test(text[before] ?? '') && !isEscaped(text, before));
 }
 
 /** Reads from just after an opening parenthesis to the one that closes it, or to the end. */

@@ -2,12 +2,13 @@
 // Only commands worth hiding are looked for, since most arguments are plain text.
 
 import { isInterpreter } from './code.ts';
-import { normalizeProgram, quoteArg } from './normalize.ts';
+import { normalizeProgram } from './normalize.ts';
+import { joinWords } from './tokens.ts';
 
 const SHELL = '(?:ba|z|da|k|fi)?sh';
-const PROGRAM = `(?:rm|rmdir|unlink|shred|sudo|doas|git|dd|curl|wget|${SHELL})`;
+const PROGRAM = `(?:rm|rmdir|unlink|shred|sudo|doas|find|rsync|git|dd|curl|wget|${SHELL})`;
 /** As a word of its own, followed by its arguments. */
-const BARE = new RegExp(`^(?:rm|rmdir|unlink|shred|sudo|doas|${SHELL})$`);
+const BARE = new RegExp(`^(?:rm|rmdir|unlink|shred|sudo|doas|find|rsync|git|${SHELL})$`);
 /** Within one word, behind an option's name or other signs. */
 const QUOTED = new RegExp(String.raw`(?:^(?:-[a-zA-Z]{1,2})?\W*|[=!;|&(\x60]\s*)((?:[\w./~-]*\/)?${PROGRAM}\s[\s\S]*)`);
 
@@ -35,5 +36,5 @@ export function hiddenCommands(program: string, args: readonly string[]): readon
     if (!/\s/.test(word) || TEXT_OPTION.test(word) || TEXT_OPTION.test(args[at - 1] ?? '')) return [];
     return QUOTED.exec(word)?.[1] ?? [];
   });
-  return bare < 0 ? quoted : [args.slice(bare).map(quoteArg).join(' '), ...quoted];
+  return bare < 0 ? quoted : [joinWords(args.slice(bare)), ...quoted];
 }

@@ -2,8 +2,9 @@
 
 import { codePayloads, readsStream } from './code.ts';
 import { hiddenCommands } from './hiddenCommands.ts';
-import { quoteArg } from './normalize.ts';
+import { UNKNOWN } from './outputs.ts';
 import { shellPayloads } from './shells.ts';
+import { DOCUMENT, joinWords, withoutInput } from './tokens.ts';
 
 export interface Payload {
   /** A command line. */
@@ -20,13 +21,9 @@ type Reader = (args: readonly string[]) => readonly Payload[];
 
 /** What a program adds to a command that it was given. */
 const ITEM = ' item';
-/** Stands for what is only known as the command runs. */
-const UNKNOWN = '$item';
 const MAX_POSITIONS = 40;
 const INPUT: Payload = { opaque: 'shell-input' };
 const TOO_COMPLEX: readonly Payload[] = [{ opaque: 'too-complex' }];
-
-const joined = (words: readonly string[]): string => words.map(quoteArg).join(' ');
 
 /** The index of the first word after the options; the named ones take the next word as their value. */
 function firstOperand(args: readonly string[], valueOptions: RegExp): number {
@@ -50,7 +47,7 @@ const anywhere =
     const isOperand = (at: number) => at >= start && !/^-|^\.$|\*\.[\w{},]+$/.test(args[at] ?? '');
     const positions = [...args.keys()].filter(isOperand).slice(ownWords);
     if (positions.length > MAX_POSITIONS) return TOO_COMPLEX;
-    return positions.filter((at) => !isValue(at)).map((at) => ({ text: joined(args.slice(at)), isGuess: true }));
+    return positions.filter((at) => !isValue(at)).map((at) => ({ text: joinWords(args.slice(at)), isGuess: true }));
   };
 
 /** The value of an option: what the pattern captures, or else the next word. */
@@ -64,7 +61,7 @@ const option =
 
 const perItem = (words: readonly string[], mark: string): Payload => {
   const isMarked = words.some((word) => word.includes(mark));
-  return { text: joined(isMarked ? words.map((word) => word.replaceAll(mark, UNKNOWN)) : [...words, UNKNOWN]) };
+  return { text: joinWords(isMarked ? words.map((word) => word.replaceAll(mark, UNKNOWN)) : [...words, UNKNOWN]) };
 };
 
 const xargs: Reader = (args) => {
@@ -103,9 +100,9 @@ const ssh: Reader = (args) => {
     return text === 'none' ? [] : [{ text }];
   });
   const host = firstOperand(args, /^-\w*[bcDEeFIiJLlmOopQRSWwB]$/);
-  const remote = args.slice(host + 1).filter((word) => word !== '--');
-  if (remote.length > 0 && !remote[0]?.startsWith('<<')) return [...local, { text: remote.join(' ') }];
-  const runsNothing = args.includes('<<') || args.some((word) => /^-\w*[NVGQ]|^git@/.test(word));
+  const remote = withoutInput(args.slice(host + 1)).filter((word) => word !== '--');
+  if (remote.length > 0) return [...local, { text: remote.join(' ') }];
+  const runsNothing = args.includes(DOCUMENT) || args.some((word) => /^-\w*[NVGQ]|^git@/.test(word));
   return runsNothing ? local : [...local, INPUT];
 };
 
@@ -138,7 +135,7 @@ const git: Reader = (args) => {
 const renames: Reader = (args) => (args.length > 0 ? [{ opaque: 'computed-program' }] : []);
 const source: Reader = ([file]) => (file === undefined || readsStream(file) ? [INPUT] : []);
 const windowsCommand: Reader = (args) => {
-  const words = args.filter((word) => !/^-\w+$/.test(word));
+  const words = withoutInput(args).filter((word) => !/^-\w+$/.test(word));
   // PowerShell's lists: '/c','del','x'
   const text = words.map((word) => (/\s/.test(word) ? word : word.replaceAll(',', ' '))).join(' ');
   return [text === '' ? INPUT : { text, isWindows: true }];
@@ -146,7 +143,7 @@ const windowsCommand: Reader = (args) => {
 const envSplit: Reader = (args) => {
   const at = args.findIndex((word) => /^(?:-[A-Za-z]*S|--split-string)/.test(word));
   const own = args[at]?.replace(/^(?:-[A-Za-z]*?S|--split-string=?)/, '');
-  return at < 0 ? [] : [{ text: [own, ...args.slice(at + 1)].join(' ') }];
+  return at < 0 ? [] : [{ text: [own, ...withoutInput(args.slice(at + 1))].join(' ') }];
 };
 
 const packages = anywhere(/^(?:exec|run|x|dlx|shell)$/);
@@ -156,16 +153,13 @@ const containers: Reader = (args) => [
   ...inContainer(args),
   ...args.flatMap((word, at) => {
     const program = /^--entrypoint=(.+)/s.exec(word)?.[1];
-    return program === undefined ? [] : [{ text: joined([program, ...args.slice(at + 1)]), isGuess: true }];
+    return program === undefined ? [] : [{ text: joinWords([program, ...args.slice(at + 1)]), isGuess: true }];
   }),
 ];
-/** Neither the mark of a here-string nor its text. */
-const isNoInput = (word: string, at: number, args: readonly string[]) => word !== '<<<' && args[at - 1] !== '<<<';
-
 const readers = (names: string, reader: Reader) => names.split(/\s+/).map((name) => [name, reader] as const);
 
 const READERS: ReadonlyMap<string, Reader> = new Map([
-  ...readers('eval', (args) => [{ text: args.filter(isNoInput).join(' ').replace(/^-- /, '') }]),
+  ...readers('eval', (args) => [{ text: withoutInput(args).join(' ').replace(/^-- /, '') }]),
   ...readers('env', envSplit),
   ...readers('trap', (args) => {
     const [command = '-'] = args[0] === '--' ? args.slice(1) : args;
@@ -173,13 +167,25 @@ const READERS: ReadonlyMap<string, Reader> = new Map([
   }),
   ...readers('alias set-alias new-alias sal nal doskey', renames),
   ...readers('hash', (args) => (args.includes('-p') ? renames(args) : [])),
+  ...readers('mapfile readarray compgen complete', option(/^-\w*C$/)),
   ...readers('source .', source),
   ...readers('xargs gxargs', xargs),
   ...readers('parallel', parallel),
   ...readers('find gfind fd fdfind', find),
   ...readers('ssh', ssh),
   ...readers('git', git),
-  ...readers('su', option(/^(?:-\w*c|--(?:session-)?command(?:=(.*))?)$/s)),
+  ...readers('su sg newgrp', (args) => [
+    ...option(/^(?:-\w*c|--(?:session-)?command(?:=(.*))?)$/s)(args),
+    ...anywhere(undefined, 1)(args),
+  ]),
+  // They send what they read, write or build through another program.
+  ...readers('split', option(/^--filter(?:=(.*))?$/s)),
+  ...readers('sort', option(/^--compress-program(?:=(.*))?$/s)),
+  ...readers('man', option(/^(?:-P|--pager)(?:=(.*))?$/s)),
+  ...readers('zip', option(/^(?:-TT|--unzip-command)(?:=(.*))?$/s)),
+  ...readers('tcpdump', option(/^-\w*z$/)),
+  ...readers('go', option(/^-(?:tool)?exec(?:=(.*))?$/s)),
+  ...readers('ip', anywhere(/^exec$/, 1)),
   ...readers('invoke-expression iex invoke-command icm start-process saps', windowsCommand),
   ...readers('forfiles', (args) => args.filter((word) => /\s/.test(word)).map((text) => ({ text, isWindows: true }))),
   ...readers(
@@ -192,7 +198,9 @@ const READERS: ReadonlyMap<string, Reader> = new Map([
   ...readers('docker podman nerdctl docker-compose kubectl oc lxc', containers),
   ...readers(
     `start runuser watch hyperfine concurrently entr tmux screen script flock nsenter wsl npx bunx uvx systemd-run
-    cross-env dotenv vagrant`,
+    cross-env dotenv vagrant setarch prlimit choom setpriv uclampset coresched numactl cpulimit nocache runcon capsh
+    softlimit chpst setuidgid envuidgid envdir rlwrap logsave ssh-agent dbus-launch daemonize daemon start-stop-daemon
+    dtach abduco cgexec perf bwrap pipexec retry watchexec setlock`,
     anywhere(),
   ),
 ]);

@@ -19,6 +19,8 @@ export interface Scan {
 /** Characters that mean nothing by themselves, in or out of quotes. */
 const ORDINARY = /[^\\$`'"<>{}()\n;&|#]+/y;
 const BRACE_EXPANSION = /\{(?:[^\s{}'"`$()<>;&|\\]|\$(?![({'"])|'[^'\n]{0,200}'|"[^"`$\\\n]{0,200}"){0,200}\}/y;
+const REDIRECTIONS =
+  /(?:[ \t]*(?:[ \t]\d|&)?>[>|]?&?[ \t]*(?:"[^"\n]*"|'[^'\n]*'|[^\s;&|<>()'"`\\])+)+[ \t]*(?=[;&|\n)}]|$)/y;
 const CASE_WORD = /(?:^|[\s;&|(])case\s/;
 
 /** Marks on one line. */
@@ -137,7 +139,7 @@ class Scanner {
   #readOperator(at: number, char: string, next: string | undefined): number {
     const isRedirection = this.#text[at - 1] === '>' || (char === '&' && next === '>');
     if (char === '\n') return this.#endLine(at);
-    if (/[(){}]/.test(char)) this.#endSegment();
+    if (/[(){}]/.test(char)) this.#endGroup(at, char);
     else if (char === ';') this.#endPipeline();
     else if ((char === '&' || char === '|') && next === char) {
       this.#endPipeline();
@@ -149,6 +151,14 @@ class Scanner {
       if (next === '&') return at + 2;
     }
     return at + 1;
+  }
+
+  /** What only redirects a group's output begins with the end of the group, so that it isn't taken for a command. */
+  #endGroup(at: number, char: string): void {
+    this.#endSegment();
+    const isRedirected = /[)}]/.test(char) && matchLength(REDIRECTIONS, this.#text, at + 1) > 0;
+    // There ")" may end a pattern.
+    if (isRedirected && !CASE_WORD.test(this.#text)) this.#segment = char;
   }
 
   /** "{" opens a group where a command may begin; within a word it belongs to the word. */

@@ -2,6 +2,7 @@
 
 import { readsStream } from './code.ts';
 import type { Payload } from './payloads.ts';
+import { DOCUMENT, HERE_STRING, withoutInput } from './tokens.ts';
 
 const POSIX_SHELL = /^(?:r?ba|da|z|k|mk|pdk|a|fi|tc|c|elvi|ya)?sh$|^(?:nu|xonsh|elvish|git-bash)$/;
 const POWERSHELL = /^(?:powershell|pwsh)(?:_ise)?$/;
@@ -9,7 +10,7 @@ const INPUT: Payload = { opaque: 'shell-input' };
 
 /** What else is given counts as part of the command too, for then nothing depends on how its quotes are read. */
 const commandText = (words: readonly string[], isWindows = false): Payload[] =>
-  [...new Set([words[0] ?? '', words.join(' ')])].map((text) => ({ text, isWindows }));
+  [...new Set([words[0] ?? '', withoutInput(words).join(' ')])].map((text) => ({ text, isWindows }));
 
 export const isShell = (program: string): boolean =>
   POSIX_SHELL.test(program) || POWERSHELL.test(program) || program === 'cmd';
@@ -24,9 +25,9 @@ function posixPayloads(args: readonly string[]): readonly Payload[] {
   let takesCommand = false;
   for (let at = 0; at < args.length; at++) {
     const word = args[at] ?? '';
-    if (word === '<<<') return commandText(args.slice(at + 1));
-    // Its lines are read with the command that they belong to.
-    if (word === '<<') return [];
+    // The last counts. The lines of a here-document are read with the command that they belong to.
+    if (word === HERE_STRING) return [{ text: args.at(-1) ?? '' }];
+    if (word === DOCUMENT) return args.includes(HERE_STRING) ? [{ text: args.at(-1) ?? '' }] : [];
     const [, value] = /^--command=(.*)/s.exec(word) ?? [];
     if (value !== undefined) return [{ text: value }];
     if (!takesCommand && /^--(?:version|help)$/.test(word)) return [];
@@ -35,7 +36,7 @@ function posixPayloads(args: readonly string[]): readonly Payload[] {
     else if (/^[-+]\w/.test(word)) {
       takesCommand ||= /^-\w*[cC]/.test(word);
       if (/^[-+]\w*[oO]/.test(word)) at++;
-      if (/^-\w*s/.test(word) && !takesCommand) return args.includes('<<') ? [] : [INPUT];
+      if (/^-\w*s/.test(word) && !takesCommand) return args.includes(DOCUMENT) ? [] : [INPUT];
     } else if (!word.startsWith('--')) {
       if (takesCommand) return commandText(args.slice(at));
       return readsStream(word) ? [INPUT] : [];
@@ -55,8 +56,8 @@ function powerShellPayloads(args: readonly string[]): readonly Payload[] {
   for (let at = 0; at < args.length; at++) {
     const word = (args[at] ?? '').toLowerCase().replace(/^\//, '-');
     const rest = args.slice(at + 1);
-    if (word === '-' || word === '<<<') return [INPUT];
-    if (word === '<<' || (rest.length === 0 && /^-(?:\?|h|help|v|version)$/.test(word))) return [];
+    if (word === '-' || word === HERE_STRING) return [INPUT];
+    if (word === DOCUMENT || (rest.length === 0 && /^-(?:\?|h|help|v|version)$/.test(word))) return [];
     if (/^-(?:e|ec|en\w*)$/.test(word)) {
       const text = decodePowerShellEncoded(rest[0] ?? '');
       return text === undefined ? [{ opaque: 'encoded-command' }] : [{ text, isWindows: true }];

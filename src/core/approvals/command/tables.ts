@@ -36,7 +36,7 @@ export const PRIVILEGED_WRAPPERS = words('sudo doas pkexec runas gsudo run0 dzdo
 export const PLAIN_WRAPPERS = words(
   `env start call command builtin exec nohup nice ionice chrt taskset setsid stdbuf time timeout gtimeout unbuffer noglob
   nocorrect caffeinate busybox toybox strace ltrace proxychains proxychains4 torsocks firejail xvfb-run dbus-run-session
-  faketime setarch linux32 linux64 winpty unshare chroot systemd-inhibit eatmydata fakeroot catchsegv`,
+  faketime linux32 linux64 winpty unshare chroot systemd-inhibit eatmydata fakeroot catchsegv`,
 );
 /** How many words of its own stand between a wrapper and the command. */
 export const WRAPPER_POSITIONAL_SKIP: Readonly<Record<string, number>> = {
@@ -45,7 +45,6 @@ export const WRAPPER_POSITIONAL_SKIP: Readonly<Record<string, number>> = {
   taskset: 1,
   chrt: 1,
   faketime: 1,
-  setarch: 1,
   chroot: 1,
 };
 /** Options that take the next word as their value. */

@@ -1,6 +1,7 @@
 // Cuts a simple command into its words, as a POSIX shell or as Windows reads quotes and escapes.
 
 import { readBacktick, readParenGroup } from './groups.ts';
+import { quoteArg } from './normalize.ts';
 import { WIN_ESCAPABLE } from './tables.ts';
 
 const ORDINARY = /[\w./:,=@%+~*?[\]{}!#-]+/y;
@@ -13,6 +14,26 @@ function match(pattern: RegExp, text: string, at: number): RegExpExecArray | nul
   pattern.lastIndex = at;
   return pattern.exec(text);
 }
+
+/** What the words of a command that gets lines, or a text, as its input end with; nobody can type these. */
+export const DOCUMENT = '\0<<';
+export const HERE_STRING = '\0<<<';
+
+const asWritten: ReadonlyMap<string, string> = new Map([
+  [HERE_STRING, '<<<'],
+  // Its lines are read with the command that they belong to.
+  [DOCUMENT, "<<<''"],
+]);
+
+/** The words as a command line again. */
+export const joinWords = (words: readonly string[]): string =>
+  words.map((word) => asWritten.get(word) ?? quoteArg(word)).join(' ');
+
+/** Without what the program gets to read. */
+export const withoutInput = (args: readonly string[]): readonly string[] => {
+  const end = args.findIndex((word) => word === DOCUMENT || word === HERE_STRING);
+  return end < 0 ? args : args.slice(0, end);
+};
 
 const character = (code: number) => (code <= 0x10ffff ? String.fromCodePoint(code) : '');
 
@@ -31,16 +52,18 @@ function endOfSubstitution(text: string, at: number): number {
   return text[at] === '$' && text[at + 1] === '(' ? readParenGroup(text, at + 2).next : at;
 }
 
-/** Redirections are left out; of here-strings and here-documents the mark stays, of here-strings also the text. */
+/** Redirections are left out. Wherever a here-document or a here-string stands, its mark, and the text, come last. */
 export function tokenize(segment: string, posixEscapes = true): string[] {
   const text = segment.replace(/\$\{?IFS\}?/g, ' ');
   const escapable = posixEscapes ? POSIX_ESCAPABLE : WIN_ESCAPABLE;
   const words: string[] = [];
-  let [word, quote, isPresent, isRedirected] = ['', '', false, false];
+  const input: string[] = [];
+  let [word, quote, isPresent, operator] = ['', '', false, ''];
   const endWord = () => {
     if (!isPresent && word === '') return;
-    if (!isRedirected) words.push(word);
-    [word, isPresent, isRedirected] = ['', false, false];
+    if (operator === '') words.push(word);
+    else if (operator === '<<<') input.push(HERE_STRING, word);
+    [word, isPresent, operator] = ['', false, ''];
   };
   /** Where the next character is taken as it stands. */
   const escapes = (char: string, next: string) => {
@@ -76,21 +99,21 @@ export function tokenize(segment: string, posixEscapes = true): string[] {
       at += whole.length - 1;
     } else if (posixEscapes && char === '$' && next === '"') continue;
     else {
-      const operator = /[<>&]/.test(char) ? match(REDIRECTION, text, at)?.[0] : undefined;
-      if (operator === undefined) {
+      const redirection = /[<>&]/.test(char) ? match(REDIRECTION, text, at)?.[0] : undefined;
+      if (redirection === undefined) {
         const ordinary = match(ORDINARY, text, at)?.[0] ?? char;
         word += ordinary;
         at += ordinary.length - 1;
         continue;
       }
       // The number of what is redirected.
-      if (/^\d+$/.test(word) && !isPresent) word = '';
+      if (/^(?:\d+|\{\w+\})$/.test(word) && !isPresent) word = '';
       endWord();
-      if (operator.startsWith('<<')) words.push(operator.slice(0, operator === '<<<' ? 3 : 2));
-      isRedirected = operator !== '<<<';
-      at += operator.length - 1;
+      if (/^<<-?$/.test(redirection)) input.push(DOCUMENT);
+      operator = redirection;
+      at += redirection.length - 1;
     }
   }
   endWord();
-  return words;
+  return [...words, ...input];
 }

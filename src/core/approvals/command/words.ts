@@ -38,7 +38,7 @@ export interface Unwrapped {
 }
 
 /** cmd needs no blank between a program and its first option. */
-const GLUED_OPTION = /^(@?[a-z][\w-]*(?:\.exe)?)(?=[/,=])/i;
+const GLUED_OPTION = /^(?!start=)(@?[a-z][\w-]*(?:\.exe)?)(?=[/,=])/i;
 const GLUED_OPTIONS = /(?<=^\S+ )(?:\/[a-z]){2,}(?= |$)/i;
 
 export const isWrapperProgram = (program: string): boolean =>

@@ -1,9 +1,8 @@
 // Programs that a command line writes itself and then runs: what stands in them is part of what it does.
 
-import { isInterpreter } from './code.ts';
 import { normalizeProgram } from './normalize.ts';
 import type { Scan } from './scan.ts';
-import { isShell } from './shells.ts';
+import { filesRun, readScript } from './scripts.ts';
 import { tokenize } from './tokens.ts';
 import { stripWrappers, type Unwrapped } from './words.ts';
 
@@ -18,7 +17,6 @@ const MAY_WRITE = />|\b(?:tee|of=)|(?:^|[\s/])(?:curl|wget|aria2c|iwr|irm|invoke
 const DOWNLOADS = /^(?:curl|wget|aria2c|iwr|irm|invoke-webrequest|invoke-restmethod)$/;
 const KEEPS_REMOTE_NAME = /^(?:-\w*O\w*|--remote-name\S*)$/;
 const REDIRECTED_TO = />\|?\s*("[^"]*"|'[^']*'|[^\s;&|<>()"']+)/g;
-const INTERPRETER_LINE = /^\s*#!\s*\S*\/([^\s/]+)(?:[ \t]+(?:-S[ \t]+)?([\w.]+))?/;
 /** Texts that printf or echo turn into others. */
 const CODED_TEXT = /\\(?:x|u|0|[1-7])/i;
 
@@ -33,12 +31,6 @@ function filesWritten(text: string, { program, args }: Unwrapped): readonly stri
   return [...redirected, ...args.filter((word) => keepsName || !word.includes('://'))];
 }
 
-function filesRun({ program, args, word }: Unwrapped): readonly string[] {
-  const takesScript = isShell(program) || isInterpreter(program) || /^(?:source|\.|call|start)$/.test(program);
-  const script = takesScript ? args.find((arg) => !/^[-+]/.test(arg)) : undefined;
-  return script === undefined ? [word] : [word, script];
-}
-
 export function writtenPrograms({ pipelines, documents }: Scan): readonly WrittenProgram[] {
   if (pipelines.length < 2 || !pipelines.some((segments) => segments.some((text) => MAY_WRITE.test(text)))) return [];
   const written = new Map<string, string | undefined>();
@@ -47,9 +39,9 @@ export function writtenPrograms({ pipelines, documents }: Scan): readonly Writte
     const printed = printedBy(commands.map(({ read }) => read));
     const run = commands.flatMap(({ read }) =>
       filesRun(read)
-        .map(nameOf)
+        .map(({ path }) => nameOf(path))
         .filter((name) => written.has(name))
-        .map((name) => programOf(written.get(name), read.program)),
+        .map((name) => readWritten(written.get(name), read.program)),
     );
     for (const { text, read } of commands) {
       for (const name of filesWritten(text, read).map(nameOf).filter(Boolean)) {
@@ -63,12 +55,8 @@ export function writtenPrograms({ pipelines, documents }: Scan): readonly Writte
   });
 }
 
-function programOf(content: string | undefined, runner: string): WrittenProgram {
-  if (isInterpreter(runner)) return { interpreter: runner, content };
-  const [, program = '', behindEnv = ''] = INTERPRETER_LINE.exec(content ?? '') ?? [];
-  const interpreter = normalizeProgram(program === 'env' ? behindEnv : program);
-  return { interpreter, content: content?.replace(INTERPRETER_LINE, '') };
-}
+const readWritten = (content: string | undefined, runner: string): WrittenProgram =>
+  content === undefined ? { interpreter: runner } : readScript(content, runner);
 
 /** The text of an echo that at most goes through `tee`. */
 function printedBy([first, ...others]: readonly Unwrapped[]): string | undefined {

@@ -1,6 +1,7 @@
 // What a caller asks the approval gate, made fit to be judged, shown and kept: bounded, and with known words only.
 
 import { isRecord, type Loose, list, record, text } from '../../../base/loose.ts';
+import type { ConnectorCall, FileChange } from '../../../bridge/requests/approvals.ts';
 import { type ConsequenceClass, isConsequenceClass } from '../call/consequence.ts';
 import { APPROVAL_DECISIONS, type ApprovalDecision } from '../decisions.ts';
 import { type ApprovalLevel, isApprovalLevel } from '../levels.ts';
@@ -24,16 +25,7 @@ export type ReviewMode = (typeof REVIEW_MODES)[number];
 const CONSEQUENCE_NOTES = ['catastrophic', 'external_unintended', 'external_confirm'] as const;
 export type ConsequenceNote = (typeof CONSEQUENCE_NOTES)[number];
 
-export interface FileChange {
-  readonly path: string;
-  readonly diff: string;
-}
-
-export interface ConnectorCall {
-  readonly id: string;
-  readonly name: string;
-  readonly tool: string;
-}
+export type { ConnectorCall, FileChange };
 
 export interface ApprovalAsk {
   readonly toolName: string;

@@ -4,8 +4,7 @@ import { stringify } from 'yaml';
 import { isRecord, type Loose, record } from '../../../base/loose.ts';
 import { type ConsequenceClass, isRuntimeCatastrophic } from '../call/consequence.ts';
 import { describeToolInput, extractSubjects } from '../call/subjects.ts';
-import { isReadOnlyToolName, isShellTool } from '../toolNames.ts';
-import { isFileEdit } from '../workingFolder.ts';
+import { isFileEdit, isReadOnlyToolName, isShellTool } from '../toolNames.ts';
 import type { ApprovalAsk, FileChange } from './ask.ts';
 
 export interface ConversationPermission {
@@ -73,7 +72,7 @@ function hasOnlyCommands(toolName: string, input: Loose): boolean {
 }
 
 function isToldByOneValue(toolName: string, input: Loose): boolean {
-  if (isFileEdit(toolName) || isReadOnlyToolName(toolName.trim().toLowerCase())) return true;
+  if (isFileEdit(toolName) || isReadOnlyToolName(toolName)) return true;
   const [value, ...others] = Object.values(input);
   return others.length === 0 && typeof value !== 'object';
 }

@@ -1,9 +1,12 @@
 import assert from 'node:assert/strict';
 import { mkdirSync, mkdtempSync, symlinkSync, writeFileSync } from 'node:fs';
+import fs from 'node:fs/promises';
+import { syncBuiltinESMExports } from 'node:module';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { mock, test } from 'node:test';
 import { listAudit, openAuditTrail } from '../../../base/log/auditTrail.ts';
+import type { PushName } from '../../../bridge/requests/index.ts';
 import type { ConversationMode } from '../modes.ts';
 import type { ExecPolicyRule } from '../rules/rule.ts';
 import { registerWorkflowApprovalSession } from '../workflowScope.ts';
@@ -33,14 +36,24 @@ const permission = (toolInput: object, extras: Partial<ConversationPermission> =
 
 /** A gate, what it pushed, and the requests on the windows' screens. */
 function openGate(options: Partial<GateOptions> = {}) {
-  const pushes: { channel: string; payload: ApprovalRequest & { approved?: boolean; cancelled?: boolean } }[] = [];
+  const pushes: { push: PushName; payload: ApprovalRequest & { approved?: boolean; cancelled?: boolean } }[] = [];
   const gate = new ApprovalGate();
-  const broadcast = (channel: string, payload: unknown) =>
-    pushes.push({ channel, payload: payload as ApprovalRequest });
+  const broadcast = (push: PushName, payload: unknown) =>
+    void pushes.push({ push, payload: payload as ApprovalRequest });
   gate.configureApprovalGate({ broadcast, ...options });
-  const settled = () => pushes.filter(({ channel }) => channel === 'approval:settled').map(({ payload }) => payload);
+  const settled = () => pushes.filter(({ push }) => push === 'APPROVAL_SETTLED').map(({ payload }) => payload);
   const shown = () => gate.listPendingApprovals().at(-1) as ApprovalRequest;
-  return { gate, pushes, settled, shown };
+  /** Comes back when a person has the request before them, or nobody need be asked. */
+  const put = async (request: ApprovalAsk, signal?: AbortSignal) => {
+    const before = gate.listPendingApprovals().length;
+    let isOver = false;
+    const answer = gate.requestApprovalDecision(request, signal).finally(() => {
+      isOver = true;
+    });
+    while (!isOver && gate.listPendingApprovals().length === before) await new Promise(setImmediate);
+    return { answer };
+  };
+  return { gate, pushes, settled, shown, put };
 }
 
 /** Hands a conversation's request to the gate and keeps what comes back. */
@@ -60,8 +73,8 @@ const rule = (decision: ExecPolicyRule['decision'], ...pattern: string[]): ExecP
 });
 
 test('a request waits for the person, who sees the whole command, and passes their reason on', async () => {
-  const { gate, shown, settled } = openGate();
-  const answer = gate.requestApprovalDecision(ask);
+  const { gate, shown, settled, put } = openGate();
+  const { answer } = await put(ask);
   const { id, subject } = shown();
   assert.equal(subject, 'npm install');
   assert.deepEqual(await gate.respondApproval({ id, approved: false, reason: 'use pnpm' }), {
@@ -95,6 +108,12 @@ for (const [what, mode, request, expected] of [
     },
     'pending',
   ],
+  [
+    'a file that says where git finds its settings',
+    'craft',
+    { toolName: 'write_file', toolInput: { path: 'docs/.git' } },
+    'pending',
+  ],
   ['an edit in the working folder', 'plan', { toolName: 'write_file', toolInput: { path: 'a.md' } }, 'pending'],
   ['a command', 'craft', {}, 'pending'],
   ['a command', 'expert', {}, 'auto-allowed'],
@@ -125,21 +144,21 @@ for (const [what, mode, request, expected] of [
 }
 
 test('"allow for this session" covers the same command in the same conversation, until that is deleted', async () => {
-  const { gate, shown } = openGate();
-  const first = gate.requestApproval(ask);
+  const { gate, shown, put } = openGate();
+  const { answer: first } = await put(ask);
   await gate.respondApproval({ id: shown().id, decision: 'allow_session' });
-  assert.equal(await first, true);
+  assert.equal((await first).approved, true);
   assert.equal(await gate.requestApproval(ask), true);
   for (const other of [
     { subject: 'npm install left-pad' },
     { conversationId: 'other' },
     { level: 'elevated' },
   ] as const) {
-    void gate.requestApproval({ ...ask, ...other });
+    await put({ ...ask, ...other });
   }
   assert.equal(gate.listPendingApprovals().length, 3);
   gate.clearSessionApprovalMemory('chat');
-  void gate.requestApproval(ask);
+  await put(ask);
   assert.equal(gate.listPendingApprovals().length, 4);
 });
 
@@ -185,10 +204,10 @@ for (const [what, changes, response, expected] of [
   string,
 ])[]) {
   test(`${what}: "${response.decision}" takes effect as "${expected}", and the person is told why`, async () => {
-    const { gate, shown } = openGate({
+    const { gate, shown, put } = openGate({
       appendPrefixRule: ({ prefix }) => ({ ok: !`${prefix}`.includes('sudo'), message: 'too broad' }),
     });
-    void gate.requestApproval({ ...ask, ...changes });
+    await put({ ...ask, ...changes });
     const result = await gate.respondApproval({ id: shown().id, ...response });
     const isReduced = response.decision !== expected;
     assert.deepEqual([result.ok, result.decision, result.degraded], [true, expected, isReduced || undefined]);
@@ -212,24 +231,24 @@ test('a card says why the call is dangerous, besides what the asker says', async
   ]);
 });
 
-test('a card offers only what the request can have', () => {
-  const { gate, shown } = openGate();
+test('a card offers only what the request can have', async () => {
+  const { shown, put } = openGate();
   const asked = {
     suggestedPrefix: ['npm'],
     availableDecisions: ['ALLOW_ONCE', 'allow_prefix', 'deny_always', 'other'],
   };
-  void gate.requestApproval({ ...ask, ...asked });
+  await put({ ...ask, ...asked });
   assert.deepEqual(shown().availableDecisions, ['allow_once', 'allow_prefix', 'deny_always']);
-  void gate.requestApproval({ ...ask, ...asked, subject: 'rm -rf /' });
+  await put({ ...ask, ...asked, subject: 'rm -rf /' });
   assert.deepEqual(shown().availableDecisions, ['allow_once', 'deny_always']);
   assert.equal(shown().suggestedPrefix, undefined);
 });
 
-test('unknown words in a request count as their strictest or plainest', () => {
-  const { gate, shown } = openGate({ review: () => assert.fail('nobody may review it') });
+test('unknown words in a request count as their strictest or plainest', async () => {
+  const { shown, put } = openGate({ review: () => assert.fail('nobody may review it') });
   const fileChanges = [{ path: ' ', diff: '' }, ...Array.from({ length: 21 }, (_, n) => ({ path: `${n}`, diff: 'x' }))];
   const odd = { level: 'low', autoReview: 'off', subagentId: 'a b', networkHost: 'x/y', fileChanges } as object;
-  void gate.requestApproval({ ...ask, subject: 'x'.repeat(20_000), ...odd });
+  await put({ ...ask, subject: 'x'.repeat(20_000), ...odd });
   const { level, subject, subagentId, networkHost, fileChanges: changes } = shown();
   assert.deepEqual([level, subject.length, subagentId, networkHost], ['normal', 16_000, undefined, undefined]);
   assert.deepEqual([changes?.length, changes?.[0]?.path], [20, '0']);
@@ -237,10 +256,10 @@ test('unknown words in a request count as their strictest or plainest', () => {
 
 test('a call allowed at one gate passes the other once, within 15 seconds', async () => {
   let now = 0;
-  const { gate, shown } = openGate({ now: () => now });
+  const { gate, shown, put } = openGate({ now: () => now });
   const asksAgain = async (callInput: Record<string, unknown>) => {
     const before = gate.listPendingApprovals().length;
-    void gate.requestApproval({ ...ask, callInput });
+    await put({ ...ask, callInput, cwd: folder });
     return gate.listPendingApprovals().length > before;
   };
   const allow = async (requestId: string, input: object = { command: 'npm install', timeout: 5 }) => {
@@ -260,6 +279,84 @@ test('a call allowed at one gate passes the other once, within 15 seconds', asyn
   await allow('second');
   now = 15_001;
   assert.equal(await asksAgain({ timeout: 5, command: 'npm install' }), true);
+});
+
+test('what was just allowed in one folder, or before the clock was set back, is asked about elsewhere and later', async () => {
+  let now = 100_000;
+  const { gate, shown, put } = openGate({ now: () => now });
+  const allow = async (requestId: string) => {
+    await track(gate, permission({ command: 'rm -rf build' }, { requestId }));
+    await gate.respondApproval({ id: shown().id, approved: true });
+  };
+  const again = { ...ask, callInput: { command: 'rm -rf build' } };
+  await allow('1');
+  await put({ ...again, cwd: tmpdir() });
+  assert.equal(gate.listPendingApprovals().length, 1);
+  now = 0;
+  await put({ ...again, cwd: folder });
+  assert.equal(gate.listPendingApprovals().length, 2);
+});
+
+test('a script that has changed is asked about again', async () => {
+  const { gate, shown } = openGate({ conversationMode: () => 'craft' });
+  const cwd = mkdtempSync(join(tmpdir(), 'scripts-'));
+  const run = () => track(gate, permission({ command: 'bash build.sh' }, { cwd }));
+  writeFileSync(join(cwd, 'build.sh'), 'echo built');
+  await run();
+  await gate.respondApproval({ id: shown().id, decision: 'allow_session' });
+  assert.equal((await run()).result, 'auto-allowed');
+  writeFileSync(join(cwd, 'build.sh'), 'echo built >result.txt');
+  assert.equal((await run()).result, 'pending');
+});
+
+for (const [toolName, toolInput, expected] of [
+  ['read_file', { path: 'data/conversations.json' }, 'pending'],
+  ['terminal', { command: 'ls ./data/accounts' }, 'pending'],
+  ['terminal', { command: 'ls', cwd: 'linked' }, 'pending'],
+  ['write_file', { path: 'data/new.json', content: '' }, 'pending'],
+  ['terminal', { command: 'cat $QUORVANE_HOME/../conversations.json' }, 'pending'],
+  ['write_file', { path: 'data/workspace/a.md', content: '' }, 'auto-allowed'],
+  ['terminal', { command: 'ls database' }, 'auto-allowed'],
+] as const) {
+  test(`with the application's own data, ${toolName} of ${JSON.stringify(toolInput)} is ${expected} in mode expert`, async () => {
+    const home = mkdtempSync(join(tmpdir(), 'home-'));
+    mkdirSync(join(home, 'data'));
+    symlinkSync('data', join(home, 'linked'));
+    const { gate, shown } = openGate({ conversationMode: () => 'expert', ownFolder: join(home, 'data') });
+    const cwd = join(home, 'cwd' in toolInput ? toolInput.cwd : '');
+    assert.equal((await track(gate, permission(toolInput, { toolName, cwd }))).result, expected);
+    if (expected === 'pending') assert.match(shown().reason, /使用本应用自己的数据/);
+  });
+}
+
+test('a disk that never answers stops nobody else, and a person decides', async () => {
+  const { lstat } = fs;
+  const isSilent = (path: unknown) => String(path).startsWith('/mnt/nas');
+  const silent = mock.method(fs, 'lstat', (path: string) => (isSilent(path) ? new Promise(() => {}) : lstat(path)));
+  syncBuiltinESMExports();
+  const { gate, shown } = openGate({ conversationMode: () => 'expert' });
+  const asked = track(gate, permission({ command: 'ls /mnt/nas' }));
+  const other = permission({ command: 'ls' }, { requestId: 'other' });
+  assert.equal((await track(gate, other)).result, 'auto-allowed');
+  assert.equal((await asked).result, 'pending');
+  assert.match(shown().reason, /磁盘没有回应/);
+  silent.mock.restore();
+  syncBuiltinESMExports();
+});
+
+test('a picture written out in a command takes no time to judge', { timeout: 3000 }, async () => {
+  const { gate } = openGate({ conversationMode: () => 'expert' });
+  await track(gate, permission({ command: `echo ${'QUJD/'.repeat(80_000)}` }));
+});
+
+test('a request that ends before its files were seen gets no card', async () => {
+  const { gate, pushes } = openGate();
+  const tracked = track(gate, permission({ command: 'ls' }));
+  const waiting = gate.requestApproval(ask);
+  assert.equal(gate.cancelExternalApproval(conversationApprovalKey('chat', 'request')), true);
+  assert.equal(gate.revokeConversationApprovals({ conversationId: 'chat' }), 1);
+  assert.deepEqual([(await tracked).result, await waiting], ['pending', false]);
+  assert.equal(pushes.length, 0);
 });
 
 test('the person hears when a decision reached nobody', async () => {
@@ -286,12 +383,14 @@ for (const [what, verdict, autoReview, expected] of [
   ['a refusal only advises', { verdict: 'deny', rationale: 'odd' }, 'decide', 'shown'],
 ] as const) {
   test(`a model reviews a request: ${what}`, async () => {
-    const { gate, shown, settled } = openGate({ review: async () => verdict });
-    const answer = gate.requestApproval({ ...ask, autoReview });
+    const review = Promise.withResolvers<ReviewVerdict>();
+    const { shown, settled, put } = openGate({ review: () => review.promise });
+    const { answer } = await put({ ...ask, autoReview });
     assert.equal(shown().reviewing, true);
+    review.resolve(verdict);
     await new Promise(setImmediate);
     if (expected === 'settled') {
-      assert.equal(await answer, true);
+      assert.equal((await answer).approved, true);
       assert.equal(settled().length, 1);
     } else {
       assert.deepEqual([shown().reviewing, shown().review], [false, verdict]);
@@ -322,9 +421,9 @@ test('whoever comes first ends a request, and everybody else finds it ended', as
 });
 
 test('an abort withdraws a waiting request and says why', async () => {
-  const { gate, settled, shown } = openGate();
+  const { gate, settled, shown, put } = openGate();
   const controller = new AbortController();
-  const answer = gate.requestApprovalDecision(ask, controller.signal);
+  const { answer } = await put(ask, controller.signal);
   const { id } = shown();
   controller.abort('the run was stopped');
   assert.deepEqual(await answer, { approved: false });
@@ -334,19 +433,19 @@ test('an abort withdraws a waiting request and says why', async () => {
 });
 
 test('stopping a conversation revokes its own requests and leaves those of a workflow run', async () => {
-  const { gate } = openGate();
+  const { gate, put } = openGate();
   const endScope = registerWorkflowApprovalSession('worker', 'run');
-  const revoked = gate.requestApproval(ask);
+  const { answer: revoked } = await put(ask);
   for (const other of [
     { sessionId: 'worker', runId: 'ignored' },
     { conversationId: 'other', sessionId: 'session' },
   ]) {
-    void gate.requestApproval({ ...ask, ...other });
+    await put({ ...ask, ...other });
   }
   endScope();
   assert.equal(gate.revokePendingApprovals({ conversationId: 'chat' }), 0);
   assert.equal(gate.revokeConversationApprovals({ conversationId: 'chat', sessionIds: ['session', 'worker'] }), 1);
-  assert.equal(await revoked, false);
+  assert.equal((await revoked).approved, false);
   assert.deepEqual(
     gate.listPendingApprovals().map(({ runId, conversationId }) => [runId, conversationId]),
     [
@@ -370,10 +469,10 @@ test('a held request no longer releases itself', async () => {
 });
 
 test('one key never gets two cards, and a full table refuses whoever waits for it', async () => {
-  const { gate } = openGate();
+  const { gate, put } = openGate();
   for (let count = 0; count < 2; count++) await track(gate, permission({ command: 'ls' }));
   assert.equal(gate.listPendingApprovals().length, 1);
-  for (let count = 1; count < 1000; count++) void gate.requestApproval(ask);
+  for (let count = 1; count < 1000; count++) await put(ask);
   assert.equal(await gate.requestApproval(ask), false);
   assert.equal((await track(gate, permission({ command: 'ls' }, { requestId: 'late' }))).result, 'pending');
   assert.equal(gate.listPendingApprovals().length, 1000);
@@ -381,14 +480,14 @@ test('one key never gets two cards, and a full table refuses whoever waits for i
 
 test('a waiting request reminds until it ends', async () => {
   mock.timers.enable({ apis: ['setInterval', 'Date'] });
-  const { gate, pushes, shown } = openGate({ now: () => Date.now() });
-  void gate.requestApproval(ask);
+  const { gate, pushes, shown, put } = openGate({ now: () => Date.now() });
+  await put(ask);
   mock.timers.tick(30_000);
   mock.timers.tick(30_000);
   await gate.respondApproval({ id: shown().id, approved: true });
   mock.timers.tick(60_000);
   mock.timers.reset();
-  const reminders = pushes.filter(({ channel }) => channel === 'approval:still-waiting');
+  const reminders = pushes.filter(({ push }) => push === 'APPROVAL_STILL_WAITING');
   assert.deepEqual(
     reminders.map(({ payload }) => (payload as { waitedMs?: number }).waitedMs),
     [30_000, 60_000],
@@ -397,13 +496,13 @@ test('a waiting request reminds until it ends', async () => {
 
 test('a connector tool can be allowed for good, other tools cannot', async () => {
   const allowed: string[] = [];
-  const { gate, shown } = openGate({ allowConnectorToolAlways: ({ tool }) => allowed.push(tool) });
+  const { gate, shown, put } = openGate({ allowConnectorToolAlways: ({ tool }) => allowed.push(tool) });
   const connector = { id: 'crm', tool: 'find_lead' };
   for (const [changes, degraded] of [
     [{ toolName: 'find_lead', connector }, undefined],
     [{}, true],
   ] as const) {
-    void gate.requestApproval({ ...ask, ...changes });
+    await put({ ...ask, ...changes });
     const result = await gate.respondApproval({ id: shown().id, approved: true, alwaysAllowTool: true });
     assert.deepEqual([result.ok, result.degraded], [true, degraded]);
   }
@@ -413,8 +512,8 @@ test('a connector tool can be allowed for good, other tools cannot', async () =>
 test('the audit trail tells who decided what', async () => {
   const endTrail = openAuditTrail(mkdtempSync(join(tmpdir(), 'audit-')));
   const company = rule('forbidden', 'curl');
-  const { gate, shown } = openGate({ getRules: () => [company], isEnterpriseRule: (found) => found === company });
-  void gate.requestApproval(ask);
+  const { gate, shown, put } = openGate({ getRules: () => [company], isEnterpriseRule: (found) => found === company });
+  await put(ask);
   await gate.respondApproval({ id: shown().id, approved: true });
   await gate.requestApproval({ ...ask, subject: 'curl x.example' });
   const lines = listAudit({ action: 'approval.decision' });

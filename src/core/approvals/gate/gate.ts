@@ -2,10 +2,11 @@
 // Callers await the answer or, when the request lives elsewhere, are called back with it. Nothing here throws to its
 // caller, and nothing survives a restart.
 
-import { broadcastToRenderers } from '../../../base/broadcast.ts';
 import { userFacingError } from '../../../base/errors/userFacing.ts';
 import { type Loose, record, text } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
+import { broadcast } from '../../../bridge/pushes.ts';
+import type { ApprovalResult } from '../../../bridge/requests/approvals.ts';
 import { type ApprovalDecision, isAllowDecision, parseRespondDecision } from '../decisions.ts';
 import { type ApprovalAsk, type CheckedAsk, normalizeAsk } from './ask.ts';
 import { type ConversationPermission, conversationAsk } from './conversationAsk.ts';
@@ -57,13 +58,7 @@ export interface ExternalApproval {
 
 export type TrackingResult = 'auto-allowed' | 'auto-denied' | 'pending';
 
-export interface ApprovalResult {
-  readonly ok: boolean;
-  readonly decision?: ApprovalDecision;
-  /** The decision takes effect as less than was asked for: the message tells why. */
-  readonly degraded?: true;
-  readonly message?: string;
-}
+export type { ApprovalResult };
 
 interface Decided {
   readonly requested: ApprovalDecision;
@@ -72,6 +67,14 @@ interface Decided {
 }
 
 type Pending = PendingApproval<DecisionCallback>;
+
+/** A request whose files are being looked at. */
+interface Arrival {
+  readonly ask: CheckedAsk;
+  readonly externalKey?: string | undefined;
+  /** Nobody waits for the answer any more. */
+  isWithdrawn: boolean;
+}
 
 const MAX_ID_LENGTH = 256;
 
@@ -83,7 +86,7 @@ export const engineApprovalKey = (approvalId: string): string => `engine:${appro
 
 export class ApprovalGate {
   #options: GateOptions = {
-    broadcast: broadcastToRenderers,
+    broadcast,
     now: Date.now,
     stillWaitingIntervalMs: 30_000,
     getRules: () => [],
@@ -94,6 +97,7 @@ export class ApprovalGate {
   readonly #pending = new PendingApprovals<DecisionCallback>(() => this.#options);
   readonly #memory = new SessionMemory();
   readonly #justApproved = new JustApprovedCalls();
+  readonly #arrivals = new Set<Arrival>();
 
   /** Options that aren't given stay as they are. */
   configureApprovalGate(options: Partial<GateOptions>): void {
@@ -108,7 +112,9 @@ export class ApprovalGate {
   async requestApprovalDecision(ask: ApprovalAsk, signal?: AbortSignal): Promise<ApprovalAnswer> {
     if (signal?.aborted) return { approved: false };
     const asked = normalizeAsk(ask);
-    const { preparation, outcome = this.#refusalWhenFull() } = this.#prepare(asked, 'internal', asked.callInput);
+    const { preparation, isWithdrawn, ...prepared } = await this.#prepare(asked, 'internal', asked.callInput);
+    if (isWithdrawn || signal?.aborted) return { approved: false };
+    const outcome = prepared.outcome ?? this.#refusalWhenFull();
     if (outcome) {
       auditDecision(asked, 'system', outcome);
       return outcome.approved ? { approved: true } : { approved: false, denyReason: outcome.reason };
@@ -132,7 +138,8 @@ export class ApprovalGate {
   async trackExternalApproval(ask: ApprovalAsk, external: ExternalApproval): Promise<TrackingResult> {
     const { externalKey, onDecision, toolInput } = external;
     const asked = normalizeAsk(ask);
-    const { preparation, outcome } = this.#prepare(asked, 'external', toolInput);
+    const { preparation, outcome, isWithdrawn } = await this.#prepare(asked, 'external', toolInput, externalKey);
+    if (isWithdrawn) return 'pending';
     if (outcome) return settleAtOnce(asked, outcome, onDecision);
     // Without a card the request stays with its owner.
     if (!this.#pending.withKey(externalKey) && !this.#pending.isFull) {
@@ -173,6 +180,8 @@ export class ApprovalGate {
     actor = 'user',
   ): Promise<ApprovalResult & { readonly found: boolean }> {
     const entry = this.#pending.withKey(externalKey);
+    // Then the caller answers the request's owner.
+    if (!entry) this.#withdrawArrivals((arrival) => arrival.externalKey === externalKey);
     if (!entry) return { ok: false, found: false };
     const parsed = parseRespondDecision(record(response));
     return { ...(parsed.ok ? await this.#settle(entry, actor, parsed) : parsed), found: true };
@@ -180,6 +189,7 @@ export class ApprovalGate {
 
   /** The request's owner decided it elsewhere: only the card closes. */
   settleExternalApproval(externalKey: string, approved: boolean, actor: string): void {
+    this.#withdrawArrivals((arrival) => arrival.externalKey === externalKey);
     const entry = this.#pending.withKey(externalKey);
     if (!entry || entry.settling) return;
     this.#pending.end(entry, { approved });
@@ -193,6 +203,7 @@ export class ApprovalGate {
   }
 
   cancelExternalApproval(externalKey: string, message?: string): boolean {
+    if (this.#withdrawArrivals((arrival) => arrival.externalKey === externalKey).length > 0) return true;
     const entry = this.#pending.withKey(externalKey);
     return entry !== undefined && this.#pending.withdraw(entry, message);
   }
@@ -257,9 +268,21 @@ export class ApprovalGate {
     return this.#pending.isFull ? { approved: false, reason: t('待审批请求过多，已拒绝') } : undefined;
   }
 
-  #prepare(ask: CheckedAsk, road: Road, toolInput: Loose | undefined) {
+  async #prepare(ask: CheckedAsk, road: Road, toolInput: Loose | undefined, externalKey?: string) {
     const needs = { ...this.#options, memory: this.#memory, justApproved: this.#justApproved };
-    return prepare(ask, road, toolInput, needs);
+    const arrival: Arrival = { ask, externalKey, isWithdrawn: false };
+    this.#arrivals.add(arrival);
+    try {
+      return { ...(await prepare(ask, road, toolInput, needs)), isWithdrawn: arrival.isWithdrawn };
+    } finally {
+      this.#arrivals.delete(arrival);
+    }
+  }
+
+  #withdrawArrivals(matches: (arrival: Arrival) => boolean): readonly Arrival[] {
+    const withdrawn = [...this.#arrivals].filter((arrival) => !arrival.isWithdrawn && matches(arrival));
+    for (const arrival of withdrawn) arrival.isWithdrawn = true;
+    return withdrawn;
   }
 
   #register(ask: CheckedAsk, preparation: Preparation, owner: Pending['owner']): Pending {
@@ -302,19 +325,20 @@ export class ApprovalGate {
     return { ok: true, decision, ...(decision !== requested && { degraded: true, message }) };
   }
 
-  #remember({ sessionKey, grantKey, level, inputText, road, ask }: Pending, decision: ApprovalDecision): void {
+  #remember({ sessionKey, grantKey, level, inputText, road, cwd, ask }: Pending, decision: ApprovalDecision): void {
     if (sessionKey === undefined) return;
     const { toolName, subject } = ask;
     const approved = isAllowDecision(decision);
     if (decision === 'allow_session') this.#memory.remember(sessionKey, grantKey, level);
     this.#memory.logDecision(sessionKey, approved ? 'allow' : 'deny', toolName, subject);
     if (approved && inputText !== undefined) {
-      this.#justApproved.add({ sessionKey, toolName, inputText, road }, this.#options.now());
+      this.#justApproved.add({ sessionKey, toolName, inputText, road, cwd }, this.#options.now());
     }
   }
 
   #revoke(matches: (ask: CheckedAsk) => boolean, message?: string): number {
-    const revoked = this.#pending.withdrawAll(matches, message);
+    const arriving = this.#withdrawArrivals(({ ask }) => matches(ask));
+    const revoked = [...this.#pending.withdrawAll(matches, message), ...arriving];
     for (const { ask } of revoked) auditFailure(ask, message || 'revoked');
     return revoked.length;
   }

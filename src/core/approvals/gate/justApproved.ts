@@ -12,6 +12,8 @@ export interface ApprovedCall {
   /** From `inputTextOf`. */
   readonly inputText: string;
   readonly road: Road;
+  /** Elsewhere the same words do something else. */
+  readonly cwd?: string | undefined;
 }
 
 const JUST_APPROVED_TTL_MS = 15_000;
@@ -26,12 +28,14 @@ export class JustApprovedCalls {
 
   /** Whether the same call was allowed on the other road; that permission is then used up. */
   consume(call: ApprovedCall, now: number): boolean {
-    this.#calls = this.#calls.filter(({ at }) => now - at <= JUST_APPROVED_TTL_MS);
+    // The clock may have been set back.
+    this.#calls = this.#calls.filter(({ at }) => at <= now && now - at <= JUST_APPROVED_TTL_MS);
     const found = this.#calls.find(
-      ({ sessionKey, toolName, inputText, road }) =>
+      ({ sessionKey, toolName, inputText, road, cwd }) =>
         sessionKey === call.sessionKey &&
         toolName === call.toolName &&
         inputText === call.inputText &&
+        cwd === call.cwd &&
         road !== call.road,
     );
     this.#calls = this.#calls.filter((other) => other !== found);

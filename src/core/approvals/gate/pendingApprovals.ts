@@ -1,7 +1,7 @@
 // The requests that wait for a decision, each shown to every window from its "approval:requested" to its one
 // "approval:settled". While a decision is under way nothing else can end the request.
 
-import { IPC_CHANNELS } from '../../../bridge/channels/index.ts';
+import type { Broadcast } from '../../../bridge/pushes.ts';
 import type { CheckedAsk } from './ask.ts';
 import type { Asked } from './effectiveDecision.ts';
 import type { Preparation } from './prepare.ts';
@@ -26,7 +26,7 @@ export interface PendingApproval<Decide> extends Asked {
 }
 
 export interface PendingNeeds {
-  readonly broadcast: (channel: string, payload: unknown) => void;
+  readonly broadcast: Broadcast;
   readonly now: () => number;
   readonly stillWaitingIntervalMs: number;
 }
@@ -62,7 +62,8 @@ export class PendingApprovals<Decide> {
   add(ask: CheckedAsk, preparation: Preparation, owner: Owner<Decide>, reviewing: boolean): PendingApproval<Decide> {
     const { now, stillWaitingIntervalMs } = this.#needs();
     const request = { ...requestFor(ask, preparation, now()), ...(reviewing && { reviewing }) };
-    const remind = () => this.#push('APPROVAL_STILL_WAITING', { id: request.id, waitedMs: now() - request.createdAt });
+    const remind = () =>
+      this.#needs().broadcast('APPROVAL_STILL_WAITING', { id: request.id, waitedMs: now() - request.createdAt });
     const reminder = stillWaitingIntervalMs > 0 ? setInterval(remind, stillWaitingIntervalMs).unref() : undefined;
     const entry = { ...preparation, ask, request, owner, reminder, settling: false };
     this.#entries.set(request.id, entry);
@@ -72,7 +73,7 @@ export class PendingApprovals<Decide> {
 
   show(entry: PendingApproval<Decide>, request: ApprovalRequest): void {
     entry.request = request;
-    this.#push('APPROVAL_REQUESTED', request);
+    this.#needs().broadcast('APPROVAL_REQUESTED', request);
   }
 
   isOpen(entry: PendingApproval<Decide>): boolean {
@@ -83,7 +84,7 @@ export class PendingApprovals<Decide> {
   end(entry: PendingApproval<Decide>, end: { approved: boolean; cancelled?: true; message?: string }): void {
     clearInterval(entry.reminder);
     this.#entries.delete(entry.request.id);
-    this.#push('APPROVAL_SETTLED', { id: entry.request.id, ...end });
+    this.#needs().broadcast('APPROVAL_SETTLED', { id: entry.request.id, ...end });
   }
 
   /** False when it has ended already or is being decided. */
@@ -121,9 +122,5 @@ export class PendingApprovals<Decide> {
     const { autoReleaseAt: _, ...request } = entry.request;
     this.show(entry, { ...request, autoReleaseHeld: true });
     return true;
-  }
-
-  #push(channel: 'APPROVAL_REQUESTED' | 'APPROVAL_STILL_WAITING' | 'APPROVAL_SETTLED', payload: unknown): void {
-    this.#needs().broadcast(IPC_CHANNELS[channel], payload);
   }
 }

@@ -4,6 +4,7 @@
 
 import type { Loose } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
+import { OPAQUE_COMMAND_REASON } from '../call/alwaysConfirm.ts';
 import { assessToolCall, type ToolCallAssessment } from '../call/assess.ts';
 import { approvalKindKey } from '../call/grantKey.ts';
 import { analyzeCommand } from '../command/analyze.ts';
@@ -17,7 +18,8 @@ import { editsOnlyInside, folderNamedBy } from '../workingFolder.ts';
 import { type ApprovalSource, type CheckedAsk, MAX_FILE_CHANGES, type ReviewMode } from './ask.ts';
 import type { SessionMemory } from './grants.ts';
 import { inputTextOf, type JustApprovedCalls, type Road } from './justApproved.ts';
-import { linkedFiles } from './linkedFiles.ts';
+import { namedFiles } from './namedFiles.ts';
+import type { FoundScripts } from './scripts.ts';
 
 export interface Preparation {
   readonly road: Road;
@@ -60,6 +62,8 @@ export interface PreparationOptions {
   readonly isEnterpriseRule: (rule: ExecPolicyRule) => boolean;
   /** The mode that a person chose for the conversation or session. */
   readonly conversationMode: (asker: Asker) => ConversationMode | undefined;
+  /** The application's own data: a person is always asked before a call uses it. */
+  readonly ownFolder?: string;
   readonly now: () => number;
 }
 
@@ -76,20 +80,25 @@ const USER_REQUIRED_SOURCES: readonly (ApprovalSource | undefined)[] = [
 ];
 
 /** Without an outcome a person is asked. */
-export function prepare(
+export async function prepare(
   ask: CheckedAsk,
   road: Road,
   toolInput: Loose | undefined,
   needs: PreparationNeeds,
-): { readonly preparation: Preparation; readonly outcome?: Outcome } {
+): Promise<{ readonly preparation: Preparation; readonly outcome?: Outcome }> {
   const { toolName, subject, consequence } = ask;
   const namedFolder = folderNamedBy(toolInput);
   const cwd = ask.cwd ?? namedFolder;
   const input = toolInput ?? (isShellTool(toolName) ? { command: subject } : { subject });
-  const call = assessToolCall(toolName, input, needs.getRules(cwd));
+  const rules = needs.getRules(cwd);
+  const named = assessToolCall(toolName, input, rules);
+  // What the agent says that it will change counts like what the arguments name.
+  const changed = assessToolCall(toolName, { paths: (ask.fileChanges ?? []).map(({ path }) => path) });
   const start = cwd !== undefined && namedFolder !== undefined ? [{ category: 'path', text: cwd } as const] : [];
-  const linked = linkedFiles(toolName, { subjects: [...call.subjects, ...start] }, cwd);
-  const highRisk = [...new Set([...call.highRisk, ...linked.highRisk])];
+  const subjects = [...named.subjects, ...changed.subjects, ...start];
+  const files = await namedFiles({ toolName, subjects, folder: cwd, ownFolder: needs.ownFolder });
+  const call = withScripts(named, files.scripts, (command) => assessToolCall(toolName, { command }, rules));
+  const highRisk = [...new Set([...call.highRisk, ...changed.highRisk, ...files.highRisk])];
   const alwaysConfirm = highRisk.length > 0 || consequence?.note !== undefined;
   const userRequired = USER_REQUIRED_SOURCES.includes(ask.source) || call.policy.decision === 'prompt';
   const isAsked = alwaysConfirm || userRequired;
@@ -97,13 +106,18 @@ export function prepare(
   const preparation: Preparation = {
     road,
     level: maxLevel(ask.level, alwaysConfirm ? 'elevated' : userRequired ? 'normal' : 'auto'),
-    // The same words mean something else in another folder, or once a link leads elsewhere.
-    grantKey: JSON.stringify([approvalKindKey(toolName, subject, { cwd }), namedFolder, ...linked.targets]),
+    // The same words mean something else in another folder, and once a link or a script has changed.
+    grantKey: JSON.stringify([
+      approvalKindKey(toolName, subject, { cwd }),
+      namedFolder,
+      files.scripts.digest,
+      ...files.targets,
+    ]),
     sessionKey,
     rememberable: !isAsked && sessionKey !== undefined,
     alwaysConfirm,
     alwaysConfirmReasons: highRisk,
-    linkTargets: linked.targets,
+    linkTargets: files.targets,
     userRequired,
     command: isShellTool(toolName) ? singleCommand(call) : undefined,
     reviewMode: ask.autoReview === 'off' ? 'off' : isAsked ? 'advisory' : (ask.autoReview ?? 'decide'),
@@ -112,6 +126,21 @@ export function prepare(
   };
   const outcome = refusal(call, needs) ?? sparedQuestion(ask, toolInput, preparation, call, needs);
   return { preparation, outcome };
+}
+
+/** Scripts are judged like the command that runs them, but can't make rules allow it. */
+function withScripts(
+  call: ToolCallAssessment,
+  { commands, isUnreadable }: FoundScripts,
+  assess: (command: string) => ToolCallAssessment,
+): ToolCallAssessment {
+  const within = commands.map(assess);
+  const policies = [call, ...within].map(({ policy }) => policy);
+  const strictest =
+    policies.find(({ decision }) => decision === 'forbidden') ?? policies.find(({ decision }) => decision === 'prompt');
+  const highRisk = [...call.highRisk, ...within.flatMap((script) => script.highRisk)];
+  if (isUnreadable) highRisk.push(OPAQUE_COMMAND_REASON);
+  return { ...call, highRisk, policy: strictest ?? call.policy };
 }
 
 function refusal({ policy }: ToolCallAssessment, { isEnterpriseRule }: PreparationNeeds): Outcome | undefined {
@@ -127,10 +156,10 @@ function sparedQuestion(
   { policy, subjects }: ToolCallAssessment,
   needs: PreparationNeeds,
 ): Outcome | undefined {
-  const { level, sessionKey, grantKey, inputText, road } = preparation;
+  const { level, sessionKey, grantKey, inputText, road, cwd } = preparation;
   const allowed = (reason: string): Outcome => ({ approved: true, reason });
   if (sessionKey !== undefined && inputText !== undefined) {
-    const call = { sessionKey, toolName: ask.toolName, inputText, road };
+    const call = { sessionKey, toolName: ask.toolName, inputText, road, cwd };
     if (needs.justApproved.consume(call, needs.now())) return allowed(t('刚刚已经允许过这次操作'));
   }
   if (preparation.alwaysConfirm || preparation.userRequired) return undefined;

@@ -4,51 +4,13 @@
 import { randomUUID } from 'node:crypto';
 import { clipMiddle } from '../../../base/texts/clip.ts';
 import { t } from '../../../base/texts/translate.ts';
-import type { ConsequenceClass } from '../call/consequence.ts';
-import type { ApprovalDecision } from '../decisions.ts';
-import type { ApprovalLevel } from '../levels.ts';
+import type { ApprovalRequest, ReviewVerdict } from '../../../bridge/requests/approvals.ts';
 import { dangerReason } from '../ruleEngine.ts';
-import type { CheckedAsk, ConnectorCall, FileChange } from './ask.ts';
+import type { CheckedAsk } from './ask.ts';
 import { offeredDecisions } from './effectiveDecision.ts';
 import type { Preparation } from './prepare.ts';
 
-export interface ReviewVerdict {
-  readonly verdict: 'allow' | 'deny';
-  readonly rationale: string;
-}
-
-export interface ApprovalRequest {
-  readonly id: string;
-  readonly runId?: string;
-  readonly conversationId?: string;
-  readonly sessionId?: string;
-  readonly toolName: string;
-  /** The real command, path or address; of a very long one the beginning and the end. Then the files behind links. */
-  readonly subject: string;
-  readonly level: ApprovalLevel;
-  readonly reason: string;
-  /** Milliseconds since 1970. */
-  readonly createdAt: number;
-  readonly subagentId?: string;
-  readonly networkHost?: string;
-  readonly justification?: string;
-  readonly fileChanges?: readonly FileChange[];
-  readonly connector?: ConnectorCall;
-  /** A model judges the request at the moment. */
-  readonly reviewing?: boolean;
-  readonly review?: ReviewVerdict;
-  readonly cwd?: string;
-  /** When the asker settles the request by itself, and what it will do then. */
-  readonly autoReleaseAt?: number;
-  readonly autoReleaseLabel?: string;
-  /** The person opened the card: the asker now waits. */
-  readonly autoReleaseHeld?: true;
-  readonly suggestedPrefix?: readonly string[];
-  readonly availableDecisions?: readonly ApprovalDecision[];
-  readonly consequence?: ConsequenceClass;
-  /** The current step isn't meant to act on the outside world. */
-  readonly outsideStepIntent?: true;
-}
+export type { ApprovalRequest, ReviewVerdict };
 
 const SUBJECT_DTO_MAX = 16_000;
 

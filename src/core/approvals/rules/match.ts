@@ -23,6 +23,7 @@ const VALUE_OPTIONS: ReadonlySet<string> = new Set(
 const PATH_SEP_RE = /[/\\]/;
 const ENV_ASSIGN_RE = /^[A-Za-z_]\w*\+?=/;
 const UNSAFE_PROGRAM_CHARS = /[$%`^*?[\]{}!~]/;
+const UNKNOWN_COMMAND = /^(?:\$|`|%\w+%)/;
 const MAX_EXPANSIONS = 64;
 /** What stands in real groups is a segment of its own. */
 const MAX_PIECES = 64;
@@ -43,18 +44,29 @@ export function matchStrict(pattern: Pattern, program: string, args: readonly st
 export function matchLoose(pattern: Pattern, program: string, args: readonly string[]): boolean {
   const [first, ...rest] = pattern;
   if (first === undefined || program === '' || !elementMatches(first, program, true)) return false;
-  let at = 0;
-  for (const element of rest) {
+  let starts: readonly number[] = [0];
+  for (const [index, element] of rest.entries()) {
     const isOption = alternatives(element).some((name) => name.startsWith('-'));
-    while (at < args.length && !elementMatches(element, args[at] ?? '', false)) {
-      const word = args[at] ?? '';
-      if (isOption || !word.startsWith('-')) return false;
-      at += VALUE_OPTIONS.has(word) ? 2 : 1;
-    }
-    if (at >= args.length) return false;
-    at++;
+    const places = isOption ? starts : behindOptions(args, starts);
+    // What it will be shows only as the command runs.
+    if (index === 0 && places.some((at) => UNKNOWN_COMMAND.test(args[at] ?? ''))) return true;
+    starts = places
+      .filter((at) => at < args.length && elementMatches(element, args[at] ?? '', false))
+      .map((at) => at + 1);
   }
-  return true;
+  return starts.length > 0;
+}
+
+/** The places themselves and all that options lead to. Whether an unknown one takes the next word, nobody can tell. */
+function behindOptions(args: readonly string[], starts: readonly number[]): readonly number[] {
+  const places = new Set(starts);
+  for (const at of places) {
+    const word = args[at] ?? '';
+    if (!word.startsWith('-')) continue;
+    if (!VALUE_OPTIONS.has(word)) places.add(at + 1);
+    if (!word.includes('=')) places.add(at + 2);
+  }
+  return [...places];
 }
 
 /** The words that a shell makes of "a{b,c}"; each spends one of the budget. */

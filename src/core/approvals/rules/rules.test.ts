@@ -47,6 +47,10 @@ for (const [text, pattern, given, matches] of [
   ['one of several words', 'npm run|exec build', 'npm exec build', true],
   ['options with values in between', 'git push', 'git -C a --git-dir b push', true],
   ['not a word in between', 'git push', 'git remote push', false],
+  ['an unknown option with a value', 'npm publish', 'npm --tag beta publish', true],
+  ['an unknown option without one', 'npm publish', 'npm --quiet publish', true],
+  ['a command in a variable', 'git push', 'x=push; git $x', true],
+  ['a command that nobody knows yet', 'git push', 'git "$1"', true],
   ['letter case of what is allowed', 'git branch -d', 'git branch -D x', false],
   ['a path for a path', './run', 'sub/run', false],
 ] as const) {

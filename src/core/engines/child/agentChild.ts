@@ -85,7 +85,7 @@ export class AgentChild {
     stdin?.on('error', () => {});
     this.#process.on('error', (error) => this.#failed(error));
     this.#process.on('exit', (code, signal) => {
-      if (leftSomething(this.#process)) this.kill();
+      this.kill();
       // A process that goes on may hold the output open for ever.
       setTimeout(() => this.#ended({ code, signal }), LAST_OUTPUT_MS).unref();
     });
@@ -140,7 +140,7 @@ export class AgentChild {
   }
 
   kill(): void {
-    forceKillTree(this.#process, this.#options.agentHome);
+    void forceKillTree(this.#process, this.#options.agentHome);
   }
 
   #take(frame: Frame): void {
@@ -188,15 +188,6 @@ function startProcess({ launch, args, env, workingDirectory: cwd, agentHome, log
     if (error instanceof CodedError) throw error;
     noteProcessError(log, error);
     throw spawnFailure(error);
-  }
-}
-
-/** Asking for the group is cheap; looking through all processes isn't. */
-function leftSomething({ pid }: ChildProcess): boolean {
-  try {
-    return pid !== undefined && process.kill(-pid, 0);
-  } catch {
-    return false; // The group is empty, or the system has none.
   }
 }
 

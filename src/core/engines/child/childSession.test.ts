@@ -48,7 +48,7 @@ test('an agent that lacks the expected sections starts anew once, before the fir
   await using agent = observed(options, program);
   await agent.session.sendMessage('one');
   assert.deepEqual(
-    agent.starts.map((args) => args.includes('Be brief.')),
+    agent.starts.map((args) => args.includes('--role-system-prompt-file')),
     [false, true],
   );
   assert.equal(agent.heard.length, 1);

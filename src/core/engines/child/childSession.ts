@@ -70,6 +70,7 @@ export class QuorvaneAgentSession extends EngineSession {
   #closing: Promise<void> | undefined;
   #turn: UserTurn | undefined;
   #engineClock: TurnClock | undefined;
+  #lastTurnId = '';
   #messageCount = 0;
   #lastStats: CompletionStats | undefined;
 
@@ -84,7 +85,7 @@ export class QuorvaneAgentSession extends EngineSession {
       onExit: (exit, errorOutput) => this.#exited(exit, errorOutput),
     });
     const { write } = this.#agent;
-    this.#steering = new Steering((text) => write({ type: 'steer', session_id: sessionId, text }));
+    this.#steering = new Steering((type, text) => write({ type, session_id: sessionId, text }));
     this.#hostTools = new HostToolCallBroker({ writeLine: write, sessionId: () => sessionId, log });
     this.#engineTurns = new EngineTurns({
       emit: this.#tell,
@@ -110,9 +111,10 @@ export class QuorvaneAgentSession extends EngineSession {
 
   async sendMessage(content: string): Promise<void> {
     if (this.#closing) throw sessionClosed();
-    if (this.#turn) throw new CodedError('TURN_RUNNING', t('上一条消息还在处理，请等它结束后再发'));
+    if (this.#turn) throw turnRunning();
     const turn = new UserTurn();
     this.#turn = turn;
+    this.#lastTurnId = '';
     this.#run(turn, content).catch((error) => {
       if (turn !== this.#turn) return;
       const isOurs = error instanceof CodedError;
@@ -147,6 +149,10 @@ export class QuorvaneAgentSession extends EngineSession {
     return this.#isAgentAtWork ? this.#steering.steer(text, this.#agent.takesSteers) : 'no-active-turn';
   }
 
+  override async unsteer(text: string): Promise<boolean> {
+    return !this.#isAgentAtWork || this.#steering.takeBack(text);
+  }
+
   override respondToPermission(requestId: string, approved: boolean, detail?: DecisionDetail): boolean {
     const takesDecisions = this.#agent.capabilities.has('approval_decisions_v2');
     return this.#answer(requestId, buildControlResponseFrame(requestId, approved, detail, takesDecisions));
@@ -175,6 +181,10 @@ export class QuorvaneAgentSession extends EngineSession {
   override getContextInfo(): ContextInfo {
     const usedTokens = this.#lastStats?.tokensIn ?? 0;
     return { messageCount: this.#messageCount, usedTokens, persistentContext: true };
+  }
+
+  override getTurnId(): string | undefined {
+    return this.#lastTurnId || undefined;
   }
 
   override getMessageBuffer(): string | undefined {
@@ -265,6 +275,7 @@ export class QuorvaneAgentSession extends EngineSession {
     const started = this.#agent.capabilities.has('turn_ids') ? mapTurnStarted(frame) : undefined;
     if (started?.kind === 'user') {
       if (this.#turn) this.#turn.id ||= started.turnId;
+      this.#lastTurnId = started.turnId;
     } else if (started) this.#engineTurns.begin(started.turnId, started.kind);
   }
 
@@ -437,4 +448,5 @@ export class QuorvaneAgentSession extends EngineSession {
 }
 
 const diedInTurn = () => t('Quorvane 运行时在回合途中意外退出，请重试');
+export const turnRunning = () => new CodedError('TURN_RUNNING', t('上一条消息还在处理，请等它结束后再发'));
 const sessionClosed = () => new CodedError('SESSION_CLOSED', t('会话已关闭'));

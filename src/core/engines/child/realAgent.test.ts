@@ -86,3 +86,22 @@ test('an agent killed from outside takes its commands along, and the next messag
   await untilGone(mark);
   await session.sendMessage('Are you there?');
 });
+
+test('what a command leaves in the background outlives the agent, also one that is killed', {
+  skip,
+  timeout: 60_000,
+}, async () => {
+  const mark = `sleep 8${process.pid}`;
+  const command = `(${mark}; true) > /dev/null 2>&1 & echo on`;
+  await using agent = await withModel({ call: 'terminal', input: { command } }, 'It runs.');
+  const { session } = agent;
+  await session.sendMessage('Start the server');
+  const pid = execFileSync('pgrep', ['-f', session.sessionId], { encoding: 'utf8' }).trim();
+  process.kill(Number(pid), 'SIGKILL');
+  while (session.isProcessAlive()) await wait(20);
+  await session.sendMessage('Are you there?');
+  await session.closeAndWait();
+  const left = execFileSync('pgrep', ['-f', mark], { encoding: 'utf8' }).trim().split('\n');
+  assert.equal(left.length, 2);
+  for (const pid of left) process.kill(Number(pid), 'SIGKILL');
+});

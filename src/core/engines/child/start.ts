@@ -7,13 +7,14 @@ import { ENVIRONMENT, NO_TOOLS, PROTOCOL_VERSION } from '../../../../agent/contr
 import { messageOf } from '../../../base/errors/messageOf.ts';
 import { safeFileName } from '../../../base/files/fileName.ts';
 import type { Log } from '../../../base/log/log.ts';
+import { isSecretKeyName } from '../../../base/log/redaction.ts';
 import type { Environment } from '../../../base/processes/environment.ts';
 import { providerToEnvName } from '../../models/catalog/providers.ts';
+import { capabilitiesOf } from '../../models/catalog/registry.ts';
 import { readEnvRecord } from '../environment.ts';
 import { sessionHeaderArgs } from '../launch/sessionHeaders.ts';
 import type { EngineProcessOptions } from '../session.ts';
 
-const LONGEST_INLINE_PROMPT = 6000;
 const LONGEST_PROMPT_WITHOUT_FILE = 30_000;
 
 export interface StartInput {
@@ -38,9 +39,12 @@ export function prepareStart(input: StartInput): Start {
   const { sessionId, options, environment } = input;
   const { brain = {}, role, moa, toolsets, worktree } = options;
   const { provider, model, baseUrl = '', apiKey, extraHeaders, reasoningDeclaration } = brain;
-  const headers = sessionHeaderArgs(baseUrl, extraHeaders, { model, declaration: reasoningDeclaration });
+  const contextWindow = model ? capabilitiesOf(model, provider ?? '').contextWindow : 0;
+  const headers = sessionHeaderArgs(baseUrl, extraHeaders, { model, declaration: reasoningDeclaration, contextWindow });
   const keyVariable = apiKey ? ENVIRONMENT.sessionApiKey : provider && providerToEnvName(provider);
   const tools = toolsets && (toolsets.join(',') || NO_TOOLS);
+  const dynamic = readEnvRecord(options.dynamicEnv);
+  const keyNames = [environment[ENVIRONMENT.keyVariables], ...Object.keys(dynamic).filter(isSecretKeyName)];
   const prompt = promptArguments(input);
   return {
     args: [
@@ -59,7 +63,8 @@ export function prepareStart(input: StartInput): Start {
     env: {
       ...environment,
       ...withoutUsersOwn(readEnvRecord(options.envDefaults)),
-      ...readEnvRecord(options.dynamicEnv),
+      ...dynamic,
+      [ENVIRONMENT.keyVariables]: keyNames.filter(Boolean).join(','),
       ...headers.env,
       ...(apiKey && { [ENVIRONMENT.sessionApiKey]: apiKey }),
       ...(tools && { [ENVIRONMENT.toolsets]: tools }),
@@ -75,10 +80,10 @@ const given = (name: string, value: string | undefined): string[] => (value ? [n
 const withoutUsersOwn = (defaults: Readonly<Record<string, string>>) =>
   Object.fromEntries(Object.entries(defaults).filter(([name]) => process.env[name] === undefined));
 
-/** Command lines are limited, and other users of the machine can read them: a long role goes into a file. */
+/** Every user of the machine can read command lines: instructions go into a private file, wherever one can be written. */
 function promptArguments(input: StartInput): { readonly args: readonly string[]; readonly file?: string } {
   const prompt = rolePrompt(input);
-  if (prompt.length > LONGEST_INLINE_PROMPT) {
+  if (prompt) {
     try {
       const file = writePrompt(prompt, input);
       return { args: ['--role-system-prompt-file', file], file };
@@ -87,10 +92,12 @@ function promptArguments(input: StartInput): { readonly args: readonly string[];
       input.log.warn('quorvane-agent', '[quorvane-agent] 角色提示词临时文件写失败，回退内联 argv', { message });
     }
   }
+  // No argument holds a zero character.
+  const text = prompt.replaceAll('\0', '');
   const inline =
-    prompt.length > LONGEST_PROMPT_WITHOUT_FILE
-      ? `${prompt.slice(0, LONGEST_PROMPT_WITHOUT_FILE)}\n[角色定义过长已截断]`
-      : prompt;
+    text.length > LONGEST_PROMPT_WITHOUT_FILE
+      ? `${text.slice(0, LONGEST_PROMPT_WITHOUT_FILE)}\n[角色定义过长已截断]`
+      : text;
   return { args: given('--role-system-prompt', inline) };
 }
 

@@ -27,10 +27,10 @@ interface Waiting {
 }
 
 export class Steering {
-  readonly #write: (text: string) => boolean;
+  readonly #write: (type: 'steer' | 'unsteer', text: string) => boolean;
   readonly #waiting = new Set<Waiting>();
 
-  constructor(write: (text: string) => boolean) {
+  constructor(write: (type: 'steer' | 'unsteer', text: string) => boolean) {
     this.#write = write;
   }
 
@@ -38,8 +38,17 @@ export class Steering {
     const steered = normalizeSteerText(given);
     if (steered === '') return 'failed';
     if (isSupported === false) return 'unsupported';
-    if (isSupported) return this.#write(steered) ? 'delivered' : 'failed';
+    if (isSupported) return this.#write('steer', steered) ? 'delivered' : 'failed';
+    return this.#ask('steer', steered);
+  }
 
+  /** False when the agent has read the text, or doesn't say. */
+  async takeBack(given: string): Promise<boolean> {
+    const outcome = await this.#ask('unsteer', normalizeSteerText(given));
+    return outcome === 'no-active-turn' || outcome === 'failed';
+  }
+
+  #ask(type: 'steer' | 'unsteer', steered: string): Promise<SteerOutcome> {
     const { promise, resolve } = Promise.withResolvers<SteerOutcome>();
     const timer = setTimeout(() => waiting.settle('unsupported'), RECEIPT_MS);
     const waiting: Waiting = {
@@ -51,7 +60,7 @@ export class Steering {
       },
     };
     this.#waiting.add(waiting);
-    if (!this.#write(steered)) waiting.settle('failed');
+    if (!this.#write(type, steered)) waiting.settle('failed');
     return promise;
   }
 

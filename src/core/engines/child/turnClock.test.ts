@@ -59,6 +59,7 @@ for (const [what, steps, ending, isAttended, isOffline] of [
   ],
   ['waits for a person', [token, asks, 1200], 'runs'],
   ['falls silent after the answer', [token, asks, 600, 'answer', 400], 'turn_hard_cap after 780'],
+  ['gets its answer late and then works', [token, tool, asks, 1140, 'answer', 1700], 'runs'],
   ['announces a long pause', [token, retries, 700, token], 'runs'],
   ['waits for the network while somebody watches', [token, waits, 900], 'runs'],
   ['waits for the network unwatched', [token, waits, 900], 'turn_hard_cap network after 120', false],

@@ -1,5 +1,5 @@
 // Watches over the time of one user's turn and reports at most once that it took too long. It counts its own ticks: while
-// the computer sleeps, no time passes for the turn.
+// the computer sleeps or a person is being asked, no time passes for the turn.
 
 import type { Log } from '../../../base/log/log.ts';
 import { text } from '../../../base/loose.ts';
@@ -47,15 +47,7 @@ export interface TurnClockNeeds {
   readonly log: Log;
 }
 
-/** Frames that open something which may take its time, by the field that names it: a tool, or a question to a person. */
-const opening: Readonly<Record<string, string>> = {
-  toolUse: 'tool_use_id',
-  permissionRequest: 'request_id',
-  clarifyRequest: 'request_id',
-  elicitationRequest: 'request_id',
-};
-/** A warning tells that nobody answered in time. */
-const closing: Readonly<Record<string, string>> = { toolResult: 'tool_use_id', warning: 'request_id' };
+const questions = ['permissionRequest', 'clarifyRequest', 'elicitationRequest'];
 
 const idleReasons: Readonly<Record<'network' | 'idle', string>> = {
   network: i18nKey('等网络恢复超过 {p0} 秒，模型服务一直连不上，已停止本轮'),
@@ -65,7 +57,9 @@ const idleReasons: Readonly<Record<'network' | 'idle', string>> = {
 export class TurnClock {
   readonly #needs: TurnClockNeeds;
   readonly #timer = setInterval(() => this.#tick(), TICK_MS);
-  readonly #open = new Set<string>();
+  readonly #tools = new Set<string>();
+  /** To a person. */
+  readonly #questions = new Set<string>();
   #phase = 'unknown';
   #hasSpoken = false;
   #heartbeats = 0;
@@ -95,19 +89,22 @@ export class TurnClock {
     this.#hasSpoken = true;
     // An announced pause doesn't count as silence.
     this.#idleMs = -1000 * (mapRetryStatus(frame)?.waitSeconds ?? 0);
-    const opened = text(frame[opening[type] ?? '']);
-    const closed = text(frame[closing[type] ?? '']);
-    if (opened) this.#open.add(opened);
-    if (closed) this.#open.delete(closed);
+    const [toolId, requestId] = [text(frame.tool_use_id), text(frame.request_id)];
+    if (toolId && type === 'toolUse') this.#tools.add(toolId);
+    if (type === 'toolResult') this.#tools.delete(toolId);
+    if (requestId && questions.includes(type)) this.#questions.add(requestId);
+    // Nobody answered in time.
+    if (type === 'warning') this.#questions.delete(requestId);
   }
 
   /** A person has answered the agent. */
   answered(requestId: string): void {
-    this.#open.delete(requestId);
+    this.#questions.delete(requestId);
     this.#idleMs = 0;
   }
 
   #tick(): void {
+    if (this.#questions.size > 0) return;
     const isWaiting = this.#needs.isWaitingForNetwork();
     const isOffline = isWaiting && this.#needs.isOffline();
     this.#elapsedMs += TICK_MS;
@@ -151,7 +148,7 @@ export class TurnClock {
       phase: this.#phase,
       elapsedMs: this.#elapsedMs,
       idleMs: this.#idleMs,
-      toolsInFlight: this.#open.size,
+      toolsInFlight: this.#tools.size,
       waitingNetwork,
       networkWaitMs: this.#networkWaitMs,
       networkWaitCapMs: isCapped ? UNATTENDED_NETWORK_WAIT_CAP_MS : undefined,

@@ -10,7 +10,7 @@ import { readRegisteredBackgroundPids } from '../../../base/processes/background
 import type { Environment } from '../../../base/processes/environment.ts';
 import { launchManaged } from '../../../base/processes/managed.ts';
 import { buildPythonEnv } from '../../../base/processes/pythonEnvironment.ts';
-import { forceKillChildSync } from '../../../base/processes/tree.ts';
+import { endTree } from '../../../base/processes/tree.ts';
 import { t } from '../../../base/texts/translate.ts';
 import type { AgentLaunch } from './forms.ts';
 import { type LaunchStage, launchFault } from './startHooks.ts';
@@ -48,9 +48,9 @@ export function startAgentProcess(
   });
 }
 
-export function forceKillTree(child: ChildProcess, agentHome?: string): void {
-  forceKillChildSync(child, { protect: () => readRegisteredBackgroundPids(agentHome) });
-}
+/** Of an ended child it kills what that left behind. Never fails. */
+export const forceKillTree = (child: ChildProcess, agentHome?: string): Promise<void> =>
+  endTree(child, { protect: () => readRegisteredBackgroundPids(agentHome) });
 
 /** Cuts the role prompt when cmd.exe would refuse the line. */
 export function clampArgsForCmdLine(

@@ -58,7 +58,7 @@ async function askVersion(launch: AgentLaunch, env: Readonly<Environment>, timeo
     return { code: exitCode, error: errors.trim() || `exit code ${exitCode ?? signal}` };
   } catch (error) {
     if (!timeout.aborted) throw error;
-    forceKillTree(child);
+    await forceKillTree(child);
     throw new Error(`probe timed out after ${timeoutMs}ms`);
   }
 }

@@ -1,5 +1,7 @@
 // What engine repair hangs into the starts of the agent: faults to play in development, and word of starts that failed.
 
+import { announceEngineRepairs } from '../../../base/errors/engineStart.ts';
+
 /** "probe" starts the agent only to see whether it runs. */
 export type LaunchStage = 'spawn' | 'probe';
 
@@ -26,6 +28,7 @@ export const launchFault = (stage: LaunchStage): Error | undefined => injectFaul
 
 export function setEngineStartFailureListener(listen?: StartFailureListener): void {
   listener = listen;
+  announceEngineRepairs(listen !== undefined);
 }
 
 export function reportStartFailure(failure: StartFailure): void {

@@ -112,7 +112,7 @@ function endOf(child: ChildProcess, home: string | undefined): Promise<number> {
     if (child.pid === undefined) reject(error);
   });
   child.once('exit', (code) => {
-    forceKillTree(child, home);
+    void forceKillTree(child, home);
     // A process that goes on may hold the output open for ever.
     setTimeout(ended, LAST_OUTPUT_MS, code).unref();
   });

@@ -4,13 +4,14 @@
 
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
+import { ENVIRONMENT } from '../../../../agent/contract.ts';
 import { CodedError } from '../../../base/codedError.ts';
 import type { Log } from '../../../base/log/log.ts';
 import { type Loose, text } from '../../../base/loose.ts';
 import type { Environment } from '../../../base/processes/environment.ts';
 import { t } from '../../../base/texts/translate.ts';
 import type { BrainConfigPatch } from '../../models/settings/patch.ts';
-import { type AgentReadyReport, QuorvaneAgentSession } from '../child/childSession.ts';
+import { type AgentReadyReport, QuorvaneAgentSession, turnRunning } from '../child/childSession.ts';
 import { agentProcessEnv, readEnvRecord } from '../environment.ts';
 import { type AgentLaunch, resolveAgentLaunch } from '../launch/forms.ts';
 import type { SessionState } from '../protocol/frames.ts';
@@ -123,9 +124,10 @@ export class QuorvaneAgentEngine implements AgentEngine {
     });
   }
 
-  /** Takes the place of an older session with the same id. Fails while the agent isn't there. */
+  /** Takes the place of an older session with the same id. Fails while that runs a turn, and while the agent isn't there. */
   createSession(options: EngineProcessOptions): EngineSession {
     const { log, onReady } = this.#options;
+    if (options.sessionId && this.getSession(options.sessionId)?.hasPendingTurn()) throw turnRunning();
     this.#launch();
     const session = new QuorvaneAgentSession(options, {
       launch: this.#launch,
@@ -215,10 +217,12 @@ export class QuorvaneAgentEngine implements AgentEngine {
   }
 
   #environment(more?: () => unknown): Environment {
+    const keys = keyVariables(this.#keys);
     return {
       ...agentProcessEnv(this.#home()),
       ...readEnvRecord(more),
-      ...keyVariables(this.#keys),
+      ...keys,
+      [ENVIRONMENT.keyVariables]: Object.keys(keys).join(','),
       ...readEnvRecord(this.#options.childEnv),
     };
   }

@@ -2,7 +2,7 @@
 // only: what may run unasked is decided elsewhere.
 
 import { record, text } from '../../../base/loose.ts';
-import { isShellTool, READ_ONLY_TOOLS } from '../../approvals/toolNames.ts';
+import { isReadOnlyToolName, isShellTool } from '../../approvals/toolNames.ts';
 
 const EXPLORE_PROGRAMS: ReadonlySet<string> = new Set(
   `cat head tail less more ls ll dir tree pwd wc file stat grep egrep fgrep rg ag ack find fd which where type du
@@ -15,7 +15,7 @@ const LONGEST_COMMAND = 2000;
 export const isExploreToolCall = (toolName: string, toolInput: unknown): boolean =>
   isShellTool(toolName)
     ? isExploreShellCommand(record(toolInput).command)
-    : READ_ONLY_TOOLS.has(toolName) && /read|view|open|list|ls|search|find|grep|glob|fetch/.test(toolName);
+    : isReadOnlyToolName(toolName) && /read|view|open|list|ls|search|find|grep|glob|fetch/.test(toolName);
 
 /** True for programs that read, joined by pipes at most: nothing is written, started or filled in. */
 export function isExploreShellCommand(command: unknown): boolean {

@@ -4,38 +4,16 @@
 import { MAX_FILE_CHANGE_DIFF } from '../../../../agent/contract.ts';
 import { type Loose, list, present, record, text } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
-import { type ConsequenceClass, isConsequenceClass } from '../../approvals/call/consequence.ts';
+import type { FileChange, PermissionRequestPayload } from '../../../bridge/requests/approvals.ts';
+import { isConsequenceClass } from '../../approvals/call/consequence.ts';
 import { cut, path, turnIdOf } from './fields.ts';
 
-export interface FileChange {
-  readonly path: string;
-  readonly diff: string;
-}
+export type { FileChange, PermissionRequestPayload };
 
-export interface PermissionRequestPayload extends PermissionRequestExtras {
-  readonly requestId: string;
-  readonly toolName: string;
-  readonly description: string;
-  /** The agent's own word, such as "low", "medium" or "high". */
-  readonly riskLevel: string;
-  /** As the agent sent it; a record as a rule. */
-  readonly toolInput: unknown;
-}
-
-interface PermissionRequestExtras {
-  readonly severity?: 'extreme' | 'high';
-  readonly requestKind?: string;
-  readonly cwd?: string;
-  readonly justification?: string;
-  /** Command words that could be allowed for good. */
-  readonly suggestedPrefix?: readonly string[];
-  readonly networkHost?: string;
-  readonly availableDecisions?: readonly string[];
-  readonly fileChanges?: readonly FileChange[];
-  readonly turnId?: string;
-  readonly subagentId?: string;
-  readonly consequence?: ConsequenceClass;
-}
+type PermissionRequestExtras = Omit<
+  PermissionRequestPayload,
+  'requestId' | 'toolName' | 'description' | 'riskLevel' | 'toolInput'
+>;
 
 export function mapPermissionRequestPayload(frame: Loose): PermissionRequestPayload {
   const riskLevel = text(frame.risk_level) || 'medium';

@@ -1,17 +1,11 @@
 // Code reviews: what the user wants reviewed on the way to the agent, and its findings on the way back.
 
 import { finiteNumber, isRecord, type Loose, list, number, present, record, text } from '../../../base/loose.ts';
+import type { ReviewRequest, ReviewTarget } from '../../../bridge/requests/conversations.ts';
 import { cut } from './fields.ts';
 import { REVIEW_MAX_FINDINGS } from './frames.ts';
 
-export type ReviewTarget =
-  | { readonly kind: 'uncommitted' }
-  | { readonly kind: 'branch' | 'commit' | 'custom'; readonly value: string };
-
-export interface ReviewRequest {
-  readonly target: ReviewTarget;
-  readonly cwd?: string;
-}
+export type { ReviewRequest };
 
 export interface ReviewFinding {
   readonly title: string;

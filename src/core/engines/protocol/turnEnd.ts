@@ -35,6 +35,8 @@ export interface TurnOutcome {
   readonly exitReason?: string;
   readonly failure?: TurnFailure;
   readonly rateLimits?: readonly RateLimit[];
+  /** The model refuses requests without this limit for its reply. */
+  readonly neededOutputTokens?: number;
 }
 
 export interface CompletionStats {
@@ -74,6 +76,7 @@ export function mapTurnOutcome(frame: Loose): TurnOutcome {
     exitReason: exitReason || undefined,
     failure: reported ?? (isShort ? incompleteFailure(isDiscarded ? 'partial_discarded' : exitReason) : undefined),
     rateLimits: rateLimits?.length ? rateLimits : undefined,
+    neededOutputTokens: positive(finiteNumber(frame.needed_output_tokens)),
   });
 }
 

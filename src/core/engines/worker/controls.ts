@@ -1,7 +1,7 @@
 // Acts on one conversation that the runtime service keeps: steers, stops and answers its turn, and corrects its history
 // and goal. No call throws: what goes wrong comes back with a reason and a sentence for people.
 
-import { MAX_STEER_CHARS, SERVICE_PATHS } from '../../../../agent/contract.ts';
+import { MAX_EXPECT_TEXT, MAX_STEER_CHARS, SERVICE_PATHS } from '../../../../agent/contract.ts';
 import { finiteNumber, type Loose, list, number, numeric, present, record, text } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
 import { YelvoApiClient } from '../../runtime/client.ts';
@@ -166,11 +166,15 @@ export const compactSession = (
       }),
   });
 
+/** `ForgetRequest` of the agent's contract says what each field means there. */
 export interface MessageToDelete {
+  /** As the agent's "turnStarted" named it. */
+  readonly turnId?: string;
   /** Counted from the first message that the user wrote. */
-  readonly userTurn: number;
-  /** "turn" is the user's message, "assistant" the reply to it. */
-  readonly part: 'turn' | 'assistant';
+  readonly userTurn?: number;
+  /** "turn" is the user's message, "assistant" the reply to it, "text" what was sent along with other messages. */
+  readonly part: 'turn' | 'assistant' | 'text';
+  readonly text?: string;
   /** The runtime refuses when it holds another text there. */
   readonly expectText?: string;
 }
@@ -178,11 +182,17 @@ export interface MessageToDelete {
 export const deleteSessionMessage = (
   endpoint: ControlEndpoint,
   sessionId: string,
-  { userTurn, part, expectText }: MessageToDelete,
+  { turnId, userTurn, part, text: sentAlong, expectText }: MessageToDelete,
 ) =>
   call(endpoint, sessionId, {
     path: '/messages/delete',
-    body: present({ user_turn: userTurn, part, expect_text: expectText?.slice(0, 200_000) }),
+    body: present({
+      turn_id: turnId,
+      user_turn: userTurn,
+      part,
+      text: sentAlong,
+      expect_text: expectText?.slice(0, MAX_EXPECT_TEXT),
+    }),
     timeoutMs: 30_000,
     read: receipt,
   });

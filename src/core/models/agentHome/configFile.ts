@@ -1,10 +1,12 @@
 // The one road by which anybody changes the agent's `config.yaml` and `.env`. The agent and the user edit these files
 // too: what they write in the meantime is never lost, and a damaged file is kept as it is until it is repaired.
 
-import { copyFileSync, existsSync, mkdirSync } from 'node:fs';
+import { isUtf8 } from 'node:buffer';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { CodedError } from '../../../base/codedError.ts';
 import { sha256Hex } from '../../../base/digest.ts';
+import { decodeTextBytes } from '../../../base/documents/textDecoding.ts';
 import { readText, replaceText } from '../../../base/files/sharedFile.ts';
 import { type Log, silentLog } from '../../../base/log/log.ts';
 import { t } from '../../../base/texts/translate.ts';
@@ -120,13 +122,14 @@ export function repairAgentConfigText(
 ): { readonly written: boolean; readonly backup?: string } {
   const path = agentConfigPath(home);
   const base = readText(path);
-  const next = repair(base);
-  if (next === undefined || next === base) return { written: false };
+  const text = isOfOtherEncoding(path, base) ? decodeTextBytes(readFileSync(path)).text : base;
+  const next = repair(text) ?? text;
+  if (next === base) return { written: false };
   assertResultParses(path, next);
   const backup = existsSync(path) ? backupPath?.(path) : undefined;
   if (backup) {
     mkdirSync(dirname(backup), { recursive: true });
-    copyFileSync(path, backup);
+    copyWithoutModelKeys(path, backup);
   }
   writeIfUnchanged(path, next, base);
   return { written: true, ...(backup && { backup }) };
@@ -142,8 +145,11 @@ function writeIfUnchanged(path: string, next: string, base: string): void {
   if (!replaceText(path, next, base)) throw new AgentConfigError('conflict', t('配置文件刚被其他程序修改，请重试'));
 }
 
+/** Editors on some systems write other encodings. Such a text can be read here only in part, so it can't be written back. */
+const isOfOtherEncoding = (path: string, text: string) => text.includes('\uFFFD') && !isUtf8(readFileSync(path));
+
 function assertSourceParses(path: string, text: string): void {
-  const problem = yamlProblem(text);
+  const problem = isOfOtherEncoding(path, text) ? 'not UTF-8' : yamlProblem(text);
   if (!problem) return;
   const archivePath = archiveCorrupt(path, text);
   log.error(LOG_SOURCE, '[agent-config] config.yaml 无法解析，拒绝写入（原文件未改动）', {
@@ -176,11 +182,35 @@ function archiveCorrupt(path: string, text: string): string | undefined {
   let file = stamped;
   for (let count = 1; existsSync(file); count++) file = `${stamped}-${count}`;
   try {
-    copyFileSync(path, file);
+    copyWithoutModelKeys(path, file);
   } catch (error) {
     log.error(LOG_SOURCE, '[agent-config] 坏 config.yaml 留档失败', { path, error: (error as Error).message });
     return undefined;
   }
   archived.set(path, { hash, file });
   return file;
+}
+
+/** The application knows the keys of models itself: a copy that outlives them would only give them away. */
+function copyWithoutModelKeys(from: string, to: string): void {
+  // Whatever its encoding, the rest stays as it is, byte by byte.
+  const text = readFileSync(from, 'latin1');
+  const copy = text.replace(/(\bapi_?key["']?[^\S\n]*:[^\S\n]*)[^\s,}#][^\n,}]*/gi, '$1');
+  writeFileSync(to, copy, { encoding: 'latin1', mode: 0o600 });
+}
+
+const COPIES_KEPT_MS = 30 * 24 * 3_600_000;
+
+/** Removes copies of damaged settings that nobody has come back for. Never fails. */
+export function removeOldCopies(home: string, now: number = Date.now()): void {
+  for (const folder of [home, join(home, 'backups')]) {
+    try {
+      const copies = readdirSync(folder).filter((name) => /^config\.yaml\.(corrupt|bak)-/.test(name));
+      for (const path of copies.map((name) => join(folder, name))) {
+        if (now - statSync(path).mtimeMs > COPIES_KEPT_MS) rmSync(path, { force: true });
+      }
+    } catch {
+      // The next start tries again.
+    }
+  }
 }

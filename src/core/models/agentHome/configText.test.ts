@@ -126,6 +126,23 @@ const cases: readonly [what: string, text: string, change: Change, expected: str
     'soul: three\n\nfolded:\n  - x\nmore:\n  hook: |\n    a\n    b\n',
   ],
   [
+    'a new section behind a text that keeps its blank lines',
+    'agent:\n  note: |+\n    hello\n\n',
+    (settings) => {
+      settings.agent.more = 1;
+      settings.providers = { x: 1 };
+    },
+    'agent:\n  note: |+\n    hello\n\n  more: 1\nproviders:\n  x: 1\n',
+  ],
+  [
+    'a text of several lines deep inside',
+    'a:\n  b:\n    c: old\n    d: 1\n',
+    (settings) => {
+      settings.a.b.c = 'one\ntwo';
+    },
+    'a:\n  b:\n    c: "one\\ntwo"\n    d: 1\n',
+  ],
+  [
     'one kind of value for another',
     'a: # why\n  b: 1\n  c:\n    - 1\nd: [1]\ne:\n',
     (settings) => {

@@ -4,7 +4,7 @@ import { dirname, join } from 'node:path';
 import { test } from 'node:test';
 import { silentLog } from '../../../base/log/log.ts';
 import type { AppConfig } from '../../accounts/appConfig.ts';
-import { agentConfigPath } from './configFile.ts';
+import { agentConfigPath, removeOldCopies, upsertConfigSection } from './configFile.ts';
 import { healAgentModelConfig, recoverOrphanedModelConfig, resolveModelAnchorFromAppConfig } from './recovery.ts';
 import { repairConfigYamlFile } from './repair.ts';
 import { ensureQuorvaneSkillsExternalDir } from './skillFolders.ts';
@@ -31,6 +31,25 @@ const damages: readonly [what: string, damaged: string, repaired: string, action
     '# mine\nmodel:\n  b: 2\nc: 3\n',
     /model（重复）, bad/,
   ],
+  [
+    'a name that stands twice inside a section',
+    'mcp_servers:\n  a: {}\nvision:\n  model: x\n  model: y\n',
+    'mcp_servers:\n  a: {}\nvision:\n  model: y\n',
+    /vision\.model（重复）/,
+  ],
+  ['a stray word on the first line', 'oops\nmcp_servers:\n  a: {}\n', 'mcp_servers:\n  a: {}\n', /不属于任何配置块/],
+  [
+    'a Windows path in double quotes',
+    'skills:\n  external_dirs:\n    - /a\n    - "D:\\work" # mine\n',
+    "skills:\n  external_dirs:\n    - /a\n    - 'D:\\work' # mine\n",
+    /反斜杠/,
+  ],
+  [
+    'one broken connector among others',
+    'mcp_servers:\n  good:\n    command: npx\n  bad: [\nkeys:\n  a: &key [\nother: *key\n',
+    'mcp_servers:\n  good:\n    command: npx\n',
+    /mcp_servers\.bad, keys, other/,
+  ],
   ['nothing that could be saved', '\t- [\n', '', /重置/],
 ];
 
@@ -45,6 +64,45 @@ for (const [what, damaged, repaired, actions] of damages) {
     assert.deepEqual(repairConfigYamlFile(home, silentLog), { repaired: false, actions: [] });
   });
 }
+
+test('people hear what is missing after a repair, and where the old file is', () => {
+  const home = agentHome('hooks:\n  a: [\nagent:\n  max_turns: 3\n');
+  const { notice = '' } = repairConfigYamlFile(home, silentLog);
+  const [copy = ''] = readdirSync(home).filter((name) => name.startsWith('config.yaml.bak-'));
+  assert.match(notice, /hooks.*config\.yaml\.bak-/);
+  assert.equal(notice.includes(copy), true);
+  assert.equal(repairConfigYamlFile(agentHome('a: []\n  - 1\n'), silentLog).notice, undefined);
+});
+
+test('settings in another encoding are refused to edits, and readable after the next start', () => {
+  const gb18030 = Buffer.concat([
+    Buffer.from('# '),
+    Buffer.from([0xce, 0xd2]),
+    Buffer.from('\nagent:\n  max_turns: 3\n'),
+  ]);
+  const home = agentHome();
+  writeFileSync(agentConfigPath(home), gb18030);
+  assert.throws(() => upsertConfigSection(home, 'agent', { max_turns: 4 }), { code: 'corrupt' });
+  assert.deepEqual(readFileSync(agentConfigPath(home)), gb18030);
+  assert.equal(repairConfigYamlFile(home, silentLog).repaired, true);
+  assert.equal(configOf(home), '# 我\nagent:\n  max_turns: 3\n');
+});
+
+test('copies hold no model key and go after some weeks', () => {
+  const home = agentHome('model:\n  api_key: sk-secret\nx: [\nmcp: {api_key: "sk-secret", url: "http://a"}\n');
+  repairConfigYamlFile(home, silentLog);
+  const copies = () => readdirSync(home).filter((name) => name.startsWith('config.yaml.bak-'));
+  const [copy = ''] = copies();
+  assert.equal(
+    readFileSync(join(home, copy), 'utf8'),
+    'model:\n  api_key: \nx: [\nmcp: {api_key: , url: "http://a"}\n',
+  );
+  const day = 24 * 3_600_000;
+  removeOldCopies(home, Date.now() + 20 * day);
+  assert.equal(copies().length, 1);
+  removeOldCopies(home, Date.now() + 40 * day);
+  assert.equal(copies().length, 0);
+});
 
 test('skill folders are added once, also to a file that has to be mended first', () => {
   const home = agentHome('skills:\n  external_dirs:\n    - /my\n      skills: new\n');

@@ -1,10 +1,12 @@
 // Makes a damaged `config.yaml` readable again when the application starts: first what is known to go wrong, then whatever
 // can be saved section by section. The old file is always kept beside it; what is lost, the next start-up steps rebuild.
 
+import { parseDocument } from 'yaml';
 import type { Log } from '../../../base/log/log.ts';
 import { t } from '../../../base/texts/translate.ts';
 import { repairAgentConfigText } from './configFile.ts';
-import { detectEol, parseSettings, yamlProblem } from './configText.ts';
+import { detectEol, yamlProblem } from './configText.ts';
+import { salvageTopLevelBlocks } from './salvage.ts';
 import { repairSkillsExternalDirsContent } from './skillFolders.ts';
 
 const LOG_SOURCE = 'config-repair';
@@ -13,6 +15,8 @@ export interface RepairResult {
   readonly repaired: boolean;
   /** What was done, for people. */
   readonly actions: readonly string[];
+  /** What people have to know: something is missing now, and there is a copy. */
+  readonly notice?: string;
 }
 
 interface RepairedText {
@@ -23,6 +27,7 @@ interface RepairedText {
 interface Plan extends RepairedText {
   readonly message: string;
   readonly level: 'info' | 'warn' | 'error';
+  /** What is lost; when it is all, there are no names. */
   readonly dropped?: readonly string[];
 }
 
@@ -30,7 +35,7 @@ interface Plan extends RepairedText {
 export function repairConfigYamlFile(home: string, log: Log): RepairResult {
   let plan: Plan | undefined;
   try {
-    const { written } = repairAgentConfigText(
+    const { written, backup = '' } = repairAgentConfigText(
       home,
       (text) => {
         plan = planFor(text);
@@ -38,15 +43,31 @@ export function repairConfigYamlFile(home: string, log: Log): RepairResult {
       },
       (path) => `${path}.bak-${Date.now()}`,
     );
-    if (!written || !plan) return { repaired: false, actions: [] };
-    const { actions, dropped, level, message } = plan;
+    if (!written) return { repaired: false, actions: [] };
+    const { actions, dropped, level, message } = plan ?? converted();
     log[level](LOG_SOURCE, message, { home, actions, ...(dropped && { dropped }) });
-    return { repaired: true, actions };
+    return { repaired: true, actions, ...(dropped && { notice: noticeOf(dropped, backup) }) };
   } catch (error) {
     log.warn(LOG_SOURCE, 'config.yaml 自愈失败（不阻塞启动）', { home, error: (error as Error).message });
     return { repaired: false, actions: [] };
   }
 }
+
+/** The text was fine, only written in another encoding. */
+const converted = (): Plan => ({
+  content: '',
+  actions: [t('转换为 UTF-8 编码')],
+  level: 'info',
+  message: 'config.yaml 已自愈（原件已备份 .bak-*）',
+});
+
+const noticeOf = (dropped: readonly string[], copy: string) =>
+  dropped.length > 0
+    ? t('智能体配置文件 config.yaml 有损坏，以下内容无法读取，已停用：{p0}。原文件的副本：{copy}', {
+        p0: dropped.join(t('、')),
+        copy,
+      })
+    : t('智能体配置文件 config.yaml 损坏严重，已重新建立，其中的设置已停用。原文件的副本：{copy}', { copy });
 
 /** Nothing when the text is fine as it is. */
 function planFor(text: string): Plan | undefined {
@@ -78,6 +99,7 @@ function planFor(text: string): Plan | undefined {
   return {
     content: '',
     actions: [...actions, t('重置为空文件')],
+    dropped: [],
     level: 'error',
     message: 'config.yaml 损伤超出定向修复能力，已重置（原件备份 .bak-*，启动流程将重建配置块）',
   };
@@ -90,12 +112,17 @@ function withOneLineEnd(text: string): RepairedText {
   return { content, actions: [t('统一混合行尾为 {p0}', { p0: eol === '\n' ? 'LF' : 'CRLF' })] };
 }
 
-/** Takes out empty values that stand in the way of a key's real ones. For texts that can't be read as they are. */
+/** Mends what people and programs often get wrong. For texts that can't be read as they are. */
 export function repairConfigYamlContent(text: string): RepairedText {
   const unified = withOneLineEnd(text);
   const lines = unified.content.split(/\r?\n/);
   const actions = [...unified.actions];
   const kept = lines.flatMap((line, at) => {
+    const mended = withPlainBackslashes(line);
+    if (mended !== line) {
+      actions.push(t('修复引号里的反斜杠 (行 {p0})', { p0: at + 1 }));
+      return [mended];
+    }
     const [, indent = '', key = '', empty] = /^(\s*)([A-Za-z_][\w-]*)\s*:\s*(\{\s*\}|\[\s*\])\s*$/.exec(line) ?? [];
     if (!empty) return [line];
     const below = lines.slice(at + 1).filter((other) => other.trim() !== '');
@@ -116,40 +143,16 @@ export function repairConfigYamlContent(text: string): RepairedText {
   return { content: kept.join(detectEol(unified.content)), actions };
 }
 
+/** Windows paths in double quotes, where a backslash begins something else. */
+function withPlainBackslashes(line: string): string {
+  const [, before = '', path = '', after = ''] = /^(\s*(?:- )?(?:[\w-]+:\s+)?)"([^"']*\\[^"']*)"(.*)$/.exec(line) ?? [];
+  return path && parseDocument(`"${path}"`).errors.length > 0 ? `${before}'${path}'${after}` : line;
+}
+
 const indentOf = (line: string) => line.length - line.trimStart().length;
 const keyOf = (line: string) => /^\s*([A-Za-z_][\w-]*)\s*:/.exec(line)?.[1];
 
 function untilShallower(lines: readonly string[], indent: number): number | undefined {
   const end = lines.findIndex((line) => indentOf(line) < indent);
   return end < 0 ? undefined : end;
-}
-
-/** Keeps the sections that can be read on their own; nothing when that doesn't help. Of equal ones the last counts. */
-export function salvageTopLevelBlocks(
-  text: string,
-): { readonly content: string; readonly dropped: readonly string[] } | undefined {
-  const [head = '', ...blocks] = text.split(/^(?=[A-Za-z_][\w-]*[^\S\n]*:)/m);
-  const startsWithKey = keyOf(head) !== undefined && !/^\s/.test(head);
-  const sections = (startsWithKey ? [head, ...blocks] : blocks).map((block) => ({ block, key: keyOf(block) ?? '' }));
-  const dropped: string[] = [];
-  const kept = sections.filter(({ block, key }, at) => {
-    if (sections.some((later, position) => position > at && later.key === key)) {
-      dropped.push(t('{p0}（重复）', { p0: key }));
-      return false;
-    }
-    if (canBeRead(block)) return true;
-    dropped.push(key);
-    return false;
-  });
-  const content = (startsWithKey ? '' : head) + kept.map(({ block }) => block).join('');
-  return dropped.length > 0 && canBeRead(content) ? { content, dropped } : undefined;
-}
-
-function canBeRead(text: string): boolean {
-  try {
-    parseSettings(text, { uniqueKeys: false });
-    return true;
-  } catch {
-    return false;
-  }
 }

@@ -2,7 +2,18 @@
 // order, indentation, quotes and line ends of everything else stay as they are.
 
 import { isDeepStrictEqual } from 'node:util';
-import { isCollection, isMap, isPair, isSeq, type Node, type Pair, parseDocument, stringify, visit } from 'yaml';
+import {
+  isCollection,
+  isMap,
+  isPair,
+  isScalar,
+  isSeq,
+  type Node,
+  type Pair,
+  parseDocument,
+  stringify,
+  visit,
+} from 'yaml';
 
 /** What a file of settings holds, as plain data. */
 export type Settings = Record<string, unknown>;
@@ -160,11 +171,19 @@ class SourceText {
 
   /** Where the next line begins. Deeper comments below an entry, such as settings switched off, belong to it. */
   #endOfEntry(entry: unknown, column: number): number {
+    const last = lastIn(entry);
+    if (keepsBlankLines(last, this.#text)) return (last as Node).range?.[1] ?? this.#text.length;
     const rest = new RegExp(`[^\\n]*\\n?(?:(?:[^\\S\\n]*\\n)* {${column + 1},}#[^\\n]*\\n)*`, 'y');
     rest.lastIndex = this.#endOf(entry);
     rest.test(this.#text);
     return rest.lastIndex;
   }
+}
+
+/** What the text of an entry ends with. */
+function lastIn(node: unknown): unknown {
+  if (isPair(node)) return lastIn(node.value);
+  return isCollection(node) && !isFlow(node) && node.items.length > 0 ? lastIn(node.items.at(-1)) : node;
 }
 
 type SourcePair = Pair<Node & { readonly range: [number, number, number] }, Node | null>;
@@ -182,4 +201,13 @@ const continues = (before: readonly unknown[], after: readonly unknown[]) =>
   before.length > 0 && isDeepStrictEqual(before, after.slice(0, before.length));
 
 /** A value on a single line that stands well everywhere. */
-const inline = (value: unknown) => stringify([value], onOneLine).trim().slice(1, -1).trim();
+function inline(value: unknown): string {
+  const write = (style: object) => stringify([value], { ...onOneLine, ...style }).trim();
+  const written = write({});
+  const line = written.includes('\n') ? write({ defaultStringType: 'QUOTE_DOUBLE', defaultKeyType: 'PLAIN' }) : written;
+  return line.slice(1, -1).trim();
+}
+
+/** A text that keeps the blank lines below it. */
+const keepsBlankLines = (node: unknown, text: string) =>
+  isScalar(node) && /^[|>]\d?\+/.test(text.slice(node.range?.[0], node.range?.[1]));

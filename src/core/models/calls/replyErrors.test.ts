@@ -41,7 +41,7 @@ for (const [what, failure, context, kind, message] of [
     /只有 4K，低于智能体最低要求的 16K/,
   ],
   ['a missing model', 'model_not_found', {}, 'model', /^当前模型不可用/],
-  ['an engine that can not start', 'spawn quorvane-agent ENOENT', platform, 'spawn_failed', /正在自动修复/],
+  ['an engine that can not start', 'spawn quorvane-agent ENOENT', platform, 'spawn_failed', /请重启应用或重新安装/],
   [
     "a brand's own channel",
     invalidKey,

@@ -6,7 +6,7 @@ import { billingSituationFor, noteBillingFailure } from '../../../base/billing/s
 import { classifyError, type ErrorClassification, type ErrorKind } from '../../../base/errors/classify.ts';
 import {
   classifyEngineStartFailure,
-  ENGINE_REPAIRING,
+  engineStartAdvice,
   type StartFailureCause,
 } from '../../../base/errors/engineStart.ts';
 import { contextWindowSizes, kindHint } from '../../../base/errors/kindHints.ts';
@@ -64,7 +64,7 @@ export function classifyReplyError(failure = '', context: ReplyErrorContext = {}
   if (ofBrand) return { kind: BRAND_KIND[ofBrand.kind], message: ofBrand.message };
   const start = classifyEngineStartFailure(failure);
   if (start) {
-    return { kind: 'spawn_failed', message: start.guidance ?? t(ENGINE_REPAIRING), engineStart: start.cause };
+    return { kind: 'spawn_failed', message: engineStartAdvice(start), engineStart: start.cause };
   }
   return refinements.reduce((found, refine) => refine(found, context), classifyReplyErrorBase(failure, context));
 }

@@ -4,7 +4,7 @@
 import { isIPv4 } from 'node:net';
 import { t } from '../../../base/texts/translate.ts';
 import { normalizeBaseUrl } from '../../accounts/cloudAddresses.ts';
-import { defaultApiMode } from './providers.ts';
+import { defaultApiMode, inferDefaultBaseUrl } from './providers.ts';
 
 /** How addresses are compared everywhere, the agent's settings included. */
 export const endpointKey = (address = ''): string => normalizeBaseUrl(address).toLowerCase();
@@ -92,6 +92,19 @@ export function codingPlanMismatch(
 /** The address that a save must use in place of the given one. */
 export const codingPlanBaseUrlFor = (provider: string, apiKey: string, baseUrl: string | undefined) =>
   codingPlanMismatch(provider, apiKey, baseUrl)?.suggestBaseUrl;
+
+/** The one server that may get a key given for this address; without an address, the provider's public one. */
+export function hostOfKey({ provider, apiKey, baseUrl }: CredentialContext): string {
+  const given = normalizeBaseUrl(baseUrl) || inferDefaultBaseUrl(provider) || '';
+  const address = codingPlanBaseUrlFor(provider, apiKey, given) ?? given;
+  return URL.parse(address)?.origin ?? address;
+}
+
+/** A key never follows to another server. One that was given before there was any address goes to the first. */
+export function mayHaveKey(stored: CredentialContext, baseUrl: string): boolean {
+  const host = hostOfKey(stored);
+  return host === '' || host === hostOfKey({ ...stored, baseUrl });
+}
 
 export interface CredentialContext {
   readonly provider: string;

@@ -1,6 +1,7 @@
 // The model registry: which providers and models there are, which have a key, and what a model can do. Keys live here in
 // memory only, for as long as the account is signed in.
 
+import type { ProviderStatus } from '../../../bridge/requests/models.ts';
 import type { AppConfig } from '../../accounts/appConfig.ts';
 import { DEFAULT_RELAY_MODEL, FREE_RELAY_MODEL, normalizeBaseUrl } from '../../accounts/cloudAddresses.ts';
 import { readModelSettings } from '../settings/modelSettings.ts';
@@ -8,8 +9,6 @@ import { knownModel, OFFERS, THINKING_SWITCHES } from './knownModels.ts';
 import { maskedSecret } from './maskedSecret.ts';
 import { normalizeModelId } from './modelIds.ts';
 import { isCustomLlmId, PLATFORM_CHANNEL_PROVIDER, PROVIDERS, providerOf } from './providers.ts';
-
-export type ThinkingLevel = 'off' | 'low' | 'medium' | 'high';
 
 export interface ModelCapabilities {
   readonly reasoning: boolean;
@@ -28,21 +27,6 @@ export interface PremiumProvider {
   /** Under which its key is stored. */
   readonly configKey: string;
   readonly models: readonly { readonly id: string; readonly name: string; readonly mode: 'chat' }[];
-}
-
-export interface ProviderStatus {
-  readonly name: string;
-  readonly icon: string;
-  readonly tier: 'free' | 'pro';
-  readonly configured: boolean;
-  readonly modelCount: number;
-  /** Ids of the known models. */
-  readonly models: readonly string[];
-  /** Where people get a key. */
-  readonly docs: string;
-  readonly apiKeyMasked: string;
-  readonly baseUrl: string;
-  readonly model?: string;
 }
 
 export class ModelRegistry {

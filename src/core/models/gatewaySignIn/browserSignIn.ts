@@ -3,8 +3,9 @@
 
 import { createHash, randomBytes } from 'node:crypto';
 import { t } from '../../../base/texts/translate.ts';
+import type { GatewayOAuthConfig } from '../../../bridge/requests/models.ts';
 import { startLoopbackCallback } from './callback.ts';
-import { type GatewayOAuthConfig, validateOAuthConfig } from './config.ts';
+import { validateOAuthConfig } from './config.ts';
 import { GatewayOAuthError } from './signInError.ts';
 import { exchangeCode, type GatewayOAuthTokens, type TokenClient } from './tokenRequest.ts';
 

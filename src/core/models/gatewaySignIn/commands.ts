@@ -1,29 +1,29 @@
 // The commands by which people set up a gateway of their company, sign in and out.
 
 import { type AuditEntry, audit } from '../../../base/log/auditTrail.ts';
-import { IPC_CHANNELS } from '../../../bridge/channels/index.ts';
 import type { Registrar } from '../../../bridge/handlers.ts';
 import { validatePayload } from '../../../bridge/payloadChecks.ts';
 import { rateLimit } from '../../../bridge/rateLimit.ts';
-import type { GatewayOAuthManager, GatewayOAuthStatus } from './manager.ts';
+import type { GatewayOAuthStatus } from '../../../bridge/requests/models.ts';
+import type { GatewayOAuthManager } from './manager.ts';
 
-export function registerModelGatewayAuthHandlers(registrar: Registrar, manager: GatewayOAuthManager): void {
-  registrar.handle(IPC_CHANNELS.MODEL_GATEWAY_AUTH_LIST, () => manager.list());
-  registrar.handle(IPC_CHANNELS.MODEL_GATEWAY_AUTH_SAVE, async (_, payload) => {
+export function registerModelGatewayAuthHandlers({ handle }: Registrar, manager: GatewayOAuthManager): void {
+  handle('MODEL_GATEWAY_AUTH_LIST', () => manager.list());
+  handle('MODEL_GATEWAY_AUTH_SAVE', async (payload) => {
     rateLimit('MODEL_GATEWAY_AUTH_SAVE', 30);
     validatePayload(payload, 'MODEL_GATEWAY_AUTH_SAVE', { provider: 'string', config: 'object' });
     const status = await manager.saveConfig(payload.provider, payload.config);
     return audited('config.change', status, `:${status.config.mode}`);
   });
-  registrar.handle(IPC_CHANNELS.MODEL_GATEWAY_AUTH_LOGIN, async (_, payload) => {
+  handle('MODEL_GATEWAY_AUTH_LOGIN', async (payload) => {
     rateLimit('MODEL_GATEWAY_AUTH_LOGIN', 10);
     return audited('auth.login', await manager.login(providerIn(payload, 'MODEL_GATEWAY_AUTH_LOGIN')));
   });
-  registrar.handle(IPC_CHANNELS.MODEL_GATEWAY_AUTH_CANCEL, (_, payload) => {
+  handle('MODEL_GATEWAY_AUTH_CANCEL', (payload) => {
     manager.cancelLogin(providerIn(payload, 'MODEL_GATEWAY_AUTH_CANCEL'));
     return { ok: true };
   });
-  registrar.handle(IPC_CHANNELS.MODEL_GATEWAY_AUTH_LOGOUT, async (_, payload) =>
+  handle('MODEL_GATEWAY_AUTH_LOGOUT', async (payload) =>
     audited('auth.logout', await manager.logout(providerIn(payload, 'MODEL_GATEWAY_AUTH_LOGOUT'))),
   );
 }

@@ -3,20 +3,12 @@
 
 import { type Loose, record } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
+import type { GatewayOAuthConfig } from '../../../bridge/requests/models.ts';
 import { AccountFile } from '../../accounts/accountFile.ts';
 import type { AccountScope } from '../../accounts/accountScope.ts';
 import { isLocalOrPrivateHost } from '../catalog/addresses.ts';
 import { isProviderRef } from '../catalog/providers.ts';
 import { GatewayOAuthError } from './signInError.ts';
-
-export interface GatewayOAuthConfig {
-  /** With an API key, nothing else here matters. */
-  readonly mode: 'oauth' | 'api_key';
-  readonly authorizeUrl: string;
-  readonly tokenUrl: string;
-  readonly clientId: string;
-  readonly scope: string;
-}
 
 type ConfigField = keyof GatewayOAuthConfig;
 

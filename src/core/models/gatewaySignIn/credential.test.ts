@@ -5,12 +5,15 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { silentLog } from '../../../base/log/log.ts';
 import type { AppConfig } from '../../accounts/appConfig.ts';
+import { SealedFields } from '../../accounts/sealedFields.ts';
 import { readAgentEnvApiKey } from '../agentHome/envFile.ts';
 import { readQuorvaneModelConfig, upsertQuorvaneConfigModelDict } from '../agentHome/modelBlock.ts';
 import { ModelRegistry } from '../catalog/registry.ts';
 import { unifiedApiKeySync } from '../settings/providerSave.ts';
 import { applyGatewayCredential, stripOAuthManagedCredentials } from './credential.ts';
+import { EnteredKeys } from './enteredKeys.ts';
 
+const noKeychain = { available: () => false, seal: () => Buffer.alloc(0), unseal: () => '' };
 const emptyFolder = () => mkdtempSync(join(tmpdir(), 'gateway-'));
 // Claude Code's settings lie in the user's home.
 process.env.HOME = process.env.USERPROFILE = emptyFolder();
@@ -20,15 +23,20 @@ function models(provider: string) {
   const home = emptyFolder();
   const changes: unknown[] = [];
   const modelRegistry = new ModelRegistry(appConfig);
+  const gateway = { isManaged: true };
+  const sealedFields = new SealedFields({ folder: home, secrets: noKeychain, log: silentLog });
+  const enteredKeys = new EnteredKeys({ accountPath: (...segments) => join(home, ...segments) }, sealedFields);
   const needs = {
     appConfig,
     modelRegistry,
+    gatewaySignIn: { isOAuthManaged: () => gateway.isManaged, enteredKeys },
+    writeUserConfigOverrides: () => {},
     agentHome: () => home,
     saveUserConfigOverrides: () => {},
     applyModelRuntimeChange: async (...change: unknown[]) => changes.push(change),
     log: silentLog,
   };
-  return { appConfig, changes, home, modelRegistry, needs };
+  return { appConfig, changes, gateway, home, modelRegistry, needs };
 }
 
 test('a token takes the place of the key, and once withdrawn the agent has no copy left', async () => {
@@ -58,12 +66,30 @@ test('a gateway that is not the default one leaves the main model alone', async 
   assert.partialDeepStrictEqual(changes, [['gateway-oauth', { syncInboundConfig: false, restartImGateway: false }]]);
 });
 
-test('what is saved holds no token', () => {
+test('a key that a person entered comes back once they no longer sign in', async () => {
+  const { appConfig, gateway, needs } = models('openai');
+  const keys = () => [appConfig.workerApiKeys?.openai, appConfig.brain?.profiles?.default?.apiKey];
+  appConfig.workerApiKeys = { openai: 'sk-entered' };
+  for (const token of ['first', 'renewed', '']) await applyGatewayCredential(needs, 'openai', token);
+  assert.deepEqual(keys(), ['', '']);
+  gateway.isManaged = false;
+  await applyGatewayCredential(needs, 'openai', '');
+  assert.deepEqual(keys(), ['sk-entered', 'sk-entered']);
+
+  gateway.isManaged = true;
+  await applyGatewayCredential(needs, 'openai', 'third');
+  appConfig.workerBaseUrls = { openai: 'https://elsewhere.example' };
+  gateway.isManaged = false;
+  await applyGatewayCredential(needs, 'openai', '');
+  assert.deepEqual(keys(), ['', '']);
+});
+
+test('what is saved holds no token, and every key that a person entered', () => {
   const payload: AppConfig = {
     workerApiKeys: { OpenAI: 'token', deepseek: 'key' },
     brain: { profiles: { default: { provider: 'openai', apiKey: 'token', api_key: 'token' }, other: { apiKey: 'k' } } },
   };
-  stripOAuthManagedCredentials(payload, (provider) => provider.toLowerCase() === 'openai');
+  stripOAuthManagedCredentials(payload, (key) => key === 'token');
   assert.deepEqual(payload, {
     workerApiKeys: { deepseek: 'key' },
     brain: { profiles: { default: { provider: 'openai' }, other: { apiKey: 'k' } } },

@@ -5,32 +5,16 @@
 import { messageOf } from '../../../base/errors/messageOf.ts';
 import type { Log } from '../../../base/log/log.ts';
 import { t } from '../../../base/texts/translate.ts';
+import type { GatewayOAuthStatus } from '../../../bridge/requests/models.ts';
 import type { AccountScope } from '../../accounts/accountScope.ts';
 import type { SealedFields } from '../../accounts/sealedFields.ts';
 import { ConnectorSecretStore } from '../../accounts/secretStore.ts';
 import { refuseUnnamable } from '../settings/providerSave.ts';
 import { type SignInNeeds, signInWithBrowser } from './browserSignIn.ts';
-import { GatewayConfigs, type GatewayOAuthConfig, type GatewayPolicy } from './config.ts';
+import { GatewayConfigs, type GatewayPolicy } from './config.ts';
+import { EnteredKeys } from './enteredKeys.ts';
 import { GatewayOAuthError } from './signInError.ts';
 import { type GatewayOAuthTokens, parseTokens, refreshAccessToken } from './tokenRequest.ts';
-
-export interface GatewayOAuthStatus {
-  readonly provider: string;
-  /** As it is in force. */
-  readonly config: GatewayOAuthConfig;
-  readonly state: 'logged_in' | 'expired' | 'reauth_required' | 'logged_out';
-  /** Milliseconds since 1970. */
-  readonly expiresAt?: number;
-  readonly canRefresh: boolean;
-  /** The fields of the configuration that the company decides. */
-  readonly policyFields: readonly string[];
-  /** The company wants people to sign in here. */
-  readonly policyForced: boolean;
-  /** The browser shows the gateway's sign-in page. */
-  readonly loginInProgress: boolean;
-  /** Why the last sign-in or renewal failed. */
-  readonly lastError?: string;
-}
 
 /**
  * Lets the models use a gateway's access token; an empty one withdraws it. It may have to wait for other changes, and is
@@ -68,6 +52,7 @@ const MAX_TIMER_MS = 24 * 3_600_000;
 const RESTORE_AFTER_MS = 3000;
 
 export class GatewayOAuthManager {
+  readonly enteredKeys: EnteredKeys;
   readonly #needs: GatewayOAuthNeeds;
   readonly #client: SignInNeeds;
   readonly #configs: GatewayConfigs;
@@ -80,6 +65,7 @@ export class GatewayOAuthManager {
     this.#needs = needs;
     this.#client = { now: Date.now, ...needs };
     this.#configs = new GatewayConfigs(needs.scope, needs.policy);
+    this.enteredKeys = new EnteredKeys(needs.scope, needs.sealedFields);
     this.#secrets = new ConnectorSecretStore(needs.scope, 'model-gateway-auth/tokens.json', needs.sealedFields);
   }
 

@@ -4,7 +4,7 @@
 import { userFacingError } from '../../../base/errors/userFacing.ts';
 import { isRecord, jsonIn, type Loose, number, text } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
-import type { GatewayOAuthConfig } from './config.ts';
+import type { GatewayOAuthConfig } from '../../../bridge/requests/models.ts';
 import { type GatewayFailure, GatewayOAuthError } from './signInError.ts';
 
 export interface GatewayOAuthTokens {

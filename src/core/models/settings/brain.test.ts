@@ -43,10 +43,11 @@ for (const [what, role, expected] of [
     { provider: 'xai', model: 'grok-4' },
     ['xai', 'grok-4', 'https://api.x.ai/v1', undefined],
   ],
+  ['only an address', { baseUrl: 'https://own.example' }, ['openai', openai.model, 'https://own.example', undefined]],
   [
     'an address of its own, in the older form',
     { provider: 'deepseek', model: 'm', base_url: ' https://own.example ' },
-    ['deepseek', 'm', 'https://own.example', 'sk-deepseek'],
+    ['deepseek', 'm', 'https://own.example', undefined],
   ],
 ] as const) {
   test(`a role with ${what} never mixes the key and address of two providers`, () => {

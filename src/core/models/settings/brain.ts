@@ -3,7 +3,7 @@
 
 import { isFreeModel } from '../../../base/billing/spendGuard.ts';
 import type { AppConfig } from '../../accounts/appConfig.ts';
-import { isSameEndpoint } from '../catalog/addresses.ts';
+import { isSameEndpoint, mayHaveKey } from '../catalog/addresses.ts';
 import { inferDefaultBaseUrl, isCustomLlmId, PLATFORM_CHANNEL_PROVIDER } from '../catalog/providers.ts';
 import { customChannelHeaders, type ReasoningDeclaration, reasoningDeclaration } from '../catalog/registry.ts';
 import {
@@ -117,18 +117,23 @@ export function customLlmBrain(appConfig: AppConfig, channelId: string): Resolve
 const hasOwnModel = ({ provider, model, baseUrl, apiKey, apiKeyRef }: RoleModel) =>
   [provider, model, baseUrl, apiKey, apiKeyRef].some(Boolean);
 
-/** A role that names a provider gets that provider's address and key, never another's. */
+/** A role that names a provider or an address gets only a key that belongs there. */
 function modelOf(role: RoleModel, profile: Profile, settings: ModelSettings): ModelFields {
   const provider = role.provider ?? profile.provider;
   const isElsewhere = provider?.toLowerCase() !== profile.provider?.toLowerCase();
   const stored = isElsewhere ? storedFor(provider ?? '', settings) : withStoredKey(profile, settings);
+  const baseUrl = role.baseUrl ?? stored.baseUrl;
+  const { apiKey = '', baseUrl: home = '' } = stored;
+  const storedKey = mayHaveKey({ provider: provider ?? '', apiKey, baseUrl: home }, baseUrl ?? '')
+    ? stored.apiKey
+    : undefined;
   // Meant for the role's own provider; elsewhere it only helps out.
   const referred = settings.keys.get(role.apiKeyRef ?? '');
   return {
     provider,
     model: role.model ?? stored.model ?? profile.model,
-    baseUrl: role.baseUrl ?? stored.baseUrl,
-    apiKey: role.apiKey ?? (role.provider && referred) ?? stored.apiKey ?? referred,
+    baseUrl,
+    apiKey: role.apiKey ?? (role.provider && referred) ?? storedKey ?? referred,
   };
 }
 

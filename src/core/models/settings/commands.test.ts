@@ -7,9 +7,7 @@ import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { startCloud } from '../../../../cloud/server.ts';
 import { silentLog } from '../../../base/log/log.ts';
-import { IPC_CHANNELS } from '../../../bridge/channels/index.ts';
-import type { Handler } from '../../../bridge/handlers.ts';
-import type { Window } from '../../../host/index.ts';
+import { openRegistry } from '../../../bridge/testing/askAsPage.ts';
 import type { AppConfig } from '../../accounts/appConfig.ts';
 import { readAgentEnv } from '../agentHome/envFile.ts';
 import { upsertQuorvaneConfigModelDict } from '../agentHome/modelBlock.ts';
@@ -32,42 +30,31 @@ after(async () => {
 function openPage(appConfig: AppConfig = {}, neighbours: Partial<ModelCommandNeeds> = {}) {
   const agentHome = mkdtempSync(join(folder, 'agent-'));
   const told: unknown[] = [];
-  const handlers = new Map<string, Handler>();
-  registerModelHandlers(
-    {
-      handle(channel, handler) {
-        handlers.set(channel, handler);
-        return () => {};
+  const { registry, ask } = openRegistry();
+  registerModelHandlers(registry, {
+    appConfig,
+    modelRegistry: new ModelRegistry(appConfig),
+    writeUserConfigOverrides: () => {},
+    agentHome: () => agentHome,
+    runtimeBridge: {
+      isReady: () => true,
+      postProviderCredentials: async (provider, apiKey, baseUrl) => {
+        told.push({ provider, apiKey, baseUrl });
+        return { id: provider, apiKeySet: true };
       },
+      invalidateProvidersCache: () => {},
     },
-    {
-      appConfig,
-      modelRegistry: new ModelRegistry(appConfig),
-      writeUserConfigOverrides: () => {},
-      agentHome: () => agentHome,
-      runtimeBridge: {
-        isReady: () => true,
-        postProviderCredentials: async (provider, apiKey, baseUrl) => {
-          told.push({ provider, apiKey, baseUrl });
-          return { id: provider, apiKeySet: true };
-        },
-        invalidateProvidersCache: () => {},
-      },
-      isOfflineEdition: () => false,
-      applyModelRuntimeChange: async (reason, { afterInboundWrite, ...options }) => {
-        await afterInboundWrite?.();
-        told.push([reason, options]);
-      },
-      getLegacyMacCredentialInfo: () => ({ providers: [] }),
-      requireLocalIdentity: async () => ({ ok: true, method: 'confirm' }),
-      oneAtATime: modelChangeQueue(),
-      log: silentLog,
-      ...neighbours,
+    isOfflineEdition: () => false,
+    applyModelRuntimeChange: async (reason, { afterInboundWrite, ...options }) => {
+      await afterInboundWrite?.();
+      told.push([reason, options]);
     },
-  );
-  // biome-ignore lint/suspicious/noExplicitAny: answers are compared, not used
-  const ask = async (name: keyof typeof IPC_CHANNELS, payload?: unknown): Promise<any> =>
-    handlers.get(IPC_CHANNELS[name])?.({} as Window, payload);
+    getLegacyMacCredentialInfo: () => ({ providers: [] }),
+    requireLocalIdentity: async () => ({ ok: true, method: 'confirm' }),
+    oneAtATime: modelChangeQueue(),
+    log: silentLog,
+    ...neighbours,
+  });
   return { ask, agentHome, appConfig, told };
 }
 
@@ -89,7 +76,7 @@ test('a person enters an endpoint of their own, tests it, saves it and makes it 
   ]);
   const { providers, summary } = await ask('MODELS_GET_PROVIDER_CONFIG');
   assert.deepEqual([summary.ready, summary.activeProvider, summary.activeModel], [true, 'custom', 'quorvane-pro']);
-  assert.equal(providers.custom.apiKeyMasked, `••••${cloud.apiKey.slice(-4)}`);
+  assert.equal(providers.custom?.apiKeyMasked, `••••${cloud.apiKey.slice(-4)}`);
   assert.equal(JSON.stringify(providers).includes(cloud.apiKey), false);
   assert.equal((await ask('MODELS_TEST_PROVIDER', { provider: 'custom' })).ok, true);
 });
@@ -123,7 +110,26 @@ test('the address that a person enters holds, unless the key belongs to another 
   assert.equal(await addressAfter('custom', 'sk', 'https://old.example/v1'), 'https://old.example/v1');
   assert.equal(await addressAfter('qianwen', 'sk-plain', DASHSCOPE_DEFAULT_BASE_URL), DASHSCOPE_DEFAULT_BASE_URL);
   assert.equal(await addressAfter('qianwen', 'sk-sp-1', DASHSCOPE_DEFAULT_BASE_URL), DASHSCOPE_CODING_PLAN_BASE_URL);
-  assert.equal(await addressAfter('custom', '', 'https://new.example/v1'), 'https://new.example/v1');
+  assert.equal(await addressAfter('deepseek', 'sk', 'https://proxy.example'), 'https://proxy.example');
+  assert.equal(await addressAfter('deepseek', 'sk-new', ' '), 'https://api.deepseek.com/v1');
+  assert.deepEqual(appConfig.workerBaseUrls?.deepseek, undefined);
+});
+
+test('a stored key goes to no other server than its own', async () => {
+  const { ask, appConfig } = openPage();
+  const ofOwn = { provider: 'custom', model: 'm', baseUrl: 'https://own.example/v1' };
+  await ask('MODELS_SAVE_PROVIDER_CONFIG', { ...ofOwn, apiKey: 'sk-own' });
+  await ask('MODELS_SET_DEFAULT', { ...ofOwn, baseUrl: 'https://own.example/v2' });
+  const elsewhere = { ...ofOwn, baseUrl: `${cloud.url}/relay/v1` };
+  const { ok, message } = await ask('MODELS_TEST_PROVIDER', elsewhere);
+  assert.deepEqual([ok, message.includes('https://own.example')], [false, true]);
+  await assert.rejects(ask('MODELS_SET_DEFAULT', elsewhere), { code: 'KEY_OF_ANOTHER_SERVER' });
+  assert.equal(appConfig.brain?.profiles?.default?.baseUrl, 'https://own.example/v2');
+
+  await ask('MODELS_SAVE_PROVIDER_CONFIG', { ...elsewhere, apiKey: '' });
+  await ask('MODELS_SET_DEFAULT', elsewhere);
+  const { baseUrl, apiKey } = appConfig.brain?.profiles?.default ?? {};
+  assert.deepEqual([baseUrl, apiKey], [elsewhere.baseUrl, '']);
 });
 
 test('a cleared key is gone from the settings and from all files of the agent', async () => {
@@ -138,6 +144,8 @@ test('a cleared key is gone from the settings and from all files of the agent', 
   assert.deepEqual(await ask('MODELS_SAVE_PROVIDER_CONFIG', { provider: 'custom', apiKey: '' }), { ok: true });
   const files = ['.env', 'config.yaml'].map((name) => readFileSync(join(agentHome, name), 'utf8')).join();
   assert.equal(`${JSON.stringify(appConfig)}${files}`.includes('sk-secret'), false);
+  // Empty ones would stand for keys that couldn't be read.
+  assert.deepEqual([appConfig.workerApiKeys, 'apiKey' in (appConfig.brain?.profiles?.default ?? {})], [{}, false]);
   assert.equal(told.length, 1);
 });
 

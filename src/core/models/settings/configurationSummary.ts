@@ -1,6 +1,6 @@
 // Whether the model settings can be used, and if not, why: a key is missing, or must be entered again.
 
-export type CredentialState = 'configured' | 'missing' | 'legacy_macos_reentry_required';
+import type { CredentialRow, CredentialState, ModelConfigurationSummary } from '../../../bridge/requests/models.ts';
 
 /** Providers whose keys lie in the old macOS keychain form, which isn't opened any more. */
 export interface LegacyCredentialInfo {
@@ -10,12 +10,6 @@ export interface LegacyCredentialInfo {
 interface StatusRow {
   readonly configured?: unknown;
   readonly baseUrl?: string;
-}
-
-export interface CredentialRow {
-  readonly configured: boolean;
-  readonly credentialState: CredentialState;
-  readonly requiresCredentialReentry: boolean;
 }
 
 export function decorateProviderCredentialStates<Row extends StatusRow>(
@@ -50,17 +44,6 @@ export interface SummaryInput {
   readonly activeHasApiKey: boolean;
   /** The agent can talk with the model that its own settings name. */
   readonly runtimeConfigured: boolean;
-}
-
-export interface ModelConfigurationSummary {
-  readonly ready: boolean;
-  readonly issue: 'none' | 'missing' | 'legacy_macos_reentry_required';
-  readonly activeProvider: string;
-  readonly activeModel: string;
-  readonly activeCredentialState: CredentialState;
-  readonly anyProviderConfigured: boolean;
-  /** Whose keys must be entered again. */
-  readonly legacyProviders: readonly string[];
 }
 
 export function buildModelConfigurationSummary(input: SummaryInput): ModelConfigurationSummary {

@@ -5,6 +5,8 @@ import { userFacingError } from '../../../base/errors/userFacing.ts';
 import { jsonIn, type Loose, record, text } from '../../../base/loose.ts';
 import { systemFetch } from '../../../base/systemFetch.ts';
 import { t } from '../../../base/texts/translate.ts';
+import type { Sent } from '../../../bridge/requests/index.ts';
+import type { TestResult } from '../../../bridge/requests/models.ts';
 import {
   type CredentialContext,
   chatAddress,
@@ -14,15 +16,10 @@ import {
 import { withMaskedSecret } from '../catalog/maskedSecret.ts';
 import { listPremiumProviders } from '../catalog/registry.ts';
 import { brainWire, isReasoningOnly } from '../catalog/wire.ts';
-import { type CredentialSource, resolveProviderCredential } from './credentials.ts';
+import { type CredentialSource, keyRefusal, resolveProviderCredential, wantedAddress } from './credentials.ts';
 import { DEFAULT_PROFILE, filled, readModelSettings } from './modelSettings.ts';
 
 const TEST_TIMEOUT_MS = 20_000;
-
-export interface TestResult {
-  readonly ok: boolean;
-  readonly message: string;
-}
 
 export interface HttpAnswer {
   readonly status: number;
@@ -35,10 +32,14 @@ export interface TestTarget extends CredentialContext {
   readonly model: string;
 }
 
-export async function testProvider(source: CredentialSource, request: Loose): Promise<TestResult> {
+export async function testProvider(
+  source: CredentialSource,
+  request: Sent<'MODELS_TEST_PROVIDER'>,
+): Promise<TestResult> {
   const target = targetOf(source, request);
-  const missing = whatIsMissing(target);
-  if (missing) return { ok: false, message: missing };
+  const stored = resolveProviderCredential(source, target.provider);
+  const problem = whatIsMissing(target) ?? (filled(request.apiKey) ? undefined : keyRefusal(stored, target.baseUrl));
+  if (problem) return { ok: false, message: problem };
   try {
     const answer = await ping(target);
     if (isReply(answer)) return { ok: true, message: t('连接正常，模型已回复') };
@@ -52,6 +53,7 @@ export async function testProvider(source: CredentialSource, request: Loose): Pr
 function targetOf(source: CredentialSource, request: Loose): TestTarget {
   const provider = filled(request.provider) ?? '';
   const stored = resolveProviderCredential(source, provider);
+  const address = wantedAddress(source, stored, request.baseUrl);
   const apiKey = filled(request.apiKey) ?? stored.apiKey;
   const { models, profiles } = readModelSettings(source.appConfig);
   const standard = profiles.get(DEFAULT_PROFILE);
@@ -59,7 +61,7 @@ function targetOf(source: CredentialSource, request: Loose): TestTarget {
   return {
     provider,
     apiKey,
-    baseUrl: filled(request.baseUrl) ?? codingPlanBaseUrlFor(provider, apiKey, stored.baseUrl) ?? stored.baseUrl,
+    baseUrl: filled(request.baseUrl) ?? codingPlanBaseUrlFor(provider, apiKey, address) ?? address,
     model: filled(request.model) ?? inUse ?? listPremiumProviders()[provider]?.models[0]?.id ?? '',
   };
 }

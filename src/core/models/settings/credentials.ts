@@ -3,6 +3,8 @@
 import { t } from '../../../base/texts/translate.ts';
 import type { AppConfig } from '../../accounts/appConfig.ts';
 import { normalizeBaseUrl } from '../../accounts/cloudAddresses.ts';
+import { mayHaveKey } from '../catalog/addresses.ts';
+import { inferDefaultBaseUrl } from '../catalog/providers.ts';
 import type { PremiumProvider } from '../catalog/registry.ts';
 import type { RuntimeModel } from './brain.ts';
 import { DEFAULT_PROFILE, type Profile, readModelSettings } from './modelSettings.ts';
@@ -36,6 +38,25 @@ export function resolveProviderCredential(source: CredentialSource, provider: st
     apiKey: settings.keys.get(provider) ?? profile?.apiKey ?? '',
     hasProfile: profile !== undefined,
   };
+}
+
+/** Where a request wants to go: an emptied field means the provider's public address, an absent one what is stored. */
+export function wantedAddress(source: CredentialSource, stored: ProviderCredential, entered: unknown): string {
+  if (typeof entered !== 'string') return stored.baseUrl;
+  return normalizeBaseUrl(entered) || publicAddress(source, stored.provider);
+}
+
+/** Empty when the provider has none. */
+export const publicAddress = (source: CredentialSource, provider: string): string =>
+  normalizeBaseUrl(premiumProvider(source, provider)?.baseUrl ?? inferDefaultBaseUrl(provider) ?? '');
+
+/** Why the stored key can't go to this address; nothing when it can, or when there is none. */
+export function keyRefusal(stored: ProviderCredential, baseUrl: string): string | undefined {
+  if (!stored.apiKey || mayHaveKey(stored, baseUrl)) return undefined;
+  return t(
+    '已保存的 API 密钥属于 {address}，不会发给别的地址。请重新填写密钥；新地址不需要密钥时，请先移除已保存的密钥。',
+    { address: stored.baseUrl },
+  );
 }
 
 /** For calls straight to a provider; nothing while it has no key of its own. */

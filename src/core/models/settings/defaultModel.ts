@@ -5,11 +5,11 @@ import { CodedError } from '../../../base/codedError.ts';
 import { text } from '../../../base/loose.ts';
 import { notBuilt } from '../../../base/notBuilt.ts';
 import { t } from '../../../base/texts/translate.ts';
-import { normalizeBaseUrl } from '../../accounts/cloudAddresses.ts';
+import type { Sent } from '../../../bridge/requests/index.ts';
 import { codingPlanBaseUrlFor } from '../catalog/addresses.ts';
 import { resolveModelSelection } from '../catalog/modelIds.ts';
 import { isCustomLlmId } from '../catalog/providers.ts';
-import { type CredentialSource, resolveProviderCredential } from './credentials.ts';
+import { type CredentialSource, keyRefusal, resolveProviderCredential, wantedAddress } from './credentials.ts';
 import { type ApplyModelRuntimeChange, changeSettings, type SavedSettings } from './modelChange.ts';
 import { defaultModelRef } from './modelSettings.ts';
 import { brainWith } from './patch.ts';
@@ -19,16 +19,7 @@ export interface DefaultModelNeeds extends SavedSettings, CredentialSource {
   readonly applyModelRuntimeChange: ApplyModelRuntimeChange;
 }
 
-export interface DefaultModelRequest {
-  /** Absent: the model id names it, else it stays. */
-  readonly provider?: unknown;
-  readonly model?: unknown;
-  readonly baseUrl?: unknown;
-  /** Nobody picked this model by hand. */
-  readonly auto?: unknown;
-}
-
-export async function setDefaultModel(needs: DefaultModelNeeds, request: DefaultModelRequest) {
+export async function setDefaultModel(needs: DefaultModelNeeds, request: Sent<'MODELS_SET_DEFAULT'>) {
   if (isCustomLlmId(request.provider)) notBuilt('自定义通道');
   const { appConfig, modelRegistry } = needs;
   const current = defaultModelRef(appConfig);
@@ -38,16 +29,17 @@ export async function setDefaultModel(needs: DefaultModelNeeds, request: Default
   refuseUnnamable(provider);
 
   const credential = resolveProviderCredential({ appConfig, modelRegistry }, provider);
+  const address = wantedAddress({ appConfig, modelRegistry }, credential, request.baseUrl);
+  const refusal = keyRefusal(credential, address);
+  if (refusal) throw new CodedError('KEY_OF_ANOTHER_SERVER', refusal);
   const { apiKey } = credential;
-  const given = normalizeBaseUrl(text(request.baseUrl));
-  const address = given || credential.baseUrl;
   const baseUrl = codingPlanBaseUrlFor(provider, apiKey, address) ?? address;
   const modelChosenByUser = request.auto !== true;
   changeSettings(needs, {
     brain: brainWith(appConfig, { provider, model, apiKey, baseUrl, modelChosenByUser }),
     globalModel: model,
     workerModels: { ...appConfig.workerModels, [provider]: model },
-    ...(given && { workerBaseUrls: { ...appConfig.workerBaseUrls, [provider]: baseUrl } }),
+    ...(text(request.baseUrl).trim() && { workerBaseUrls: { ...appConfig.workerBaseUrls, [provider]: baseUrl } }),
   });
   await alignRuntime(needs, 'set-default-model');
   return { ok: true as const, provider, model };

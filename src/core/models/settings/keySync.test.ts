@@ -1,13 +1,14 @@
 import assert from 'node:assert/strict';
-import { mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { readAgentHome } from '../../../../agent/home/agentHome.ts';
 import { endpointFor } from '../../../../agent/model/endpoint.ts';
 import { silentLog } from '../../../base/log/log.ts';
-import { agentHomeFiles } from '../agentHome/envFile.ts';
+import { agentHomeFiles, readAgentEnv } from '../agentHome/envFile.ts';
 import { upsertQuorvaneConfigModelDict } from '../agentHome/modelBlock.ts';
+import { withdrawClaudeCodeKeys, writeClaudeCodeSettings } from './claudeCode.ts';
 import { type KeySyncOptions, type KeyToSync, syncApiKey, upsertYamlProvider } from './keySync.ts';
 import { shutUntilKeysArrive, waitForStartupKey } from './startupKey.ts';
 
@@ -58,6 +59,22 @@ test('a key reaches every agent, whatever fails on the way, and never the log', 
   assert.deepEqual([again.claudeSettingsWritten, again.quorvaneConfigWritten], [false, false]);
   await sync({ provider: 'anthropic', apiKey: '' });
   assert.equal(read('.env'), 'ANTHROPIC_API_KEY=\n');
+  assert.deepEqual(JSON.parse(read('settings.json')), { env: {} });
+});
+
+test('Claude Code gets keys only where it is installed, and keeps none that went away here', async () => {
+  const { folder, sync, read } = targets();
+  const claudeHome = join(folder, 'nobody');
+  const key = { provider: 'qwen', apiKey: 'sk-ours' };
+  assert.equal(writeClaudeCodeSettings(claudeHome, key, silentLog), false);
+  assert.equal(existsSync(claudeHome), false);
+
+  await sync(key);
+  const own = { env: { DASHSCOPE_API_KEY: 'sk-ours', OPENAI_API_KEY: 'sk-own', ANTHROPIC_BASE_URL: 'https://own' } };
+  writeFileSync(join(folder, 'settings.json'), JSON.stringify(own));
+  assert.equal(withdrawClaudeCodeKeys(folder, { ...readAgentEnv(folder), OPENAI_API_KEY: 'other' }, silentLog), true);
+  const { DASHSCOPE_API_KEY: _, ...left } = own.env;
+  assert.deepEqual(JSON.parse(read('settings.json')), { env: left });
 });
 
 test('the agent itself finds the key, the address and its main model', async () => {

@@ -1,16 +1,12 @@
 // Brings one provider's key to every agent that may use it: running engines take it at once, Claude Code finds it in its
 // settings, the own agent in its `.env`. Each target is tried whatever happens to the others.
 
-import { homedir } from 'node:os';
-import { join } from 'node:path';
 import { messageOf } from '../../../base/errors/messageOf.ts';
-import { quarantineCorruptFile } from '../../../base/files/jsonFile.ts';
 import type { Log } from '../../../base/log/log.ts';
-import { record } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
-import { agentConfigPath, sectionOf, updateAgentHomeFileText } from '../agentHome/configFile.ts';
+import { agentConfigPath, sectionOf } from '../agentHome/configFile.ts';
 import { patchAgentConfigText } from '../agentHome/configText.ts';
-import type { AgentHomeFiles } from '../agentHome/envFile.ts';
+import { type AgentHomeFiles, readAgentEnv } from '../agentHome/envFile.ts';
 import {
   type ApiMode,
   defaultApiMode,
@@ -18,6 +14,7 @@ import {
   isProviderRef,
   providerToEnvName,
 } from '../catalog/providers.ts';
+import { claudeHomeOfUser, withdrawClaudeCodeKeys, writeClaudeCodeSettings } from './claudeCode.ts';
 
 const LOG_SOURCE = 'apikey-sync';
 
@@ -53,7 +50,7 @@ export interface KeySyncResult {
 
 /** Never fails: what went wrong is in the result. */
 export async function syncApiKey(key: KeyToSync, options: KeySyncOptions): Promise<KeySyncResult> {
-  const { registry, claudeHome = join(homedir(), '.claude'), quorvaneHome, agentFiles, logger: log } = options;
+  const { registry, claudeHome = claudeHomeOfUser(), quorvaneHome, agentFiles, logger: log } = options;
   const errors: { step: string; message: string }[] = [];
   const attempt = async <T>(step: string, work: () => T, warning?: string): Promise<Awaited<T> | undefined> => {
     try {
@@ -77,7 +74,12 @@ export async function syncApiKey(key: KeyToSync, options: KeySyncOptions): Promi
   }
   const claudeSettingsWritten = await attempt(
     'claude-settings',
-    () => writeClaudeCodeSettings(claudeHome, key, log),
+    () => {
+      const variable = providerToEnvName(key.provider);
+      return key.apiKey
+        ? writeClaudeCodeSettings(claudeHome, key, log)
+        : withdrawClaudeCodeKeys(claudeHome, { [variable]: readAgentEnv(quorvaneHome)[variable] }, log);
+    },
     '[apikey-sync] 写 ~/.claude/settings.json 失败',
   );
   const quorvaneConfigWritten = await attempt(
@@ -95,35 +97,6 @@ export async function syncApiKey(key: KeyToSync, options: KeySyncOptions): Promi
   }
   return { engineUpdated, ...written, errors };
 }
-
-/** Changes nothing but the variables. A damaged file is set aside first; when that fails, it stays as it is. */
-export function writeClaudeCodeSettings(claudeHome: string, key: KeyToSync, log: Log): boolean {
-  const path = join(claudeHome, 'settings.json');
-  return updateAgentHomeFileText(path, (text) => {
-    const settings = parseClaudeSettings(path, text, log);
-    const env = { ...record(settings.env), ...claudeVariables(key) };
-    const isSame = Object.entries(env).every(([name, value]) => record(settings.env)[name] === value);
-    return isSame && text !== '' ? undefined : `${JSON.stringify({ ...settings, env }, null, 2)}\n`;
-  });
-}
-
-function parseClaudeSettings(path: string, text: string, log: Log) {
-  // Without the byte-order mark that some editors write.
-  const content = text.trim();
-  if (content === '') return {};
-  try {
-    return record(JSON.parse(content));
-  } catch (error) {
-    log.warn(LOG_SOURCE, '[apikey-sync] Claude settings.json 已损坏，将用空对象重写', { path });
-    if (quarantineCorruptFile(path, messageOf(error))) return {};
-    throw new Error(t('Claude Code 的设置文件已损坏且无法备份，未写入密钥：{path}', { path }), { cause: error });
-  }
-}
-
-const claudeVariables = ({ provider, apiKey, baseUrl }: KeyToSync): Readonly<Record<string, string>> => ({
-  [providerToEnvName(provider)]: apiKey,
-  ...(provider.toLowerCase() === 'anthropic' && baseUrl && { ANTHROPIC_BASE_URL: baseUrl }),
-});
 
 /** The key goes into `.env` alone; `config.yaml` says under which name. */
 export function writeQuorvaneAgentConfig(home: string, key: KeyToSync, agentFiles: AgentHomeFiles, log: Log): boolean {

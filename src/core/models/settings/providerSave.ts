@@ -4,13 +4,16 @@
 import { CodedError } from '../../../base/codedError.ts';
 import { messageOf } from '../../../base/errors/messageOf.ts';
 import type { Log } from '../../../base/log/log.ts';
+import { type Loose, record } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
 import { validatePayload } from '../../../bridge/payloadChecks.ts';
+import type { Sent } from '../../../bridge/requests/index.ts';
 import { agentHomeFiles } from '../agentHome/envFile.ts';
 import { clearQuorvaneModelApiKey, clearQuorvaneProviderApiKey } from '../agentHome/modelBlock.ts';
 import { codingPlanBaseUrlFor, isLanOrLocalBaseUrl, resolveDefaultBaseUrl } from '../catalog/addresses.ts';
 import { isProviderRef } from '../catalog/providers.ts';
 import type { ModelRegistry } from '../catalog/registry.ts';
+import { publicAddress } from './credentials.ts';
 import { type KeySyncOptions, syncApiKey } from './keySync.ts';
 import { type ApplyModelRuntimeChange, changeSettings, type SavedSettings } from './modelChange.ts';
 import { DEFAULT_PROFILE, filled, readModelSettings } from './modelSettings.ts';
@@ -46,10 +49,14 @@ export interface ProviderKey {
   readonly provider: string;
   /** Empty: the key goes. */
   readonly apiKey: string;
+  /** Absent: the stored one stays. Empty: the provider's public address holds from now on. */
   readonly baseUrl?: string;
 }
 
-export async function saveProviderConfig(needs: ProviderSaveNeeds, payload: unknown): Promise<{ readonly ok: true }> {
+export async function saveProviderConfig(
+  needs: ProviderSaveNeeds,
+  payload: Sent<'MODELS_SAVE_PROVIDER_CONFIG'>,
+): Promise<{ readonly ok: true }> {
   const entered = enteredKey(payload);
   refuseManaged(needs, entered.provider);
   if (needs.isOfflineEdition()) refusePublic(entered);
@@ -75,11 +82,11 @@ export async function saveProviderConfig(needs: ProviderSaveNeeds, payload: unkn
   return { ok: true };
 }
 
-function enteredKey(payload: unknown): ProviderKey {
+function enteredKey(payload: Sent<'MODELS_SAVE_PROVIDER_CONFIG'>): ProviderKey {
   validatePayload(payload, 'MODELS_SAVE_PROVIDER_CONFIG', { provider: 'string', apiKey: 'string' });
   const { provider, apiKey, baseUrl } = payload;
   refuseUnnamable(provider);
-  return { provider, apiKey: apiKey.trim(), baseUrl: filled(baseUrl) };
+  return { provider, apiKey: apiKey.trim(), baseUrl: typeof baseUrl === 'string' ? baseUrl.trim() : undefined };
 }
 
 /** Ids become names in the agent's files. */
@@ -113,26 +120,38 @@ function refusePublic({ provider, baseUrl = '' }: ProviderKey): void {
   }
 }
 
-/** A key without an address belongs to the address that the user gave before; nothing while there is none. */
+/** The address that the user gave, now or before; nothing when the provider's public one holds. */
 function addressFor({ appConfig }: ProviderSaveNeeds, entered: ProviderKey, isDefault: boolean): string | undefined {
   const { baseUrls, profiles } = readModelSettings(appConfig);
   const { provider, apiKey } = entered;
-  const baseUrl = resolveDefaultBaseUrl({
-    payloadBaseUrl: entered.baseUrl,
+  const stored = {
     savedProviderBase: baseUrls.get(provider),
     current: isDefault ? profiles.get(DEFAULT_PROFILE)?.baseUrl : undefined,
+  };
+  const baseUrl = resolveDefaultBaseUrl({
+    payloadBaseUrl: entered.baseUrl,
+    ...(entered.baseUrl !== '' && stored),
   });
   return codingPlanBaseUrlFor(provider, apiKey, baseUrl) ?? filled(baseUrl);
 }
 
 function settingsWith({ appConfig, modelRegistry }: ProviderSaveNeeds, key: ProviderKey, isDefault: boolean) {
   const { provider, apiKey, baseUrl } = key;
-  const publicAddress = filled(modelRegistry?.listPremiumProviders()[provider]?.baseUrl);
+  const address = baseUrl ?? publicAddress({ appConfig, modelRegistry }, provider);
+  const brain = brainWith(appConfig, { apiKey, baseUrl: address });
+  // An empty key would stand for one that couldn't be read, and bring that back.
+  if (!apiKey) delete brain.profiles?.[DEFAULT_PROFILE]?.apiKey;
   return {
-    workerApiKeys: { ...appConfig.workerApiKeys, [provider]: apiKey },
-    ...(baseUrl && { workerBaseUrls: { ...appConfig.workerBaseUrls, [provider]: baseUrl } }),
-    ...(isDefault && { brain: brainWith(appConfig, { apiKey, baseUrl: baseUrl ?? publicAddress }) }),
+    workerApiKeys: withEntry(appConfig.workerApiKeys, provider, apiKey),
+    workerBaseUrls: withEntry(appConfig.workerBaseUrls, provider, baseUrl),
+    ...(isDefault && { brain }),
   };
+}
+
+/** An empty value leaves no entry, in whatever spelling of the provider it was. */
+function withEntry(entries: Loose | undefined, provider: string, value: string | undefined): Record<string, unknown> {
+  const others = Object.entries(record(entries)).filter(([id]) => id.toLowerCase() !== provider.toLowerCase());
+  return Object.fromEntries(value ? [...others, [provider, value]] : others);
 }
 
 /** Writes the key into the agent's home and tells the engines. Only a key that was to go and didn't is a failure. */

@@ -2,19 +2,23 @@
 // can be used. Keys appear masked only.
 
 import { t } from '../../../base/texts/translate.ts';
+import type {
+  ModelConfigurationSummary,
+  ProviderStatus,
+  ProviderStatuses,
+  ShownStatus,
+} from '../../../bridge/requests/models.ts';
 import type { AppConfig } from '../../accounts/appConfig.ts';
 import { readQuorvaneModelConfig } from '../agentHome/modelBlock.ts';
 import { isSameEndpoint } from '../catalog/addresses.ts';
 import { maskedSecret } from '../catalog/maskedSecret.ts';
 import { canonicalModelId } from '../catalog/modelIds.ts';
-import type { ModelRegistry, ProviderStatus } from '../catalog/registry.ts';
+import type { ModelRegistry } from '../catalog/registry.ts';
 import { resolveEffectiveBrain } from './brain.ts';
 import {
   buildModelConfigurationSummary,
-  type CredentialRow,
   decorateProviderCredentialStates,
   type LegacyCredentialInfo,
-  type ModelConfigurationSummary,
 } from './configurationSummary.ts';
 import { isRuntimeModelConfigured } from './credentials.ts';
 import { DEFAULT_PROFILE, readModelSettings } from './modelSettings.ts';
@@ -25,16 +29,6 @@ export interface ProviderStatusNeeds {
   readonly agentHome: () => string;
   readonly getLegacyMacCredentialInfo: () => LegacyCredentialInfo;
 }
-
-interface ShownStatus extends ProviderStatus {
-  /** One of the user's own channels. */
-  readonly customLlm?: true;
-  /** On a channel: it is the default. */
-  readonly isDefault?: boolean;
-}
-
-/** By provider or channel id. */
-export type ProviderStatuses = Readonly<Record<string, ShownStatus & CredentialRow>>;
 
 export function providerStatuses(needs: ProviderStatusNeeds): ProviderStatuses {
   const { appConfig, modelRegistry, getLegacyMacCredentialInfo } = needs;

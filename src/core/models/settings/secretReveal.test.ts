@@ -4,12 +4,13 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { listAudit, openAuditTrail } from '../../../base/log/auditTrail.ts';
+import type { Sent } from '../../../bridge/requests/index.ts';
 import { type IdentityChecks, localIdentity, windowsHelloVerdict } from './localIdentity.ts';
 import { revealSecret } from './secretReveal.ts';
 
 const emptyFolder = () => mkdtempSync(join(tmpdir(), 'reveal-'));
 
-function reveal(request: unknown, isUser = true) {
+function reveal(request: Sent<'SECRET_REVEAL'>, isUser = true) {
   const home = emptyFolder();
   writeFileSync(join(home, 'config.yaml'), 'auxiliary:\n  vision:\n    api_key: sk-vision\n');
   openAuditTrail(emptyFolder());

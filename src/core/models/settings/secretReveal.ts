@@ -4,19 +4,13 @@
 import { existsSync } from 'node:fs';
 import { audit } from '../../../base/log/auditTrail.ts';
 import { record, text } from '../../../base/loose.ts';
+import type { Sent } from '../../../bridge/requests/index.ts';
+import type { SecretReveal } from '../../../bridge/requests/models.ts';
 import type { AppConfig } from '../../accounts/appConfig.ts';
 import { agentConfigPath, readQuorvaneConfigDocument } from '../agentHome/configFile.ts';
 import { isProviderRef } from '../catalog/providers.ts';
 import type { RequireLocalIdentity } from './localIdentity.ts';
 import { DEFAULT_PROFILE, filled, readModelSettings } from './modelSettings.ts';
-
-export interface SecretReveal {
-  /** Empty when there is a reason. */
-  readonly value: string;
-  readonly reason?: 'NOT_CONFIGURED' | 'READ_FAILED' | 'BAD_REQUEST' | 'IDENTITY_REQUIRED';
-  /** Why the identity check failed. */
-  readonly message?: string;
-}
 
 export interface SecretRevealNeeds {
   readonly appConfig: AppConfig;
@@ -28,8 +22,7 @@ export interface SecretRevealNeeds {
 
 const MAX_TARGET = 64;
 
-export async function revealSecret(needs: SecretRevealNeeds, payload: unknown): Promise<SecretReveal> {
-  const request = record(payload);
+export async function revealSecret(needs: SecretRevealNeeds, request: Sent<'SECRET_REVEAL'>): Promise<SecretReveal> {
   const target = text(request.provider) || text(request.env) || text(request.slot);
   const entry = {
     actor: 'user',

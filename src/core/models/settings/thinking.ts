@@ -1,9 +1,7 @@
 // How hard a model thinks: each kind of task has its level, and every level is fitted to what the model can do.
 
-import { capabilitiesOf, type ModelCapabilities, type ThinkingLevel } from '../catalog/registry.ts';
-
-/** Lowest first. */
-export const ALL_THINKING_LEVELS: readonly ThinkingLevel[] = ['off', 'low', 'medium', 'high'];
+import { ALL_THINKING_LEVELS, type ThinkingLevel } from '../../../bridge/vocabulary/thinking.ts';
+import { capabilitiesOf, type ModelCapabilities } from '../catalog/registry.ts';
 
 export const TASK_THINKING_DEFAULTS = {
   single_chat: 'high',

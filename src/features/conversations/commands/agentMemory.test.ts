@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { silentLog as log } from '../../../base/log/log.ts';
 import { AccountScope } from '../../../core/accounts/accountScope.ts';
+import { noCompany } from '../../../core/accounts/companyRules.ts';
 import type { Conversation } from '../conversation.ts';
 import { RuntimeState } from '../settings/runtimeState.ts';
 import { AgentMemory } from './agentMemory.ts';
@@ -14,7 +15,7 @@ test('what was deleted while the service was away is forgotten once it is back, 
   const erased: string[] = [];
   let isAway = true;
   const start = () => {
-    const runtimeState = new RuntimeState({ scope, log });
+    const runtimeState = new RuntimeState({ scope, company: noCompany, log });
     const eraseSession = async (id: string) => {
       if (isAway) throw new Error('away');
       erased.push(id);

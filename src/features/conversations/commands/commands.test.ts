@@ -6,12 +6,12 @@ import { test } from 'node:test';
 import { onRendererEvent } from '../../../base/broadcast.ts';
 import { CodedError } from '../../../base/codedError.ts';
 import { silentLog } from '../../../base/log/log.ts';
-import type { Handler } from '../../../bridge/handlers.ts';
+import { openRegistry } from '../../../bridge/testing/askAsPage.ts';
 import { AccountScope } from '../../../core/accounts/accountScope.ts';
 import { ApprovalGate } from '../../../core/approvals/gate/gate.ts';
-import type { Window } from '../../../host/index.ts';
+import { brainsOfRoles } from '../../../core/models/settings/roleBrain.ts';
+import { usualSettings } from '../../../core/settings/testing/usualSettings.ts';
 import { Instructions } from '../context/instructions.ts';
-import type { Conversation } from '../conversation.ts';
 import { ConversationStore } from '../conversationStore.ts';
 import { RuntimeState } from '../settings/runtimeState.ts';
 import { TranscriptStore } from '../transcripts/transcriptStore.ts';
@@ -69,32 +69,33 @@ function newDesk({
     },
     sessionForRequests: () => undefined,
   };
-  const handlers = new Map<string, Handler>();
-  const registrar = {
-    handle(channel: string, handler: Handler) {
-      handlers.set(channel, handler);
-      return () => {};
-    },
-  };
-  registerConversationHandlers(registrar, {
+  const { registry, ask } = openRegistry();
+  registerConversationHandlers(registry, {
     conversations,
     transcripts,
     orchestrator,
     turns,
     toolCalls,
+    steering: { waitingLines: () => [] },
     timeline: new Timeline({ conversations, transcripts, events: new ConversationEvents(), log }),
-    instructions: new Instructions({ scope, homeDir: scope.deviceRoot(), log }),
+    instructions: new Instructions({ scope, homeDir: scope.deviceRoot(), settings: usualSettings, log }),
     pushes: new StreamPushes({ turns, toolCalls }),
     gate: new ApprovalGate(),
-    runtimeState: new RuntimeState({ scope, log, modeGovernance: () => ({ allowed: ['ask', 'plan', 'craft'] }) }),
+    runtimeState: new RuntimeState({
+      scope,
+      log,
+      company: { decisionOn: () => ({ allowed: ['ask', 'plan', 'craft'] }) },
+    }),
     resolveConversationWorkingDirectory: async () => scope.privateRoot(),
+    resolveBrainForRole: brainsOfRoles({
+      appConfig: { brain: { profiles: { default: { provider: 'deepseek', model: 'deepseek-v4-pro' } } } },
+      agentHome: () => scope.privateRoot(),
+    }),
     authState: { authenticated: signedIn, deviceId: 'user-1' },
     forget: [(id) => desk.forgotten.push(id)],
     log,
     ...more,
   });
-  const ask = async <Answer = Answers>(channel: string, payload?: unknown) =>
-    (await handlers.get(channel)?.({} as Window, payload)) as Answer;
   return Object.assign(desk, { ask });
 }
 
@@ -114,7 +115,7 @@ async function warningsAfter(work: () => Promise<unknown>): Promise<readonly Ans
 
 test('a chat is begun, named, read page by page, and deleted with all that it left', async () => {
   const { ask, transcripts, stopped, forgotten } = newDesk();
-  const { id: conversationId, members } = await ask<Conversation>('conversation:create', { members: ['writer'] });
+  const { id: conversationId, members } = await ask('CONVERSATION_CREATE', { members: ['writer'] });
   assert.deepEqual(members, ['writer']);
   for (let number = 0; number < 60; number++) {
     transcripts.appendUtterance(conversationId, {
@@ -125,36 +126,36 @@ test('a chat is begun, named, read page by page, and deleted with all that it le
       kind: 'trigger',
     });
   }
-  const opened = await ask('conversation:open', { conversationId });
+  const opened = await ask('CONVERSATION_OPEN', { conversationId });
   assert.deepEqual([opened.hasMore, opened.userTurnsBefore, opened.busy], [true, 10, false]);
-  const earlier = await ask('conversation:open', { conversationId, page: { beforeId: 'u10' } });
-  assert.deepEqual([(earlier.utterances as unknown[]).length, earlier.hasMore], [10, false]);
+  const earlier = await ask('CONVERSATION_OPEN', { conversationId, page: { beforeId: 'u10' } });
+  assert.deepEqual([earlier.utterances.length, earlier.hasMore], [10, false]);
 
-  const renamed = await ask<Conversation>('conversation:rename', { conversationId, title: ' 周报\n初稿 ' });
+  const renamed = await ask('CONVERSATION_RENAME', { conversationId, title: ' 周报\n初稿 ' });
   assert.equal(renamed.title, '周报 初稿');
-  await assert.rejects(ask('conversation:rename', { conversationId, title: '\n' }), { code: 'INVALID_TITLE' });
+  await assert.rejects(ask('CONVERSATION_RENAME', { conversationId, title: '\n' }), { code: 'INVALID_TITLE' });
 
-  await ask('conversation:delete', { conversationId });
+  await ask('CONVERSATION_DELETE', { conversationId });
   assert.deepEqual([stopped, forgotten], [[conversationId], [conversationId]]);
   assert.equal(existsSync(transcripts.transcriptFilePath(conversationId)), false);
-  await assert.rejects(ask('conversation:open', { conversationId }), { code: 'CONVERSATION_NOT_FOUND' });
+  await assert.rejects(ask('CONVERSATION_OPEN', { conversationId }), { code: 'CONVERSATION_NOT_FOUND' });
 });
 
 test('the same message is sent once, also after a restart', async () => {
   const desk = newDesk();
-  const { id } = await desk.ask<Conversation>('conversation:create', {});
+  const { id } = await desk.ask('CONVERSATION_CREATE', {});
   const message = { id, content: '你好', requestId: 'r1' };
   await Promise.all([
-    desk.ask('conversation:send-message', message),
-    desk.ask('conversation:send-message', message),
-    desk.ask('conversation:send-message', { ...message, requestId: 'r2' }),
+    desk.ask('CONVERSATION_SEND_MESSAGE', message),
+    desk.ask('CONVERSATION_SEND_MESSAGE', message),
+    desk.ask('CONVERSATION_SEND_MESSAGE', { ...message, requestId: 'r2' }),
   ]);
-  await desk.ask('conversation:send-message', message);
+  await desk.ask('CONVERSATION_SEND_MESSAGE', message);
   await new Promise(setImmediate);
   assert.equal(desk.sent.length, 2);
 
   const { ask, sent } = newDesk({ scope: desk.scope });
-  await ask('conversation:send-message', message);
+  await ask('CONVERSATION_SEND_MESSAGE', message);
   await new Promise(setImmediate);
   assert.deepEqual(sent, []);
 });
@@ -162,9 +163,9 @@ test('the same message is sent once, also after a restart', async () => {
 for (const records of [true, false]) {
   test(`a message that fails ${records ? 'after' : 'before'} it was recorded is reported, its text kept once`, async () => {
     const desk = newDesk();
-    const { id } = await desk.ask<Conversation>('conversation:create', {});
+    const { id } = await desk.ask('CONVERSATION_CREATE', {});
     Object.assign(desk, { records, fail: new Error('没有可用的模型') });
-    const warnings = await warningsAfter(() => desk.ask('conversation:send-message', { id, content: '你好' }));
+    const warnings = await warningsAfter(() => desk.ask('CONVERSATION_SEND_MESSAGE', { id, content: '你好' }));
     const message = '没有可用的模型';
     const warning = { conversationId: id, speakerName: '系统', code: 'SEND_FAILED', message };
     assert.deepEqual(warnings, [records ? warning : { ...warning, unsentText: '你好' }]);
@@ -176,7 +177,7 @@ for (const records of [true, false]) {
 test('a message to a conversation that is gone comes back to its writer', async () => {
   const desk = newDesk();
   Object.assign(desk, { records: false, fail: new Error('对话不存在') });
-  const [warning] = await warningsAfter(() => desk.ask('conversation:send-message', { id: 'gone', content: '你好' }));
+  const [warning] = await warningsAfter(() => desk.ask('CONVERSATION_SEND_MESSAGE', { id: 'gone', content: '你好' }));
   assert.equal(warning?.unsentText, '你好');
 });
 
@@ -187,7 +188,7 @@ for (const [what, signedIn, payload, code] of [
 ] as const) {
   test(`nothing is sent ${what}`, async () => {
     const { ask, sent } = newDesk({ signedIn });
-    await assert.rejects(ask('conversation:send-message', payload), { code });
+    await assert.rejects(ask('CONVERSATION_SEND_MESSAGE', payload), { code });
     assert.deepEqual(sent, []);
   });
 }
@@ -199,22 +200,22 @@ test('connectors are chosen for the whole chat, before the message goes out', as
       return ids;
     },
   });
-  const { id } = await desk.ask<Conversation>('conversation:create');
+  const { id } = await desk.ask('CONVERSATION_CREATE');
   const message = { id, content: '你好' };
-  await assert.rejects(desk.ask('conversation:send-message', { ...message, connectorIds: 'crm' }));
+  await assert.rejects(desk.ask('CONVERSATION_SEND_MESSAGE', { ...message, connectorIds: 'crm' }));
   assert.deepEqual(desk.sent, []);
-  await desk.ask('conversation:send-message', { ...message, connectorIds: ['crm'] });
-  await desk.ask('conversation:send-message', message);
-  assert.deepEqual((await desk.ask<Conversation[]>('conversation:list'))[0]?.connectorIds, ['crm']);
+  await desk.ask('CONVERSATION_SEND_MESSAGE', { ...message, connectorIds: ['crm'] });
+  await desk.ask('CONVERSATION_SEND_MESSAGE', message);
+  assert.deepEqual((await desk.ask('CONVERSATION_LIST'))[0]?.connectorIds, ['crm']);
 });
 
 test('only a plain question about the application is answered without an employee', async () => {
   const desk = newDesk({ answerUsageQuestion: async () => ({ entryId: 'switch-mode' }) });
-  const { id } = await desk.ask<Conversation>('conversation:create');
+  const { id } = await desk.ask('CONVERSATION_CREATE');
   const question = { id, content: '怎么切换模式？', usageAnswer: true };
-  assert.equal((await desk.ask('conversation:send-message', question)).usageAnswer, 'switch-mode');
+  assert.equal((await desk.ask('CONVERSATION_SEND_MESSAGE', question)).usageAnswer, 'switch-mode');
   for (const more of [{ usageAnswer: 1 }, { modelContext: 'x' }, { review: {} }]) {
-    assert.deepEqual(await desk.ask('conversation:send-message', { ...question, ...more }), { ok: true });
+    assert.deepEqual(await desk.ask('CONVERSATION_SEND_MESSAGE', { ...question, ...more }), { ok: true });
   }
   await new Promise(setImmediate);
   assert.equal(desk.sent.length, 3);
@@ -231,7 +232,7 @@ for (const [verdict, passedOn, answer] of [
   test(`without the gate, the verdict ${JSON.stringify(verdict)} is passed on as ${passedOn?.[1]}`, async () => {
     const { ask, decisions } = newDesk();
     const payload = { id: 'chat', requestId: 'request', ...verdict };
-    const { message, ...answered } = await ask('conversation:permission-respond', payload);
+    const { message, ...answered } = await ask('CONVERSATION_PERMISSION_RESPOND', payload);
     assert.deepEqual(answered, answer);
     assert.deepEqual(decisions, passedOn ? [[payload.requestId, ...passedOn]] : []);
   });
@@ -239,21 +240,32 @@ for (const [verdict, passedOn, answer] of [
 
 test('only conversations can be stopped yet', async () => {
   const { ask, stopped } = newDesk();
-  assert.deepEqual(await ask('control:cancel', { kind: 'conversation', conversationId: 'a' }), { ok: true });
-  assert.equal((await ask('control:cancel', { kind: 'conversation' })).code, 'INVALID_REQUEST');
-  assert.equal((await ask('control:cancel', { kind: 'run', runId: 'a' })).code, 'INVALID_REQUEST');
-  await assert.rejects(ask('control:cancel'));
+  assert.deepEqual(await ask('CONTROL_CANCEL', { kind: 'conversation', conversationId: 'a' }), { ok: true });
+  assert.equal((await ask('CONTROL_CANCEL', { kind: 'conversation' })).code, 'INVALID_REQUEST');
+  assert.equal((await ask('CONTROL_CANCEL', { kind: 'run', runId: 'a' })).code, 'INVALID_REQUEST');
+  assert.equal((await ask('CONTROL_CANCEL')).code, 'INVALID_REQUEST');
   assert.deepEqual(stopped, ['a']);
 });
 
 test('the user chooses how much an employee may do, within what the company allows', async () => {
   const { ask } = newDesk();
-  const { id: conversationId } = await ask<Conversation>('conversation:create');
-  assert.equal((await ask('conversation:mode-get', { conversationId })).mode, 'craft');
-  await ask('conversation:mode-set', { conversationId, mode: 'plan' });
-  const { mode, source } = await ask('conversation:mode-get', { conversationId });
+  const { id: conversationId } = await ask('CONVERSATION_CREATE');
+  assert.equal((await ask('CONVERSATION_MODE_GET', { conversationId })).mode, 'craft');
+  await ask('CONVERSATION_MODE_SET', { conversationId, mode: 'plan' });
+  const { mode, source } = await ask('CONVERSATION_MODE_GET', { conversationId });
   assert.deepEqual([mode, source], ['plan', 'user']);
-  const choice = (id: string, wanted: string) => ask('conversation:mode-set', { conversationId: id, mode: wanted });
+  const choice = (id: string, wanted: string) => ask('CONVERSATION_MODE_SET', { conversationId: id, mode: wanted });
   await assert.rejects(choice(conversationId, 'expert'), { code: 'MODE_NOT_ALLOWED' });
   await assert.rejects(choice('conv-gone', 'ask'), { code: 'CONVERSATION_NOT_FOUND' });
+});
+
+test('the user chooses how hard an employee thinks, as far as its model can', async () => {
+  const { ask } = newDesk();
+  const { id: conversationId } = await ask('CONVERSATION_CREATE');
+  const before = await ask('CONVERSATION_THINKING_GET', { conversationId });
+  assert.deepEqual([before.source, before.supported.length > 1], ['task-default', true]);
+  const { effective, source } = await ask('CONVERSATION_THINKING_SET', { conversationId, level: 'off' });
+  assert.deepEqual([effective, source], ['off', 'user']);
+  const wrong = ask('CONVERSATION_THINKING_SET', { conversationId, level: 'max' });
+  await assert.rejects(wrong, { code: 'INVALID_THINKING_LEVEL' });
 });

@@ -5,11 +5,14 @@ import { messageOf } from '../../../base/errors/messageOf.ts';
 import type { Log } from '../../../base/log/log.ts';
 import { type Loose, list, present, record, text } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
+import type { OpenedConversation } from '../../../bridge/requests/conversations.ts';
+import type { Sent } from '../../../bridge/requests/index.ts';
 import { type Conversation, GENERAL_ASSISTANT, transcriptRefOf } from '../conversation.ts';
 import type { ConversationStore } from '../conversationStore.ts';
 import type { TranscriptPage, TranscriptPageRequest } from '../transcripts/pages.ts';
 import type { TranscriptStore } from '../transcripts/transcriptStore.ts';
 import type { ConversationOrchestrator } from '../turns/orchestrator.ts';
+import type { Steering } from '../turns/steering/steering.ts';
 import type { ToolCallStream } from '../turns/windows/toolCallStream.ts';
 import { removeTraces, type TracesNeeds } from './traces.ts';
 
@@ -21,21 +24,15 @@ export interface ConversationNeeds extends TracesNeeds {
   readonly transcripts: TracesNeeds['transcripts'] & Pick<TranscriptStore, 'readPage'>;
   readonly toolCalls: Pick<ToolCallStream, 'liveToolOutput'>;
   readonly orchestrator: Pick<ConversationOrchestrator, 'isBusy' | 'stop'>;
+  readonly steering: Pick<Steering, 'waitingLines'>;
   readonly log: Log;
-}
-
-export interface OpenedConversation extends TranscriptPage {
-  readonly conversation: Conversation;
-  /** A turn runs. */
-  readonly busy: boolean;
 }
 
 /** A chat with one employee. The first message names it. */
 export async function createConversation(
   { conversations }: ConversationNeeds,
-  payload: unknown,
+  { members, title }: Sent<'CONVERSATION_CREATE'>,
 ): Promise<Conversation> {
-  const { members, title } = record(payload);
   const roleId = text(list(members)[0]) || GENERAL_ASSISTANT;
   const { id } = await conversations.create({
     kind: 'single',
@@ -45,15 +42,19 @@ export async function createConversation(
   return existing(await conversations.update(id, { sessionRef: id }));
 }
 
-export async function openConversation(needs: ConversationNeeds, payload: unknown): Promise<OpenedConversation> {
-  const { conversations, transcripts, toolCalls, orchestrator } = needs;
-  const conversationId = idIn(payload);
+export async function openConversation(
+  needs: ConversationNeeds,
+  payload: Sent<'CONVERSATION_OPEN'>,
+): Promise<OpenedConversation> {
+  const { conversations, transcripts, toolCalls, orchestrator, steering } = needs;
+  const conversationId = text(payload.conversationId);
   const conversation = existing(await conversations.get(conversationId));
-  const request = { limit: PAGE_SIZE, ...pageRequest(record(record(payload).page)) };
+  const request = { limit: PAGE_SIZE, ...pageRequest(record(payload.page)) };
   const liveOutput = (toolUseId: string) => toolCalls.liveToolOutput(conversationId, toolUseId);
   // A request with a limit is always answered with a page.
   const page = await transcripts.readPage(transcriptRefOf(conversation), request, { liveOutput });
-  return { conversation, busy: await orchestrator.isBusy(conversationId), ...(page as TranscriptPage) };
+  const busy = await orchestrator.isBusy(conversationId);
+  return { conversation, busy, waiting: steering.waitingLines(conversationId), ...(page as TranscriptPage) };
 }
 
 const pageRequest = ({ beforeId, limit, toolUseId }: Loose): TranscriptPageRequest =>
@@ -65,31 +66,34 @@ const pageRequest = ({ beforeId, limit, toolUseId }: Loose): TranscriptPageReque
 
 export async function renameConversation(
   { conversations }: ConversationNeeds,
-  payload: unknown,
+  { conversationId, title: wanted }: Sent<'CONVERSATION_RENAME'>,
 ): Promise<Conversation> {
-  const title = cleanTitle(record(payload).title);
+  const title = cleanTitle(wanted);
   if (title === '') throw new CodedError('INVALID_TITLE', t('标题不能为空'));
   if (title.length > MAX_TITLE) {
     throw new CodedError('INVALID_TITLE', t('标题太长（最多 {max} 字）', { max: MAX_TITLE }));
   }
-  return existing(await conversations.update(idIn(payload), { title }));
+  return existing(await conversations.update(text(conversationId), { title }));
 }
 
-export async function markConversationRead({ conversations }: ConversationNeeds, payload: unknown) {
-  const conversation = await conversations.get(idIn(payload));
+export async function markConversationRead(
+  { conversations }: ConversationNeeds,
+  { conversationId }: Sent<'CONVERSATION_MARK_READ'>,
+) {
+  const conversation = await conversations.get(text(conversationId));
   if (conversation && conversation.unreadCount > 0) await conversations.update(conversation.id, { unreadCount: 0 });
-  return { ok: true };
+  return { ok: true } as const;
 }
 
 /** Together with its messages, here and in the agent's memory. */
-export async function deleteConversation(needs: ConversationNeeds, payload: unknown) {
+export async function deleteConversation(needs: ConversationNeeds, { conversationId }: Sent<'CONVERSATION_DELETE'>) {
   const { conversations } = needs;
-  const conversation = await conversations.get(idIn(payload));
-  if (!conversation) return { ok: true };
+  const conversation = await conversations.get(text(conversationId));
+  if (!conversation) return { ok: true } as const;
   await conversations.delete(conversation.id);
   await stopTurn(needs, conversation.id);
   await removeTraces(conversation, needs);
-  return { ok: true };
+  return { ok: true } as const;
 }
 
 /** Of a conversation that leaves the list. Never fails. */
@@ -101,8 +105,6 @@ async function stopTurn({ orchestrator, log }: ConversationNeeds, conversationId
     log.warn('conversation', '[archive] 归档后停回合失败（可能本来就没在跑）', { error: messageOf(error) });
   }
 }
-
-const idIn = (payload: unknown): string => text(record(payload).conversationId);
 
 const cleanTitle = (title: unknown): string =>
   text(title)

@@ -3,7 +3,8 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import { audit } from '../../../base/log/auditTrail.ts';
 import type { Log } from '../../../base/log/log.ts';
-import { record, text } from '../../../base/loose.ts';
+import { text } from '../../../base/loose.ts';
+import type { Sent } from '../../../bridge/requests/index.ts';
 import {
   type ControlEndpoint,
   deleteSessionMessage,
@@ -24,10 +25,13 @@ export interface DeleteMessageNeeds extends ControlEndpoint {
   readonly log: Log;
 }
 
-export async function deleteMessage(needs: DeleteMessageNeeds, payload: unknown): Promise<{ readonly ok: boolean }> {
+export async function deleteMessage(
+  needs: DeleteMessageNeeds,
+  payload: Sent<'CONVERSATION_DELETE_MESSAGE'>,
+): Promise<{ readonly ok: boolean }> {
   const { conversations, transcripts } = needs;
-  const conversationId = text(record(payload).conversationId);
-  const messageId = text(record(payload).messageId);
+  const conversationId = text(payload.conversationId);
+  const messageId = text(payload.messageId);
   const conversation = await conversations.get(conversationId);
   if (!messageId || !conversation?.sessionRef) return { ok: false };
   const { kind, sessionRef } = conversation;
@@ -55,10 +59,7 @@ export async function deleteMessage(needs: DeleteMessageNeeds, payload: unknown)
 }
 
 /** Where the agent's own history has the message; nothing when it never got it there. */
-export function runtimeTurnOfMessage(
-  utterances: readonly Utterance[],
-  messageId: string,
-): Required<MessageToDelete> | undefined {
+export function runtimeTurnOfMessage(utterances: readonly Utterance[], messageId: string): MessageToDelete | undefined {
   const position = utterances.findIndex(({ id }) => id === messageId);
   const message = utterances[position];
   if (!message || !(startsUserTurn(message) || isAgentReply(message))) return undefined;

@@ -1,11 +1,12 @@
 // How much the employee of a conversation may do unasked: what holds, and the user's choice.
 
 import { CodedError } from '../../../base/codedError.ts';
-import { record, text } from '../../../base/loose.ts';
+import { text } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
-import { requireFields } from '../../../bridge/payloadChecks.ts';
+import type { ConversationModeState } from '../../../bridge/requests/conversations.ts';
+import type { Sent } from '../../../bridge/requests/index.ts';
 import type { ConversationStore } from '../conversationStore.ts';
-import type { ConversationModeState, ProjectSettings } from '../settings/permissionMode.ts';
+import type { ProjectSettings } from '../settings/permissionMode.ts';
 import type { RuntimeState } from '../settings/runtimeState.ts';
 import { existing } from './conversations.ts';
 
@@ -21,10 +22,11 @@ export interface ModeNeeds {
 const MAX_FOLDER_ID = 200;
 
 /** With `workFolderId` for a conversation that is yet to begin in that folder. */
-export async function getConversationMode(needs: ModeNeeds, payload: unknown): Promise<ConversationModeState> {
+export async function getConversationMode(
+  needs: ModeNeeds,
+  { conversationId, workFolderId }: Sent<'CONVERSATION_MODE_GET'>,
+): Promise<ConversationModeState> {
   const { runtimeState, resolveConversationWorkingDirectory, workFolderSettings } = needs;
-  requireFields(payload, 'CONVERSATION_MODE_GET');
-  const { conversationId, workFolderId } = payload;
   const id = text(conversationId);
   if (workFolderId !== undefined && workFolderSettings) {
     const settings = workFolderSettings(folderIdOf(workFolderId));
@@ -35,9 +37,10 @@ export async function getConversationMode(needs: ModeNeeds, payload: unknown): P
 }
 
 /** Holds at once, also for a turn that runs. */
-export async function setConversationMode(needs: ModeNeeds, payload: unknown): Promise<ConversationModeState> {
-  requireFields(payload, 'CONVERSATION_MODE_SET');
-  const { conversationId, mode } = record(payload);
+export async function setConversationMode(
+  needs: ModeNeeds,
+  { conversationId, mode }: Sent<'CONVERSATION_MODE_SET'>,
+): Promise<ConversationModeState> {
   const { id } = existing(await needs.conversations.get(text(conversationId)));
   return needs.runtimeState.setConversationMode(id, mode);
 }

@@ -1,8 +1,9 @@
 // A person's answer to the permission request of a running turn, given in the conversation. The approval gate decides when
 // it holds the request; otherwise the answer goes straight to the agent. Never fails.
 
-import { type Loose, record, text } from '../../../base/loose.ts';
+import { type Loose, text } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
+import type { Sent } from '../../../bridge/requests/index.ts';
 import { type ApprovalDecision, isAllowDecision, parseRespondDecision } from '../../../core/approvals/decisions.ts';
 import { type ApprovalGate, type ApprovalResult, conversationApprovalKey } from '../../../core/approvals/gate/gate.ts';
 import type { ConversationOrchestrator } from '../turns/orchestrator.ts';
@@ -18,9 +19,8 @@ export interface VerdictNeeds {
 
 export async function respondConversationPermission(
   { gate, orchestrator }: VerdictNeeds,
-  payload: unknown,
+  verdict: Sent<'CONVERSATION_PERMISSION_RESPOND'>,
 ): Promise<ApprovalResult> {
-  const verdict = record(payload);
   const conversationId = text(verdict.id);
   const requestId = text(verdict.requestId);
   if (![conversationId, requestId].every((id) => id !== '' && id.length <= MAX_ID)) {
@@ -47,7 +47,8 @@ export async function respondConversationPermission(
 }
 
 /** Without a decision, anything but a true `approved` is a no. */
-function answerOf({ approved, decision, rememberForSession, reason, prefix }: Loose): Loose {
+function answerOf(verdict: Sent<'CONVERSATION_PERMISSION_RESPOND'>): Loose {
+  const { approved, decision, rememberForSession, reason, prefix } = verdict;
   const isDecided = (decision ?? null) !== null;
   return { approved: isDecided ? approved : approved === true, decision, rememberForSession, reason, prefix };
 }

@@ -1,9 +1,8 @@
 // Binds what pages ask of conversations, their messages and their employees to the functions that do it.
 
 import { CodedError } from '../../../base/codedError.ts';
-import { record, text } from '../../../base/loose.ts';
+import { text } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
-import { IPC_CHANNELS } from '../../../bridge/channels/index.ts';
 import type { Registrar } from '../../../bridge/handlers.ts';
 import type { ConversationStore } from '../conversationStore.ts';
 import { listExperts } from '../roles/expertCommands.ts';
@@ -23,11 +22,18 @@ import { type DeleteMessageNeeds, deleteMessage } from './deleteMessage.ts';
 import { getConversationMode, type ModeNeeds, setConversationMode } from './permissionMode.ts';
 import { respondConversationPermission, type VerdictNeeds } from './permissionVerdict.ts';
 import { MessageSending, type MessageSendingNeeds, requireSignIn } from './send.ts';
+import { getConversationThinking, setConversationThinking, type ThinkingNeeds } from './thinking.ts';
 import { type TrustNeeds, trustInstructions } from './trustInstructions.ts';
 
 export interface ConversationHandlersNeeds
   extends Omit<
-    ConversationNeeds & DeleteMessageNeeds & MessageSendingNeeds & ModeNeeds & TrustNeeds & VerdictNeeds,
+    ConversationNeeds &
+      DeleteMessageNeeds &
+      MessageSendingNeeds &
+      ModeNeeds &
+      ThinkingNeeds &
+      TrustNeeds &
+      VerdictNeeds,
     'conversations'
   > {
   readonly conversations: ConversationStore;
@@ -36,42 +42,41 @@ export interface ConversationHandlersNeeds
   readonly pushes: StreamPushes;
 }
 
-export function registerConversationHandlers(registrar: Registrar, needs: ConversationHandlersNeeds): void {
+export function registerConversationHandlers({ handle }: Registrar, needs: ConversationHandlersNeeds): void {
   const { conversations, orchestrator, pushes } = needs;
   const messages = new MessageSending(needs);
-  const answers: Partial<Record<keyof typeof IPC_CHANNELS, (payload: unknown) => unknown>> = {
-    CONVERSATION_LIST: () => conversations.list(),
-    CONVERSATION_CREATE: (payload) => createConversation(needs, payload),
-    CONVERSATION_OPEN: (payload) => openConversation(needs, payload),
-    CONVERSATION_RENAME: (payload) => renameConversation(needs, payload),
-    CONVERSATION_MARK_READ: (payload) => markConversationRead(needs, payload),
-    CONVERSATION_DELETE: (payload) => deleteConversation(needs, payload),
-    CONVERSATION_RESTORE: async (id) => {
-      if (text(id) === '') throw new CodedError('INVALID_PAYLOAD', t('CONVERSATION_RESTORE: id 必填'));
-      await conversations.restore(text(id));
-      return { ok: true };
-    },
-    CONVERSATION_SEND_MESSAGE: (payload) => messages.send(payload),
-    CONVERSATION_DELETE_MESSAGE: (payload) => deleteMessage(needs, payload),
-    CONVERSATION_PERMISSION_RESPOND: (payload) => respondConversationPermission(needs, payload),
-    CONVERSATION_MODE_GET: (payload) => getConversationMode(needs, payload),
-    CONVERSATION_MODE_SET: (payload) => setConversationMode(needs, payload),
-    CONVERSATION_RESYNC: (payload) => {
-      pushes.resyncTurn(text(record(payload).conversationId));
-      return { ok: true };
-    },
-    CONVERSATION_STEER: (payload) => {
-      // An idle conversation answers it like any message.
-      requireSignIn(needs.authState);
-      const { conversationId, text: addition } = record(payload);
-      if (typeof addition !== 'string') throw new CodedError('INVALID_PAYLOAD', t('补充内容必须是文字'));
-      return orchestrator.steer(text(conversationId), addition);
-    },
-    PROJECT_INSTRUCTIONS_TRUST: (payload) => trustInstructions(needs, payload),
-    CONTROL_CANCEL: (target) => cancelTarget(needs, target),
-    EXPERT_LIST: listExperts,
-  };
-  for (const [channel, answer] of Object.entries(answers)) {
-    registrar.handle(IPC_CHANNELS[channel as keyof typeof answers], (_from, payload) => answer(payload));
-  }
+
+  handle('CONVERSATION_LIST', () => conversations.list());
+  handle('CONVERSATION_CREATE', (payload) => createConversation(needs, payload));
+  handle('CONVERSATION_OPEN', (payload) => openConversation(needs, payload));
+  handle('CONVERSATION_RENAME', (payload) => renameConversation(needs, payload));
+  handle('CONVERSATION_MARK_READ', (payload) => markConversationRead(needs, payload));
+  handle('CONVERSATION_DELETE', (payload) => deleteConversation(needs, payload));
+  handle('CONVERSATION_RESTORE', async (id) => {
+    if (text(id) === '') throw new CodedError('INVALID_PAYLOAD', t('CONVERSATION_RESTORE: id 必填'));
+    await conversations.restore(text(id));
+    return { ok: true };
+  });
+
+  handle('CONVERSATION_SEND_MESSAGE', (payload) => messages.send(payload));
+  handle('CONVERSATION_DELETE_MESSAGE', (payload) => deleteMessage(needs, payload));
+  handle('CONVERSATION_PERMISSION_RESPOND', (payload) => respondConversationPermission(needs, payload));
+  handle('CONVERSATION_RESYNC', ({ conversationId }) => {
+    pushes.resyncTurn(text(conversationId));
+    return { ok: true };
+  });
+  handle('CONVERSATION_STEER', ({ conversationId, text: addition }) => {
+    // An idle conversation answers it like any message.
+    requireSignIn(needs.authState);
+    if (typeof addition !== 'string') throw new CodedError('INVALID_PAYLOAD', t('补充内容必须是文字'));
+    return orchestrator.steer(text(conversationId), addition);
+  });
+  handle('CONTROL_CANCEL', (target) => cancelTarget(needs, target));
+
+  handle('CONVERSATION_MODE_GET', (payload) => getConversationMode(needs, payload));
+  handle('CONVERSATION_MODE_SET', (payload) => setConversationMode(needs, payload));
+  handle('CONVERSATION_THINKING_GET', (payload) => getConversationThinking(needs, payload));
+  handle('CONVERSATION_THINKING_SET', (payload) => setConversationThinking(needs, payload));
+  handle('PROJECT_INSTRUCTIONS_TRUST', (payload) => trustInstructions(needs, payload));
+  handle('EXPERT_LIST', listExperts);
 }

@@ -6,6 +6,8 @@ import { CodedError } from '../../../base/codedError.ts';
 import { text } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
 import { validatePayload } from '../../../bridge/payloadChecks.ts';
+import type { SendAnswer } from '../../../bridge/requests/conversations.ts';
+import type { Sent } from '../../../bridge/requests/index.ts';
 import type { AuthState } from '../../../core/accounts/accountContext.ts';
 import { parseReviewRequest } from '../../../core/engines/protocol/review.ts';
 import { transcriptRefOf } from '../conversation.ts';
@@ -14,12 +16,6 @@ import type { ConversationOrchestrator, SendOptions } from '../turns/orchestrato
 import { reportSendFailure, type SendFailureNeeds } from '../turns/sendFailure.ts';
 
 const MAX_REQUEST_ID = 128;
-
-export interface SendAnswer {
-  readonly ok: true;
-  /** The question was about the application itself: this built-in answer stands in the conversation, nobody was asked. */
-  readonly usageAnswer?: string;
-}
 
 export interface MessageSendingNeeds extends SendFailureNeeds {
   readonly conversations: SendFailureNeeds['conversations'] & Pick<ConversationStore, 'update'>;
@@ -41,7 +37,7 @@ export class MessageSending {
     this.#needs = needs;
   }
 
-  async send(payload: unknown): Promise<SendAnswer> {
+  async send(payload: Sent<'CONVERSATION_SEND_MESSAGE'>): Promise<SendAnswer> {
     const { authState } = this.#needs;
     requireSignIn(authState);
     validatePayload(payload, 'CONVERSATION_SEND_MESSAGE', { id: 'string', content: 'string' });

@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { silentLog as log } from '../../../base/log/log.ts';
 import { AccountScope } from '../../../core/accounts/accountScope.ts';
+import { usualSettings } from '../../../core/settings/testing/usualSettings.ts';
 import { tellHeldBack } from '../context/heldBack.ts';
 import { Instructions } from '../context/instructions.ts';
 import type { Conversation } from '../conversation.ts';
@@ -24,7 +25,12 @@ test('only a text that a notice of the conversation is about can be confirmed, e
   let clock = 0;
   const now = () => (clock += 60_000);
   const timeline = new Timeline({ conversations, transcripts, events: new ConversationEvents(), log, now });
-  const needs = { conversations, transcripts, timeline, instructions: new Instructions({ scope, homeDir: '/', log }) };
+  const needs = {
+    conversations,
+    transcripts,
+    timeline,
+    instructions: new Instructions({ scope, homeDir: '/', settings: usualSettings, log }),
+  };
 
   const read = () => needs.instructions.readProjectInstructions(project);
   /** A turn with this text; gives the id of the last line in the conversation. */
@@ -33,8 +39,7 @@ test('only a text that a notice of the conversation is about can be confirmed, e
     await tellHeldBack(needs, 'chat', read().heldBack);
     return transcripts.getTranscript('chat').at(-1)?.id ?? '';
   };
-  const trust = (noticeId: string, conversationId = 'chat') =>
-    trustInstructions(needs, { conversationId, noticeId, path: join(project, 'AGENTS.md') });
+  const trust = (noticeId: string, conversationId = 'chat') => trustInstructions(needs, { conversationId, noticeId });
 
   const first = await noticeOf(FIRST);
   await assert.rejects(trust(first, 'another chat'), { code: 'NOTICE_NOT_FOUND' });

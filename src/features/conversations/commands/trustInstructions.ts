@@ -2,8 +2,9 @@
 // conversation: nothing else can be confirmed, and only the text that the notice is about.
 
 import { CodedError } from '../../../base/codedError.ts';
-import { record, text } from '../../../base/loose.ts';
+import { text } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
+import type { Sent } from '../../../bridge/requests/index.ts';
 import { type HeldBackNeeds, heldBackFileIn, tellTrusted } from '../context/heldBack.ts';
 import type { Instructions } from '../context/instructions.ts';
 import { transcriptRefOf } from '../conversation.ts';
@@ -15,9 +16,11 @@ export interface TrustNeeds extends Pick<HeldBackNeeds, 'conversations' | 'timel
   readonly instructions: Pick<Instructions, 'trustInstructionsFile'>;
 }
 
-export async function trustInstructions(needs: TrustNeeds, payload: unknown): Promise<{ readonly ok: true }> {
+export async function trustInstructions(
+  needs: TrustNeeds,
+  { conversationId, noticeId }: Sent<'PROJECT_INSTRUCTIONS_TRUST'>,
+): Promise<{ readonly ok: true }> {
   const { conversations, transcripts, instructions } = needs;
-  const { conversationId, noticeId } = record(payload);
   const conversation = existing(await conversations.get(text(conversationId)));
   const transcriptRef = transcriptRefOf(conversation);
   await transcripts.readTranscript(transcriptRef);

@@ -4,13 +4,14 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { test } from 'node:test';
 import { silentLog } from '../../../base/log/log.ts';
+import { usualSettings } from '../../../core/settings/testing/usualSettings.ts';
 import { candidateIn, readCapped, searchDirs } from './instructionFiles.ts';
 import { scanInstructionsContent } from './instructionScan.ts';
 import { hashContent, Instructions } from './instructions.ts';
 import { initProjectInstructions } from './starterInstructions.ts';
 
 /** A home folder with these files; an account's files lie in "account". */
-function home(files: Readonly<Record<string, string | Uint8Array>> = {}) {
+function home(files: Readonly<Record<string, string | Uint8Array>> = {}, settings = usualSettings) {
   const root = mkdtempSync(join(tmpdir(), 'instructions-'));
   const at = (path: string) => join(root, path);
   for (const [path, content] of Object.entries({ 'work/.git/HEAD': '', ...files })) {
@@ -18,7 +19,7 @@ function home(files: Readonly<Record<string, string | Uint8Array>> = {}) {
     writeFileSync(at(path), content);
   }
   const scope = { accountPath: (...segments: string[]) => join(root, 'account', ...segments) };
-  return { at, instructions: new Instructions({ scope, homeDir: root, log: silentLog }) };
+  return { at, instructions: new Instructions({ scope, homeDir: root, settings, log: silentLog }) };
 }
 
 const names = { fallbackNames: ['CLAUDE.md'] };
@@ -80,12 +81,15 @@ test('suspicious instructions count only once the user has confirmed exactly tha
 
 test('the user’s settings add names and leave out what isn’t confirmed', () => {
   const settings = { fallbackNames: ['../x', 'RULES.md', 'RULES.md', 7], globalEnabled: false };
-  const files = { 'work/RULES.md': 'rules', 'account/global-instructions.md': 'own' };
-  const open = home({ ...files, 'account/project-instructions.json': JSON.stringify(settings) });
+  const files = {
+    'work/RULES.md': 'rules',
+    'account/global-instructions.md': 'own',
+    'account/project-instructions.json': JSON.stringify(settings),
+  };
+  const open = home(files);
   assert.deepEqual(open.instructions.readInstructionsSettings().fallbackNames, ['RULES.md']);
   assert.equal(open.instructions.readProjectInstructions(open.at('work')).content, 'rules');
-  const strictSettings = JSON.stringify({ ...settings, requireTrust: true });
-  const strict = home({ ...files, 'account/project-instructions.json': strictSettings });
+  const strict = home(files, { get: () => true as never });
   assert.equal(strict.instructions.readProjectInstructions(strict.at('work')).content, '');
 });
 

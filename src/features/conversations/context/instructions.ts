@@ -12,6 +12,7 @@ import { list, present, record, text } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
 import { AccountFile } from '../../../core/accounts/accountFile.ts';
 import type { AccountScope } from '../../../core/accounts/accountScope.ts';
+import type { SettingsStore } from '../../../core/settings/settingsStore.ts';
 import { type CappedText, candidateIn, localFileIn, readCapped, searchDirs } from './instructionFiles.ts';
 import { scanInstructionsContent } from './instructionScan.ts';
 
@@ -39,13 +40,12 @@ export interface HeldBackFile {
   readonly findings: readonly string[];
 }
 
+/** What only the file can say. */
 export interface InstructionsSettings {
   /** Further names of instruction files. */
   readonly fallbackNames: readonly string[];
   /** Whether the user's own instructions hold in every folder. */
   readonly globalEnabled: boolean;
-  /** Whether only confirmed files count. */
-  readonly requireTrust: boolean;
 }
 
 export type TrustOutcome = { readonly ok: true } | { readonly ok: false; readonly message: string };
@@ -53,6 +53,7 @@ export type TrustOutcome = { readonly ok: true } | { readonly ok: false; readonl
 export interface InstructionsNeeds {
   readonly scope: Pick<AccountScope, 'accountPath'>;
   readonly homeDir: string;
+  readonly settings: Pick<SettingsStore, 'get'>;
   readonly log: Log;
 }
 
@@ -126,7 +127,7 @@ export class Instructions {
     const digest = hashContent(content);
     if (this.readInstructionsTrust()[path] === digest) return [];
     const { blocked, findings } = scanInstructionsContent(content);
-    if (!blocked && !this.readInstructionsSettings().requireTrust) return [];
+    if (!blocked && !this.#needs.settings.get('projectInstructions.requireTrust')) return [];
     if (!this.#reported.has(digest)) {
       this.#reported.add(digest);
       this.#needs.log.warn('conversations', `Instructions left out until confirmed: ${path}`, { findings });
@@ -139,12 +140,11 @@ export class Instructions {
 export const hashContent = sha256Hex;
 
 export function normalizeInstructionsSettings(raw: unknown): InstructionsSettings {
-  const { fallbackNames, globalEnabled, requireTrust } = record(raw);
+  const { fallbackNames, globalEnabled } = record(raw);
   const names = list(fallbackNames).map((name) => text(name).trim());
   return {
     fallbackNames: [...new Set(names.filter(isPlainName))].slice(0, MAX_FALLBACK_NAMES),
     globalEnabled: globalEnabled !== false,
-    requireTrust: requireTrust === true,
   };
 }
 

@@ -34,7 +34,7 @@ function contextWith(needs: Partial<TurnContextNeeds> = {}) {
     hooks: { sessionStartContext: (id) => `started ${id}` },
     lineage: { isWorktreeEnabled: () => false },
     outputCaps: { outputCapFor: () => undefined },
-    enterpriseInstructions: () => 'COMPANY',
+    company: { decisionOn: () => ({ value: 'COMPANY' }) },
     log: silentLog,
     now: () => new Date('2026-01-31T12:00:00Z'),
     ...needs,
@@ -66,7 +66,7 @@ test('an agent without sections gets the same as one text, which changes with th
 });
 
 test('a piece that can’t be read is missing, and the turn goes on', () => {
-  const sections = sectionsOf({ instructions: { readProjectInstructions: fails }, enterpriseInstructions: fails });
+  const sections = sectionsOf({ instructions: { readProjectInstructions: fails }, company: { decisionOn: fails } });
   assert.equal(sections.project_instructions, '');
   assert.equal(sections.enterprise_instructions, '');
   assert.equal(sections.permissions, 'MODE');

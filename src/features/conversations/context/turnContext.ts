@@ -5,6 +5,7 @@ import { messageOf } from '../../../base/errors/messageOf.ts';
 import type { Log } from '../../../base/log/log.ts';
 import { list, number, present, record, text } from '../../../base/loose.ts';
 import { getLocale } from '../../../base/texts/translate.ts';
+import type { CompanyRules } from '../../../core/accounts/companyRules.ts';
 import type { TurnOptions } from '../../../core/engines/protocol/turnFields.ts';
 import type { TurnAssembly, TurnContext } from '../../../core/engines/turnAssembly.ts';
 import type { Lineage } from '../lineage.ts';
@@ -27,8 +28,7 @@ export interface TurnContextNeeds {
   readonly outputCaps: Pick<OutputCaps, 'outputCapFor'>;
   /** Told before each turn that goes without them. */
   readonly onInstructionsHeldBack?: (conversationId: string, files: readonly HeldBackFile[]) => void;
-  /** What the user's organisation tells all its AI employees. */
-  readonly enterpriseInstructions?: () => string;
+  readonly company: Pick<CompanyRules, 'decisionOn'>;
   readonly log: Log;
   readonly now?: () => Date;
 }
@@ -58,7 +58,7 @@ export function conversationTurnContext(needs: TurnContextNeeds): TurnContext {
     projectInstructions: workingDirectory
       ? orNothing(() => instructions.readProjectInstructions(workingDirectory))
       : undefined,
-    enterpriseInstructions: orNothing(() => needs.enterpriseInstructions?.()) ?? '',
+    enterpriseInstructions: orNothing(() => text(needs.company.decisionOn('instructions').value)) ?? '',
     sessionStartContext: hooks.sessionStartContext(conversationId),
   });
 

@@ -1,11 +1,7 @@
 // What pages get to see of the employees.
 
-import { BUILTIN_ROLES, inUiLanguage, type LoadedRole } from './catalogue.ts';
-
-export interface ListedExpert extends Pick<LoadedRole, 'id' | 'name' | 'description' | 'department' | 'icon'> {
-  /** Made or installed by the user. */
-  readonly custom: boolean;
-}
+import type { ListedExpert } from '../../../bridge/requests/agents.ts';
+import { BUILTIN_ROLES, inUiLanguage } from './catalogue.ts';
 
 /** In the current language, the general assistant first. */
 export const listExperts = (): ListedExpert[] =>

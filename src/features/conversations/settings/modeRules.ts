@@ -1,7 +1,7 @@
 // What each mode lets an agent do in a turn, and how the agent is told.
 
 import { type ConversationMode, MODE_TO_AGENT } from '../../../core/approvals/modes.ts';
-import { SHELL_TOOLS, WRITE_TOOLS } from '../../../core/approvals/toolNames.ts';
+import { ACTING_TOOLS } from '../../../core/approvals/toolNames.ts';
 import type { TurnOptions } from '../../../core/engines/protocol/turnFields.ts';
 
 const isReadOnly = (mode: ConversationMode): boolean => MODE_TO_AGENT[mode] === 'read_only';
@@ -14,21 +14,8 @@ export const approvalPolicyForMode = (
 });
 
 /** By name, for agents that know no blocked capabilities. */
-const READ_ONLY_DISABLED_TOOLS: readonly string[] = [
-  ...WRITE_TOOLS,
-  ...SHELL_TOOLS,
-  'execute_code',
-  'cronjob',
-  'quorvane_config',
-  'send_message',
-  'email_send',
-  'email_reply',
-  'email_forward',
-  'sms_send',
-];
-
 export const disabledToolsForMode = (mode: ConversationMode): readonly string[] =>
-  isReadOnly(mode) ? READ_ONLY_DISABLED_TOOLS : [];
+  isReadOnly(mode) ? ACTING_TOOLS : [];
 
 const directives: Readonly<Record<ConversationMode, string>> = {
   ask: `Permission mode: read-only. Read, search and analyse as much as the question needs, and answer in the conversation. Do not create, change or delete files, run commands or act on other systems; the tools for that are withheld. If the task needs a change, say exactly what you would do, and that the user can allow it by switching this conversation's permission mode.`,

@@ -2,16 +2,9 @@
 // usual one. A mode that the company doesn't allow never counts.
 
 import { present } from '../../../base/loose.ts';
+import type { ConversationModeState } from '../../../bridge/requests/conversations.ts';
+import type { CompanyDecision } from '../../../core/accounts/companyRules.ts';
 import { ALL_CONVERSATION_MODES, type ConversationMode } from '../../../core/approvals/modes.ts';
-
-/** What the company says about modes. */
-export interface ModeGovernance {
-  /** All of them when absent. An empty list leaves the strictest. */
-  readonly allowed?: readonly string[];
-  readonly defaultMode?: string;
-  /** The policy that leaves no choice. */
-  readonly lockedBy?: string;
-}
 
 /** What the configuration of a project folder says, and the files that say it. */
 export interface ProjectSettings {
@@ -20,19 +13,7 @@ export interface ProjectSettings {
   readonly sources?: { readonly permissionMode?: string; readonly thinking?: string };
 }
 
-export interface ConversationModeState {
-  /** Empty when the question was for the whole computer. */
-  readonly conversationId: string;
-  readonly mode: ConversationMode;
-  /** Strictest first. */
-  readonly allowed: readonly ConversationMode[];
-  readonly lockedBy?: string;
-  readonly source: 'user' | 'project' | 'enterprise' | 'default';
-  /** The file that set the mode. */
-  readonly projectConfigPath?: string;
-  /** What the user chose, even where it doesn't count. */
-  readonly chosenMode?: ConversationMode;
-}
+export type { ConversationModeState };
 
 const USUAL_MODES = ['craft', 'plan', 'ask'] as const satisfies readonly ConversationMode[];
 const STRICTEST_MODE = 'ask' satisfies ConversationMode;
@@ -42,20 +23,22 @@ export interface ModeQuestion {
   /** "unreadable": there may be a choice, so the strictest mode holds. */
   readonly chosen: ConversationMode | 'unreadable' | undefined;
   readonly project: ProjectSettings | undefined;
-  readonly governance: ModeGovernance;
+  /** An empty list of allowed modes leaves the strictest. */
+  readonly company: CompanyDecision;
 }
 
-export function conversationModeState({ conversationId, chosen, project, governance }: ModeQuestion) {
-  const allowed = allowedModes(governance);
-  const state = { conversationId, allowed, lockedBy: governance.lockedBy || undefined };
+export function conversationModeState({ conversationId, chosen, project, company }: ModeQuestion) {
+  const allowed = allowedModes(company);
+  const isLimited = allowed.length < ALL_CONVERSATION_MODES.length;
+  const state = { conversationId, allowed, lockedBy: (isLimited && company.policy) || undefined };
   const strictest = { ...state, mode: allowed[0] ?? STRICTEST_MODE, source: 'default' } as const;
   if (chosen === 'unreadable') return present<ConversationModeState>(strictest);
   // Whoever wrote the project's files must not decide that everything runs unasked.
   const projectMode = project?.permissionMode === 'expert' ? undefined : project?.permissionMode;
-  const candidates: readonly (readonly [ConversationModeState['source'], string | undefined])[] = [
+  const candidates: readonly (readonly [ConversationModeState['source'], unknown])[] = [
     ['user', chosen],
     ['project', projectMode],
-    ['enterprise', governance.defaultMode],
+    ['enterprise', company.usual],
     ...USUAL_MODES.map((mode) => ['default', mode] as const),
   ];
   for (const [source, candidate] of candidates) {
@@ -67,7 +50,8 @@ export function conversationModeState({ conversationId, chosen, project, governa
   return present<ConversationModeState>({ ...strictest, chosenMode: chosen });
 }
 
-function allowedModes({ allowed }: ModeGovernance): readonly ConversationMode[] {
-  const modes = ALL_CONVERSATION_MODES.filter((mode) => allowed?.includes(mode) ?? true);
+function allowedModes({ value, allowed }: CompanyDecision): readonly ConversationMode[] {
+  const left = value === undefined ? allowed : [value];
+  const modes = ALL_CONVERSATION_MODES.filter((mode) => left?.includes(mode) ?? true);
   return modes.length > 0 ? modes : [STRICTEST_MODE];
 }

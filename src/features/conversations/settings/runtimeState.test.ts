@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { silentLog } from '../../../base/log/log.ts';
+import { noCompany } from '../../../core/accounts/companyRules.ts';
 import { RuntimeState, type RuntimeStateNeeds } from './runtimeState.ts';
 
 const accountIn = (home = mkdtempSync(join(tmpdir(), 'runtime-state-'))) => ({
@@ -11,16 +12,16 @@ const accountIn = (home = mkdtempSync(join(tmpdir(), 'runtime-state-'))) => ({
 });
 
 const stateWith = (needs: Partial<RuntimeStateNeeds> = {}) =>
-  new RuntimeState({ scope: accountIn(), log: silentLog, ...needs });
+  new RuntimeState({ scope: accountIn(), company: noCompany, log: silentLog, ...needs });
 
 const thinkingModel = { reasoning: true, reasoningLevels: ['low', 'high'], source: 'catalog' } as const;
 
 for (const [what, { chosen, project, policy }, mode, source] of [
   ['nothing chosen', {}, 'craft', 'default'],
   ['a choice', { chosen: 'plan', project: 'ask' }, 'plan', 'user'],
-  ['a project', { project: 'plan', policy: { defaultMode: 'ask' } }, 'plan', 'project'],
+  ['a project', { project: 'plan', policy: { usual: 'ask' } }, 'plan', 'project'],
   ['a project that wants everything unasked', { project: 'expert' }, 'craft', 'default'],
-  ['a company default', { policy: { defaultMode: 'expert' } }, 'expert', 'enterprise'],
+  ['a company default', { policy: { usual: 'expert' } }, 'expert', 'enterprise'],
   ['a choice that became forbidden', { chosen: 'expert', policy: { allowed: ['craft', 'ask'] } }, 'craft', 'default'],
   ['a policy with unknown words', { policy: { allowed: ['expert', 'bogus'] } }, 'expert', 'default'],
   ['a policy that allows nothing', { chosen: 'craft', policy: { allowed: [] } }, 'ask', 'default'],
@@ -30,7 +31,7 @@ for (const [what, { chosen, project, policy }, mode, source] of [
     if (chosen) stateWith({ scope }).setConversationMode('conv-1', chosen);
     const state = stateWith({
       scope,
-      modeGovernance: () => policy ?? {},
+      company: { decisionOn: () => policy ?? {} },
       projectSettings: () => ({ permissionMode: project, sources: { permissionMode: '/p/config.json' } }),
     }).getConversationModeState('conv-1');
     assert.deepEqual([state.mode, state.source, state.chosenMode], [mode, source, chosen]);
@@ -57,18 +58,8 @@ test('while the choices can’t be read nothing runs unasked, and no choice is l
   assert.ok(restarted.hasPrefillOnNextTurn('conv-3'));
 });
 
-test('a policy that can’t be read leaves the last one in force', () => {
-  let ask = (): { allowed: string[] } => ({ allowed: ['ask'] });
-  const state = stateWith({ modeGovernance: () => ask() });
-  assert.equal(state.getConversationModeState('').mode, 'ask');
-  ask = () => {
-    throw new Error('locked');
-  };
-  assert.equal(state.getConversationModeState('').mode, 'ask');
-});
-
 test('refuses modes that are unknown, forbidden or for no conversation', () => {
-  const state = stateWith({ modeGovernance: () => ({ allowed: ['ask', 'craft'], lockedBy: 'policy.json' }) });
+  const state = stateWith({ company: { decisionOn: () => ({ allowed: ['ask', 'craft'], policy: 'policy.json' }) } });
   assert.throws(() => state.setConversationMode('conv-1', undefined), { code: 'INVALID_MODE' });
   assert.throws(() => state.setConversationMode('conv-1', 'expert'), {
     code: 'MODE_NOT_ALLOWED',

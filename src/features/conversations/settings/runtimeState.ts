@@ -6,24 +6,16 @@ import { messageOf } from '../../../base/errors/messageOf.ts';
 import type { Log } from '../../../base/log/log.ts';
 import type { Loose } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
+import { oneOf } from '../../../bridge/payloadChecks.ts';
+import type { ConversationThinkingState } from '../../../bridge/requests/conversations.ts';
+import { ALL_THINKING_LEVELS, type ThinkingLevel } from '../../../bridge/vocabulary/thinking.ts';
 import type { AccountScope } from '../../../core/accounts/accountScope.ts';
-import { type ConversationMode, isConversationMode } from '../../../core/approvals/modes.ts';
-import type { ThinkingLevel } from '../../../core/models/catalog/registry.ts';
+import type { CompanyRules } from '../../../core/accounts/companyRules.ts';
+import { ALL_CONVERSATION_MODES, type ConversationMode, isConversationMode } from '../../../core/approvals/modes.ts';
 import { isConversationId } from '../conversation.ts';
 import { ConversationRecords } from '../conversationRecords.ts';
-import { lastAnswer } from './lastAnswer.ts';
-import {
-  type ConversationModeState,
-  conversationModeState,
-  type ModeGovernance,
-  type ProjectSettings,
-} from './permissionMode.ts';
-import {
-  type ConversationThinkingState,
-  conversationThinkingState,
-  type ThinkingCapabilities,
-  thinkingLevelOf,
-} from './thinking.ts';
+import { type ConversationModeState, conversationModeState, type ProjectSettings } from './permissionMode.ts';
+import { conversationThinkingState, type ThinkingCapabilities, thinkingLevelOf } from './thinking.ts';
 
 interface RuntimeRecord {
   readonly mode?: ConversationMode;
@@ -39,7 +31,7 @@ type HistoryFlag = 'prefillOnNextTurn' | 'historyWritebackPending';
 export interface RuntimeStateNeeds {
   readonly scope: Pick<AccountScope, 'accountPath'>;
   readonly log: Log;
-  readonly modeGovernance?: () => ModeGovernance;
+  readonly company: Pick<CompanyRules, 'decisionOn'>;
   /** Of the folder that the conversation works in. */
   readonly projectSettings?: (conversationId: string) => ProjectSettings | undefined;
   readonly now?: () => number;
@@ -50,14 +42,12 @@ type ModeListener = (conversationId: string, mode: ConversationMode) => void;
 export class RuntimeState {
   readonly #needs: RuntimeStateNeeds;
   readonly #records: ConversationRecords<RuntimeRecord>;
-  readonly #modeGovernance: () => ModeGovernance;
   readonly #modeListeners = new Set<ModeListener>();
 
   constructor(needs: RuntimeStateNeeds) {
-    const { scope, log, now, modeGovernance = () => ({}) } = needs;
+    const { scope, log, now } = needs;
     this.#needs = needs;
     this.#records = new ConversationRecords({ scope, fileName: 'conversation-runtime.json', parse, log, now });
-    this.#modeGovernance = lastAnswer(modeGovernance, {}, log);
   }
 
   /** An empty id asks for the whole computer. Never fails. */
@@ -70,13 +60,13 @@ export class RuntimeState {
       conversationId,
       chosen: this.explicitConversationMode(conversationId) ?? (isUnreadable ? 'unreadable' : undefined),
       project,
-      governance: this.#modeGovernance(),
+      company: this.#needs.company.decisionOn('permissionMode'),
     });
   }
 
   /** The mode, if the user may choose it now. */
-  validateConversationMode(mode: unknown): ConversationMode {
-    if (!isConversationMode(mode)) throw new CodedError('INVALID_MODE', t('不支持的权限档'));
+  validateConversationMode(wanted: unknown): ConversationMode {
+    const mode = oneOf(ALL_CONVERSATION_MODES, wanted, 'INVALID_MODE');
     const { allowed, lockedBy: source } = this.getConversationModeState('');
     if (allowed.includes(mode)) return mode;
     const message = source
@@ -112,8 +102,7 @@ export class RuntimeState {
 
   /** Any level may be chosen: another model may be able to do it. */
   setThinking(conversationId: string, level: unknown, capabilities: ThinkingCapabilities): ConversationThinkingState {
-    const thinking = thinkingLevelOf(level);
-    if (!thinking) throw new CodedError('INVALID_THINKING_LEVEL', t('不支持的思考强度'));
+    const thinking = oneOf(ALL_THINKING_LEVELS, level, 'INVALID_THINKING_LEVEL');
     this.#update(conversationId, { thinking });
     return this.getThinkingState(conversationId, capabilities);
   }

@@ -2,28 +2,14 @@
 // fitted to what the model can do.
 
 import { present } from '../../../base/loose.ts';
+import type { ConversationThinkingState } from '../../../bridge/requests/conversations.ts';
+import { ALL_THINKING_LEVELS, type ThinkingLevel } from '../../../bridge/vocabulary/thinking.ts';
 import type { ConversationMode } from '../../../core/approvals/modes.ts';
-import type { ModelCapabilities, ThinkingLevel } from '../../../core/models/catalog/registry.ts';
-import {
-  ALL_THINKING_LEVELS,
-  clampThinkingLevel,
-  resolveTaskThinkingLevel,
-} from '../../../core/models/settings/thinking.ts';
+import type { ModelCapabilities } from '../../../core/models/catalog/registry.ts';
+import { clampThinkingLevel, resolveTaskThinkingLevel } from '../../../core/models/settings/thinking.ts';
 import type { ProjectSettings } from './permissionMode.ts';
 
 export type ThinkingCapabilities = Pick<ModelCapabilities, 'reasoning' | 'reasoningLevels' | 'source'>;
-
-export interface ConversationThinkingState {
-  readonly conversationId: string;
-  readonly requested: ThinkingLevel;
-  /** What the model makes of it. */
-  readonly effective: ThinkingLevel;
-  /** What the model can do; only "off" when it can't think. */
-  readonly supported: readonly ThinkingLevel[];
-  readonly source: 'user' | 'project' | 'model-default' | 'task-default';
-  /** The file that set the level. */
-  readonly projectConfigPath?: string;
-}
 
 /** For models of which nothing is known. */
 const DEFAULT_THINKING_LEVEL: ThinkingLevel = 'medium';

@@ -4,19 +4,17 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { silentLog } from '../../../base/log/log.ts';
-import { AgentReport } from '../../../core/engines/agentReport.ts';
-import { ExperimentalFeatures } from './experimental.ts';
-import type { ModeGovernance } from './permissionMode.ts';
+import { type CompanyDecision, noCompany } from '../../../core/accounts/companyRules.ts';
+import { usualSettings as settings } from '../../../core/settings/testing/usualSettings.ts';
 import { RuntimeState } from './runtimeState.ts';
 import { type TurnOptionsNeeds, turnOptionsResolver } from './turnOptions.ts';
 
-function resolverWith(needs: Partial<TurnOptionsNeeds> = {}, governance: ModeGovernance = {}) {
+function resolverWith(needs: Partial<TurnOptionsNeeds> = {}, modes: CompanyDecision = {}) {
   const home = mkdtempSync(join(tmpdir(), 'turn-options-'));
   const scope = { accountPath: (...segments: string[]) => join(home, ...segments) };
   const log = silentLog;
-  const runtimeState = new RuntimeState({ scope, log, modeGovernance: () => governance });
-  const experimental = new ExperimentalFeatures({ scope, agentReport: new AgentReport({ log }), environment: {} });
-  return { runtimeState, resolve: turnOptionsResolver({ runtimeState, experimental, log, ...needs }) };
+  const runtimeState = new RuntimeState({ scope, log, company: { decisionOn: () => modes } });
+  return { runtimeState, resolve: turnOptionsResolver({ runtimeState, settings, company: noCompany, log, ...needs }) };
 }
 
 for (const [mode, policy, blocked, sandboxMode] of [
@@ -38,14 +36,12 @@ for (const [mode, policy, blocked, sandboxMode] of [
   });
 }
 
-test('hides closed tools from every turn, also while nobody can say which are closed', () => {
-  let closedTools = () => ['erp_query'];
-  const broken = (): never => {
+test('hides closed tools from every turn, also while nobody can say what else is hidden', () => {
+  const hiddenTools = (): never => {
     throw new Error('not readable');
   };
-  const { resolve } = resolverWith({ closedTools: () => closedTools(), hiddenTools: broken });
+  const { resolve } = resolverWith({ company: { decisionOn: () => ({ value: ['erp_query'] }) }, hiddenTools });
   assert.deepEqual(resolve({}).disabledTools, ['erp_query']);
-  closedTools = broken;
   assert.deepEqual(resolve({ conversationId: 'conv-1' }).disabledTools, ['erp_query']);
 });
 

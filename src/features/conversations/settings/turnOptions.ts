@@ -3,13 +3,15 @@
 import { messageOf } from '../../../base/errors/messageOf.ts';
 import type { Log } from '../../../base/log/log.ts';
 import { present } from '../../../base/loose.ts';
+import type { ThinkingLevel } from '../../../bridge/vocabulary/thinking.ts';
+import { type CompanyRules, namesIn } from '../../../core/accounts/companyRules.ts';
 import { ALL_CONVERSATION_MODES, type ConversationMode, isConversationMode } from '../../../core/approvals/modes.ts';
 import type { TurnOptions } from '../../../core/engines/protocol/turnFields.ts';
-import { capabilitiesOf, type ThinkingLevel } from '../../../core/models/catalog/registry.ts';
+import { capabilitiesOf } from '../../../core/models/catalog/registry.ts';
 import { clampThinkingLevel, taskThinking } from '../../../core/models/settings/thinking.ts';
+import type { SettingsStore } from '../../../core/settings/settingsStore.ts';
 import { isConversationId } from '../conversation.ts';
-import type { ExperimentalFeatures } from './experimental.ts';
-import { lastAnswer } from './lastAnswer.ts';
+import { sandboxModeForConversationMode } from './experimental.ts';
 import { approvalPolicyForMode, disabledToolsForMode, modeConstraintDirective } from './modeRules.ts';
 import type { RuntimeState } from './runtimeState.ts';
 
@@ -39,9 +41,8 @@ export interface TurnRuntimeOptions
 
 export interface TurnOptionsNeeds {
   readonly runtimeState: Pick<RuntimeState, 'getConversationModeState' | 'explicitThinkingLevel'>;
-  readonly experimental: Pick<ExperimentalFeatures, 'sandboxModeForConversationMode'>;
-  /** Tools that an administrator closed to everybody. */
-  readonly closedTools?: () => readonly string[];
+  readonly settings: Pick<SettingsStore, 'get'>;
+  readonly company: Pick<CompanyRules, 'decisionOn'>;
   /** Tools that one conversation does without. */
   readonly hiddenTools?: (conversationId: string) => readonly string[];
   readonly log: Log;
@@ -53,8 +54,7 @@ export type ResolveTurnRuntimeOptions = (turn: TurnSetting) => TurnRuntimeOption
 const TASK_MAX_ITERATIONS: Readonly<Record<string, number>> = { pm_summary: 30, json_output: 30 };
 
 export function turnOptionsResolver(needs: TurnOptionsNeeds): ResolveTurnRuntimeOptions {
-  const { runtimeState, experimental, log } = needs;
-  const closedTools = lastAnswer(needs.closedTools ?? (() => []), [], log);
+  const { runtimeState, settings, company } = needs;
 
   /** Where the company doesn't allow what the caller wants, the next stricter mode holds. */
   const modeWithoutConversation = (wanted: string | undefined): ConversationMode | undefined => {
@@ -68,8 +68,14 @@ export function turnOptionsResolver(needs: TurnOptionsNeeds): ResolveTurnRuntime
     mode,
     ...(mode && approvalPolicyForMode(mode)),
     modeDirective: mode ? modeConstraintDirective(mode) : '',
-    sandboxMode: experimental.sandboxModeForConversationMode(mode ?? 'craft').sandboxMode,
-    disabledTools: [...new Set([...(mode ? disabledToolsForMode(mode) : []), ...closedTools(), ...hiddenTools])],
+    sandboxMode: sandboxModeForConversationMode(settings, mode ?? 'craft').sandboxMode,
+    disabledTools: [
+      ...new Set([
+        ...(mode ? disabledToolsForMode(mode) : []),
+        ...namesIn(company.decisionOn('closedTools')),
+        ...hiddenTools,
+      ]),
+    ],
   });
 
   return (turn) => {

@@ -1,6 +1,12 @@
 // Cuts a transcript into what the window asks for: its last page, an earlier one, one run, the files it names, or the
 // whole output of one tool call. Odd requests give an empty page, never an error.
 
+import type {
+  FileRefs,
+  RunRange,
+  TranscriptPage,
+  TranscriptPageRequest,
+} from '../../../bridge/requests/transcripts.ts';
 import { writtenArtifactPaths } from './toolOutputs.ts';
 import { type Count, countOf, nothingBefore, type TranscriptEnd } from './transcriptEnd.ts';
 import type { Utterance } from './utterance.ts';
@@ -8,42 +14,7 @@ import type { Utterance } from './utterance.ts';
 const TRANSCRIPT_PAGE_DEFAULT = 50;
 const TRANSCRIPT_PAGE_MAX = 500;
 
-export interface TranscriptPageRequest {
-  /** Exactly these utterances. */
-  readonly ids?: readonly string[];
-  /** Positions of a run, `to` excluded, and the utterance that started it. */
-  readonly range?: RunRange;
-  readonly runId?: string;
-  readonly limit?: number;
-  /** The page ends just before this utterance. */
-  readonly beforeId?: string;
-  /** The page reaches back to the last utterance of this workflow node. */
-  readonly nodeId?: string;
-  readonly fileRefs?: boolean;
-  /** Asks for the whole output of this tool call. */
-  readonly toolUseId?: string;
-}
-
-export interface RunRange {
-  readonly from?: number;
-  readonly to?: number;
-  readonly triggerId?: string;
-}
-
-export interface FileRefs {
-  /** The lines by which messages name their attachments. */
-  readonly attachmentLines: readonly string[];
-  readonly written: readonly string[];
-}
-
-export interface TranscriptPage {
-  readonly utterances: readonly Utterance[];
-  readonly hasMore: boolean;
-  /** User turns before the page, when there is more. */
-  readonly userTurnsBefore?: number;
-  readonly fileRefs?: FileRefs;
-  readonly toolOutput?: string;
-}
+export type { FileRefs, TranscriptPage, TranscriptPageRequest };
 
 export interface PageSources {
   /** How the window gets to see an utterance. */

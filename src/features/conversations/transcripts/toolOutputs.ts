@@ -7,30 +7,12 @@ import { sha256Hex } from '../../../base/digest.ts';
 import { writeFileAtomicSync } from '../../../base/files/atomicWrite.ts';
 import { jsonIn, type Loose, list, record, text } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
+import { isFileEdit, pathInputs } from '../../../core/approvals/toolNames.ts';
 import type { OutputFacts, ToolCallRecord } from './utterance.ts';
 
 export const TOOL_PREVIEW_BYTES = 4096;
 const MAX_ERROR = 500;
 const outputFileName = /^[0-9a-f]{32}\.txt$/;
-
-/** Their input names the file that they write. */
-const writerTools = new Set([
-  'write_file',
-  'edit_file',
-  'patch_file',
-  'file_write',
-  'file_edit',
-  'write',
-  'edit',
-  'multiedit',
-  'create_file',
-  'str_replace',
-  'notebook_edit',
-  'excel_write',
-  'excel_append',
-  'excel_patch',
-]);
-const inputPathFields = ['path', 'file_path', 'filePath', 'filename'];
 
 /** The beginning and the longer end of a text that takes more bytes than this. */
 export function previewOutput(
@@ -96,8 +78,8 @@ export function writtenArtifactPaths(calls: readonly ToolCallRecord[]): string[]
     const facts = objectForm(call.outputFacts ?? call.output);
     if (!hasSucceeded(call, facts)) return [];
     const input = record(call.toolInput);
-    const isWriter = writerTools.has(text(call.toolName).trim().toLowerCase());
-    const written = isWriter ? inputPathFields.map((name) => text(input[name]).trim()).find(Boolean) : undefined;
+    const fields = isFileEdit(text(call.toolName)) ? pathInputs(text(call.toolName)) : [];
+    const written = fields.map((name) => text(input[name]).trim()).find(Boolean);
     return [
       written,
       facts.output_path,

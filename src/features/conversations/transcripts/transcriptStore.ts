@@ -4,13 +4,12 @@
 
 import { readdirSync, rmSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
-import { broadcastToRenderers } from '../../../base/broadcast.ts';
 import { sha256Hex } from '../../../base/digest.ts';
 import { messageOf } from '../../../base/errors/messageOf.ts';
 import { userFacingError } from '../../../base/errors/userFacing.ts';
 import type { Log } from '../../../base/log/log.ts';
 import { t } from '../../../base/texts/translate.ts';
-import { IPC_CHANNELS } from '../../../bridge/channels/index.ts';
+import { broadcast } from '../../../bridge/pushes.ts';
 import type { AccountScope } from '../../../core/accounts/accountScope.ts';
 import { cleanUtterance } from './incoming.ts';
 import { OpenTranscript } from './openTranscript.ts';
@@ -258,7 +257,7 @@ export class TranscriptStore {
 }
 
 function warnOfUnsaved(conversationId: string, failure: unknown): void {
-  broadcastToRenderers(IPC_CHANNELS.CONVERSATION_WARNING, {
+  broadcast('CONVERSATION_WARNING', {
     conversationId,
     speakerName: t('系统'),
     code: 'TRANSCRIPT_UNSAVED',

@@ -15,7 +15,7 @@ import { type TurnEventNeeds, takeRuntimeEvent } from './reply/engineEvents.ts';
 import { channelReplyAsFailure, withSeverity } from './reply/reply.ts';
 import { settleStatus } from './reply/replyLine.ts';
 import { recordTokenUse, type TokenUseNeeds } from './reply/tokenUse.ts';
-import { endedExecution, withToolResult, withToolUse } from './reply/toolRecords.ts';
+import { begunCalls, endedExecution, withToolResult, withToolUse } from './reply/toolRecords.ts';
 import type { ToolReports } from './reply/toolReports.ts';
 import { newTurnState, type RunningTurn, type RunningTurns } from './runningTurns.ts';
 import type { Steering } from './steering/steering.ts';
@@ -173,18 +173,19 @@ class AutonomousTurn {
     if (complete?.outcome) recorder.onOutcome(complete.outcome);
     recordTokenUse(this.#needs, conversationId, this.#turn, complete?.stats);
     try {
-      if (!flushed) await this.#record(complete?.finalMessage ?? '');
+      if (!flushed) await this.#record(complete);
     } catch (error) {
       log.warn('conversation', '[autonomous] 续跑回合落库失败', { conversationId, error: messageOf(error) });
     }
     steering.endTurn(conversationId, state);
     await permissions.closeOpenRequests(conversationId, state, flushed ? 'stopped' : 'turn-ended');
     if (!flushed && kind === 'single') await settleStatus(this.#needs, conversationId, transcriptRef);
-    if (this.#isShown) {
+    if (!turns.of(conversationId)) {
       toolCalls.clearToolOutput(conversationId);
       pushes.emitTyping(conversationId, false, speakerName);
     }
     this.#conversationTurn.finish(flushed || this.#wasCutOff, recorder.failure);
+    pushes.keepTyping(conversationId);
   }
 
   /** It ended early, and not for a failure. */
@@ -193,7 +194,7 @@ class AutonomousTurn {
     return outcome !== undefined && !outcome.completed && !failure;
   }
 
-  async #record(finalMessage: string): Promise<void> {
+  async #record(complete: TurnComplete | undefined): Promise<void> {
     const { conversations, transcripts, notices, log } = this.#needs;
     const { conversationId, roleId, speakerName, transcriptRef, kind } = this.#context;
     const { startedAt, state } = this.#turn;
@@ -201,9 +202,11 @@ class AutonomousTurn {
     const facts = { turnKind: this.#turnKind, turnId: this.#turnId };
     if (this.#turnKind === 'steer_followup') this.#moveSteerText(facts);
 
-    const said = finalMessage.trim() === '' ? recorder.keptText(text) : finalMessage;
+    const finalMessage = complete?.finalMessage ?? '';
+    const said = finalMessage.trim() === '' ? recorder.keptText(text) : recorder.wholeReply(text, finalMessage);
     const reply = channelReplyAsFailure(said, (outcome) => recorder.onOutcome(outcome), recorder.outcome, log);
-    const done = toolCalls.filter(({ status }) => status !== 'pending');
+    const isWhole = complete !== undefined && recorder.outcome?.completed !== false;
+    const done = isWhole ? toolCalls.filter(({ status }) => status !== 'pending') : begunCalls(state);
     if (reply.trim() === '' && done.length === 0) return;
     const content = reply.trim() === '' ? t('（本轮续跑没有文字回复，以下是已完成的操作）') : reply;
     const stopped = { stopped: true, stopReason: recorder.outcome?.exitReason ?? 'incomplete' };
@@ -224,16 +227,18 @@ class AutonomousTurn {
   #moveSteerText(facts: { readonly turnKind: string; readonly turnId: string }): void {
     const { steering, transcripts } = this.#needs;
     const { conversationId, transcriptRef } = this.#context;
-    const content = steering.takeFollowUpText(conversationId);
-    if (!content) return;
-    const written = steering.steerLines(transcriptRef, content).map(({ id }) => id);
+    const followUp = steering.takeFollowUp(conversationId);
+    if (!followUp) return;
+    const { text: content, lines } = followUp;
+    const requestId = lines.flatMap(({ meta }) => meta?.requestId ?? []);
     transcripts.appendUtterance(transcriptRef, {
       speakerId: 'user',
       speakerName: t('我'),
       content,
       kind: 'interjection',
-      meta: { steer: true, ...facts },
+      meta: { steer: true, ...(requestId.length > 0 && { requestId }), ...facts },
     });
+    const written = lines.map(({ id }) => id);
     transcripts.deleteUtterances(transcriptRef, written);
   }
 }

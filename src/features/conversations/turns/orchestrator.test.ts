@@ -103,6 +103,55 @@ test('a stopped turn stands once, as far as it had come', async () => {
   assert.deepEqual([await chat.status(), chat.turns.isBusy(chat.id)], ['cooling', false]);
 });
 
+test('what a stop kept from the agent reaches it with the next message, once', async () => {
+  const chat = await openChat(
+    (agent) => agent.say('Half'),
+    (agent) => agent.end('Two.'),
+    (agent) => agent.end('Three.'),
+  );
+  const sent = chat.send('Write it');
+  while (!chat.turns.of(chat.id)?.state.text) await new Promise(setImmediate);
+  await chat.send('The budget is 5000');
+  await chat.orchestrator.stop(chat.id);
+  await sent;
+  await chat.send('Go on');
+  await chat.send('Shorter');
+  const [, second = '', third = ''] = chat.agent.sent;
+  assert.match(second, /The budget is 5000[\s\S]*Go on$/);
+  assert.doesNotMatch(third, /5000/);
+});
+
+test('a reply that is too long for its segments keeps all of its words', async () => {
+  const chapters = Array.from({ length: 9 }, (_, chapter) => `Chapter ${chapter}${' word'.repeat(5500)}`);
+  const chat = await openChat((agent) => {
+    for (const chapter of chapters) {
+      agent.say(chapter);
+      agent.use(chapter, 'search');
+    }
+    agent.say('That was all.');
+    agent.end('That was all.');
+  });
+  await chat.send('Tell me a story');
+  assert.equal(chat.lastLine()?.content, [...chapters, 'That was all.'].join('\n\n'));
+});
+
+test('as long as the agent goes on by itself, windows know that somebody is at work', async () => {
+  const chat = await openChat((agent) => {
+    agent.end('One.');
+    agent.emit('turnStarted', { turnId: 'own', kind: 'goal_continue' });
+  });
+  const heard: unknown[] = [];
+  const end = onRendererEvent((channel, payload) => {
+    const { kind, typing } = record(payload);
+    if (channel === 'conversation:typing' || kind === 'turn-finished') heard.push(typing ?? kind);
+  });
+  await chat.send('Do it');
+  assert.deepEqual([chat.turns.isBusy(chat.id), heard.slice(-2)], [true, ['turn-finished', true]]);
+  await chat.orchestrator.stop(chat.id);
+  end();
+  assert.equal(heard.at(-1), false);
+});
+
 test("a reply that is under way when the account changes stays in that account's home", async () => {
   const chat = await openChat((agent) => agent.say('Secret'));
   chat.scope.beforeAccountKeyChange(chat.saveRunningReplies);

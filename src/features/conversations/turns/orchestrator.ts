@@ -5,6 +5,7 @@ import { CodedError } from '../../../base/codedError.ts';
 import { present } from '../../../base/loose.ts';
 import { notBuilt } from '../../../base/notBuilt.ts';
 import { i18nKey, t } from '../../../base/texts/translate.ts';
+import type { SteerAnswer } from '../../../bridge/requests/conversations.ts';
 import type { ApprovalGate } from '../../../core/approvals/gate/gate.ts';
 import type { ReviewRequest } from '../../../core/engines/protocol/review.ts';
 import type { DecisionDetail, EngineSession } from '../../../core/engines/session.ts';
@@ -48,11 +49,7 @@ export interface SendOptions {
   readonly signal?: AbortSignal;
 }
 
-export interface SteerAnswer {
-  readonly accepted: boolean;
-  /** For people, when it was refused. */
-  readonly reason?: string;
-}
+export type { SteerAnswer };
 
 export interface StopResult {
   readonly stoppedTurn: boolean;
@@ -148,8 +145,8 @@ export function conversationOrchestrator(needs: OrchestratorNeeds) {
 
   async function sendUserMessage(conversationId: string, content: string, options: SendOptions = {}): Promise<void> {
     options.signal?.throwIfAborted();
-    // What was written earlier and still waits goes first.
-    const hasToWait = turns.isBusy(conversationId) || steering.hasQueuedSteers(conversationId);
+    // What was written earlier and still waits goes first; it is such a message that replaces lines.
+    const hasToWait = turns.isBusy(conversationId) || (!options.replaces && steering.hasQueuedSteers(conversationId));
     const release = hasToWait ? undefined : turns.claim(conversationId);
     if (release) await runClaimed(conversationId, release, () => answer(conversationId, content, options));
     else await addToTurn(conversationId, content, options);
@@ -206,9 +203,9 @@ export function conversationOrchestrator(needs: OrchestratorNeeds) {
   }
 
   async function addToTurn(conversationId: string, content: string, options: SendOptions): Promise<void> {
-    const { signal, requestId, modelContext } = options;
+    const { signal, requestId, modelContext, review } = options;
     const meta = present({ requestId, modelContext });
-    const { accepted, reason } = await steer(conversationId, content, { signal, meta });
+    const { accepted, reason } = await steer(conversationId, content, { signal, meta, review });
     if (!accepted) throw new CodedError('STEER_REFUSED', reason ?? t('发送失败，请稍后再试'));
   }
 

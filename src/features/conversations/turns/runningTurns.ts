@@ -2,9 +2,10 @@
 // which conversation an engine session belongs to. In memory only.
 
 import { BoundedMap } from '../../../base/boundedMap.ts';
+import { present } from '../../../base/loose.ts';
 import type { ReviewResult } from '../../../core/engines/protocol/review.ts';
 import type { EngineSession } from '../../../core/engines/session.ts';
-import type { ToolCallRecord } from '../transcripts/utterance.ts';
+import type { ToolCallRecord, UtteranceMeta } from '../transcripts/utterance.ts';
 import { TurnRecorder } from './reply/recorder.ts';
 
 const MAX_SESSION_INDEX = 2000;
@@ -25,11 +26,13 @@ export interface TurnState {
   readonly recorder: TurnRecorder;
   /** A turn that the engine started by itself. */
   readonly autonomous: boolean;
-  /** Tool name by request id. */
-  readonly pendingApprovals: Map<string, string>;
+  /** The tool calls that wait for leave, by request id. */
+  readonly pendingApprovals: Map<string, { readonly toolName: string; readonly toolInput?: unknown }>;
   readonly pendingQuestions: Map<string, PendingQuestion>;
   /** Written when the turn has ended. */
   pendingReview?: ReviewResult;
+  /** The message went out behind earlier turns, which the agent now remembers as a part of it. */
+  hasHistory?: boolean;
   /** The employee goes on by itself after the turn, and is told this. */
   autoContinue?: string | undefined;
 }
@@ -59,6 +62,10 @@ export interface RunningTurn {
   readonly state: TurnState;
   readonly startedAt: number;
 }
+
+/** Goes with the line that ends a turn of the user, so that the agent can be told to forget it. */
+export const turnFacts = ({ session, state }: RunningTurn): Pick<UtteranceMeta, 'turnId' | 'hasHistory'> =>
+  state.autonomous ? {} : present({ turnId: session?.getTurnId(), hasHistory: state.hasHistory || undefined });
 
 export class RunningTurns {
   /** The user's turns and the engine's own, by conversation. */

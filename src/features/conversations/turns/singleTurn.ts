@@ -128,7 +128,7 @@ class SingleTurn {
       throw error;
     } finally {
       turns.remove(this.#conversationId, state);
-      pushes.emitTyping(this.#conversationId, false, this.#turn.speakerName);
+      if (!turns.of(this.#conversationId)) pushes.emitTyping(this.#conversationId, false, this.#turn.speakerName);
     }
   }
 
@@ -172,7 +172,10 @@ class SingleTurn {
       workFolder,
     });
     const listeners = this.#listeners(outgoing, brain);
-    const send = (text: string) => collectReply(this.#needs, session, text, listeners);
+    const send = (text: string) => {
+      state.hasHistory = outgoing.hasHistory;
+      return collectReply(this.#needs, session, text, listeners);
+    };
     try {
       const reply = await sendWithHistoryRetry(session, send, outgoing.first(), () =>
         state.flushed ? undefined : outgoing.withHistory(),

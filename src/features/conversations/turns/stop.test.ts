@@ -3,17 +3,18 @@ import { test } from 'node:test';
 import { saveRunningReplies, stopConversation } from './stop.ts';
 import { openDesk } from './testing/desk.ts';
 
-const call = (toolUseId: string, status: 'success' | 'pending') => ({ toolUseId, toolName: 'bash', status });
+const call = (toolUseId: string, status: 'success' | 'pending', toolName = 'bash') => ({ toolUseId, toolName, status });
 
 for (const [what, text, calls, line] of [
   ['the reply so far', 'Half a', [call('a', 'pending')], 'writer: Half a'],
+  ['finished tool calls', '', [call('a', 'success')], 'writer: （本回合被打断，以下是已完成的操作）'],
   [
-    'finished tool calls',
+    'tool calls that had begun',
     '',
     [call('a', 'success'), call('b', 'pending')],
-    'writer: （本回合被打断，以下是已完成的操作）',
+    'writer: （本回合被打断，以下操作可能没有全部完成）',
   ],
-  ['a word that nothing came', '', [call('a', 'pending')], 'system: 已停止，本轮没有产生回复'],
+  ['a word that nothing came', '', [call('a', 'pending', 'not allowed yet')], 'system: 已停止，本轮没有产生回复'],
 ] as const) {
   test(`a stop keeps ${what}`, async () => {
     const desk = await openDesk();
@@ -21,7 +22,9 @@ for (const [what, text, calls, line] of [
     await conversations.setStatus(id, 'active');
     const { session, state } = desk.beginTurn();
     Object.assign(state, { text, toolCalls: calls });
+    state.recorder.onToolOutput('b', 'so far');
     state.recorder.openRequests.set('q1', 'clarify');
+    state.pendingApprovals.set('r1', { toolName: 'not allowed yet' });
     assert.deepEqual(await stopConversation(desk, id), { stoppedTurn: true, stoppedWorkflowRun: null });
     assert.deepEqual(desk.lines(), [line]);
     assert.deepEqual([session.cancelled, state.flushed, turns.of(id)], [1, true, undefined]);
@@ -29,7 +32,8 @@ for (const [what, text, calls, line] of [
     const [closed] = desk.pushesOn('conversation:runtime-event');
     assert.equal(closed?.reason, 'stopped');
     const kept = desk.transcripts.getTranscript(id)[0]?.toolCalls ?? [];
-    assert.ok(kept.every(({ status }) => status === 'success'));
+    const [, cutOff] = kept;
+    assert.ok(!cutOff || (cutOff.interrupted && cutOff.output === 'so far'));
     assert.equal(steering.hasQueuedSteers(id), false);
   });
 }

@@ -12,12 +12,14 @@ import type { ConversationHooks } from '../context/hooks.ts';
 import { transcriptRefOf } from '../conversation.ts';
 import type { ConversationStore } from '../conversationStore.ts';
 import type { TranscriptStore } from '../transcripts/transcriptStore.ts';
-import type { NewUtterance } from '../transcripts/utterance.ts';
+import type { NewUtterance, UtteranceMeta } from '../transcripts/utterance.ts';
 import type { FollowUps } from './followUps.ts';
 import type { StopResult } from './orchestrator.ts';
 import type { Permissions } from './questions/permissions.ts';
-import type { RunningTurn, RunningTurns } from './runningTurns.ts';
+import { begunCalls } from './reply/toolRecords.ts';
+import { type RunningTurn, type RunningTurns, turnFacts } from './runningTurns.ts';
 import type { Steering } from './steering/steering.ts';
+import type { SteerText } from './steering/steerQueue.ts';
 import type { ConversationEvents } from './windows/conversationEvents.ts';
 import type { StreamPushes } from './windows/streamPushes.ts';
 
@@ -57,9 +59,10 @@ export async function stopConversation(
   const { turns, steering, followUps, gate, hooks, pushes, stopBrowsing } = needs;
   const running = [turns.autonomous.get(conversationId), turns.user.get(conversationId)].filter((turn) => !!turn);
   void pauseGoalOnStop(needs, conversationId);
-  steering.drop(conversationId);
+  const unread = steering.drop(conversationId);
   followUps.cancel(conversationId);
-  for (const turn of running) await flushAndCancel(needs, conversationId, turn, 'stop');
+  if (running.length === 0) noteUnread(needs, unread, 'stop');
+  for (const turn of running) await flushAndCancel(needs, conversationId, turn, 'stop', unread);
 
   const sessionIds = turns.sessionsOf(conversationId);
   const withdrawn = t('这个请求已失效（回合已结束）');
@@ -98,18 +101,24 @@ export interface SaveNeeds extends FlushNeeds {
   readonly steering: Pick<Steering, 'drop' | 'waiting'>;
 }
 
+/** The next message brings them along. */
+function noteUnread({ transcripts }: FlushNeeds, unread: readonly SteerText[], stopReason: 'stop' | 'quit'): void {
+  const [first] = unread;
+  if (first) transcripts.appendUtterance(first.transcriptRef, noReplyLine(undefined, stopReason, { unread }));
+}
+
 /**
  * For the end of the application, and of an account's time in it. When the call returns, the replies so far are kept and
  * nothing that waited goes out any more.
  */
 export async function saveRunningReplies(needs: SaveNeeds): Promise<void> {
   const { conversations, steering, turns } = needs;
-  for (const conversationId of steering.waiting) steering.drop(conversationId);
   const running = [...turns.autonomous, ...turns.user];
+  const unread = new Map(steering.waiting.map((conversationId) => [conversationId, steering.drop(conversationId)]));
+  for (const [conversationId, texts] of unread) if (!turns.of(conversationId)) noteUnread(needs, texts, 'quit');
   const saved = running.map(([conversationId, turn]) => {
-    steering.drop(conversationId);
     void conversations.setStatus(conversationId, 'cooling');
-    return flushAndCancel(needs, conversationId, turn, 'quit');
+    return flushAndCancel(needs, conversationId, turn, 'quit', unread.get(conversationId));
   });
   await Promise.all(saved);
 }
@@ -120,12 +129,17 @@ export async function flushAndCancel(
   conversationId: string,
   turn: RunningTurn,
   stopReason: 'stop' | 'quit' | 'agent-restart',
+  unread: readonly SteerText[] = [],
 ): Promise<void> {
   const { roleId, session, state, transcriptRef } = turn;
   state.stopping.abort();
-  const partial = partialReply(turn, stopReason);
+  const partial = partialReply(turn, stopReason, unread);
+  const isUndelivered = !hasMessage(session);
   const line =
-    partial ?? (stopReason === 'agent-restart' ? undefined : noReplyLine(roleId, stopReason, !hasMessage(session)));
+    partial ??
+    (stopReason === 'agent-restart'
+      ? undefined
+      : noReplyLine(roleId, stopReason, { isUndelivered, unread, ...turnFacts(turn) }));
   const attempt = (what: string, work: () => unknown) => {
     try {
       work();
@@ -144,29 +158,60 @@ export async function flushAndCancel(
   await permissions.closeOpenRequests(conversationId, state, 'stopped');
 }
 
-function partialReply({ state, roleId, speakerName }: RunningTurn, stopReason: string): NewUtterance | undefined {
+function partialReply(turn: RunningTurn, stopReason: string, unread: readonly SteerText[]): NewUtterance | undefined {
+  const { state, roleId, speakerName } = turn;
   const { recorder, autonomous, text } = state;
   const reply = recorder.keptText(text).trim();
-  const toolCalls = state.toolCalls.filter(({ status }) => status !== 'pending' && status !== 'running');
+  const toolCalls = begunCalls(state);
   if (reply === '' && toolCalls.length === 0) return undefined;
+  const isAllDone = !toolCalls.some(({ interrupted }) => interrupted);
+  const withoutWords = isAllDone
+    ? t('（本回合被打断，以下是已完成的操作）')
+    : t('（本回合被打断，以下操作可能没有全部完成）');
   return {
     speakerId: roleId,
     speakerName,
-    content: reply || t('（本回合被打断，以下是已完成的操作）'),
+    content: reply || withoutWords,
     kind: 'node',
     ...(toolCalls.length > 0 && { toolCalls }),
-    meta: { ...recorder.replyMeta(), stopped: true, stopReason, ...(autonomous && { autonomous }) },
+    meta: {
+      ...recorder.replyMeta(),
+      ...turnFacts(turn),
+      ...unreadFact(unread),
+      stopped: true,
+      stopReason,
+      ...(autonomous && { autonomous }),
+    },
   };
 }
 
+const unreadFact = (unread: readonly SteerText[]): Pick<UtteranceMeta, 'unreadAdditions'> =>
+  unread.length > 0 ? { unreadAdditions: unread.map(({ lineId }) => lineId) } : {};
+
 /** For a turn that ended before it had said or done anything, or of which a crash left nothing. */
-export const noReplyLine = (roleId: string | undefined, stopReason: string, isUndelivered = false): NewUtterance => ({
+export const noReplyLine = (
+  roleId: string | undefined,
+  stopReason: string,
+  { isUndelivered = false, unread = [], ...facts }: NoReplyFacts = {},
+): NewUtterance => ({
   speakerId: 'system',
   speakerName: t('系统'),
   content: stopReason === 'crash' ? t('应用意外关闭，这次回复没有完成') : t('已停止，本轮没有产生回复'),
   kind: 'system',
-  meta: { turnInterrupted: true, stopReason, roleId, ...(isUndelivered && { undelivered: true }) },
+  meta: {
+    turnInterrupted: true,
+    stopReason,
+    roleId,
+    ...(isUndelivered && { undelivered: true }),
+    ...facts,
+    ...unreadFact(unread),
+  },
 });
+
+interface NoReplyFacts extends ReturnType<typeof turnFacts> {
+  readonly isUndelivered?: boolean;
+  readonly unread?: readonly SteerText[];
+}
 
 /** Until the agent has a message it does nothing; it may still be starting. */
 const hasMessage = (session: EngineSession | undefined): boolean =>

@@ -5,6 +5,7 @@ import type { Permissions } from './questions/permissions.ts';
 import type { RunningTurns, TurnState } from './runningTurns.ts';
 import type { Steering } from './steering/steering.ts';
 import type { ConversationEvents } from './windows/conversationEvents.ts';
+import type { StreamPushes } from './windows/streamPushes.ts';
 import type { Timeline } from './windows/timeline.ts';
 import { reviewResultText } from './windows/timelineTexts.ts';
 import type { ToolCallStream } from './windows/toolCallStream.ts';
@@ -13,6 +14,7 @@ export interface TurnNeeds {
   readonly turns: Pick<RunningTurns, 'autonomous'>;
   readonly events: Pick<ConversationEvents, 'beginConversationTurn'>;
   readonly permissions: Pick<Permissions, 'closeOpenRequests'>;
+  readonly pushes: Pick<StreamPushes, 'keepTyping'>;
   readonly steering: Pick<Steering, 'endTurn'>;
   readonly timeline: Pick<Timeline, 'writeTimelineEntry'>;
   readonly toolCalls: Pick<ToolCallStream, 'clearToolOutput'>;
@@ -33,6 +35,7 @@ export async function withConversationTurn(
     } finally {
       if (!needs.turns.autonomous.has(conversationId)) needs.toolCalls.clearToolOutput(conversationId);
       turn.finish(state.flushed, state.recorder.failure);
+      needs.pushes.keepTyping(conversationId);
     }
   }
 }

@@ -18,6 +18,7 @@ import { buildPrefillPrefix, transcriptToPrefillTurns } from './historyPrefill.t
 import { agentKeepsInterruptionRecord, agentRestoresHistory, type MissingHistories } from './historyRetry.ts';
 import { type CommandContexts, leadBlock } from './leadBlock.ts';
 import { withoutBlockedTurns, withoutTimelineEntries } from './replay.ts';
+import { unreadAdditionsNote } from './unreadAdditions.ts';
 
 const SMALLEST_MESSAGE_BUDGET = 4000;
 
@@ -55,7 +56,8 @@ export class OutgoingMessage {
   readonly #earlier: readonly Utterance[];
   readonly #commandContext: string;
   #composed: ComposedTurnMessage | undefined;
-  #hasHistory = false;
+  /** Earlier turns went along. */
+  hasHistory = false;
 
   constructor(needs: MessageNeeds, session: EngineSession, parts: MessageParts) {
     const { conversationId, review, transcript } = parts;
@@ -83,7 +85,8 @@ export class OutgoingMessage {
     const history = isLost ? this.#history() : '';
     if (history) return this.#withHistory(history);
     const isUnaware = previousTurnWasInterrupted(this.#earlier) && !agentKeepsInterruptionRecord(this.#session);
-    return this.#compose(isUnaware ? PREVIOUS_TURN_INTERRUPTED_NOTE : '');
+    const notes = [isUnaware ? PREVIOUS_TURN_INTERRUPTED_NOTE : '', unreadAdditionsNote(this.#earlier)];
+    return this.#compose(notes.filter(Boolean).join('\n'));
   }
 
   /** For an agent that asks for the earlier turns. Nothing when there are none. */
@@ -101,7 +104,7 @@ export class OutgoingMessage {
 
   /** The agent says that it found none of the earlier turns. True when the next message has to bring them. */
   noteNativeHistoryMissing(): boolean {
-    if (this.#hasHistory || this.#earlier.length === 0 || this.#session.isWorkerSession) return false;
+    if (this.hasHistory || this.#earlier.length === 0 || this.#session.isWorkerSession) return false;
     this.#needs.missingHistories.mark(this.#session.sessionId);
     this.#needs.log.warn('conversation', '[history] agent 未恢复出对话历史，下一轮由桌面端补上前文');
     return true;
@@ -109,7 +112,7 @@ export class OutgoingMessage {
 
   /** The agent has answered it. */
   arrived(): void {
-    if (!this.#hasHistory) return;
+    if (!this.hasHistory) return;
     this.#needs.missingHistories.clear(this.#session.sessionId);
     this.#needs.runtimeState.clearPrefillOnNextTurn(this.#parts.conversationId);
   }
@@ -127,7 +130,7 @@ export class OutgoingMessage {
   }
 
   #withHistory(history: string): string {
-    this.#hasHistory = true;
+    this.hasHistory = true;
     return this.#compose(history);
   }
 

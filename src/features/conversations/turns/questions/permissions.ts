@@ -2,10 +2,9 @@
 // message from a chat program nobody can be asked, so it is declined there. Whatever is open when the turn ends is closed.
 
 import { setTimeout as wait } from 'node:timers/promises';
-import { broadcastToRenderers } from '../../../../base/broadcast.ts';
 import { type Loose, present } from '../../../../base/loose.ts';
 import { t } from '../../../../base/texts/translate.ts';
-import { IPC_CHANNELS } from '../../../../bridge/channels/index.ts';
+import { broadcast } from '../../../../bridge/pushes.ts';
 import {
   type ApprovalGate,
   conversationApprovalKey,
@@ -51,7 +50,7 @@ export class Permissions {
     request: PermissionRequestPayload,
   ): Promise<void> {
     const { gate, turns, respondPermission, conversations } = this.#needs;
-    const { requestId, toolName } = request;
+    const { requestId, toolName, toolInput } = request;
     let approvedByPolicy: boolean | undefined;
     let isPending = false;
     const decide: DecisionCallback = async (approved, { decision, reason, prefix }) => {
@@ -63,7 +62,7 @@ export class Permissions {
       return { ok };
     };
 
-    state.pendingApprovals.set(requestId, toolName);
+    state.pendingApprovals.set(requestId, { toolName, toolInput });
     const result = await gate
       .bridgeConversationPermission({ ...request, conversationId }, decide)
       .catch(() => 'pending');
@@ -79,7 +78,7 @@ export class Permissions {
       // The gate shows a card of its own, if it holds the request.
       const held = gate.externalApprovalState(conversationApprovalKey(conversationId, requestId)) !== 'none';
       const push = { conversationId, speakerName, ...request, ...(held && { held }) };
-      broadcastToRenderers(IPC_CHANNELS.CONVERSATION_PERMISSION_REQUEST, push);
+      broadcast('CONVERSATION_PERMISSION_REQUEST', push);
     }
   }
 
@@ -110,7 +109,7 @@ export class Permissions {
     const state = [turns.user, turns.autonomous]
       .map((running) => running.get(conversationId)?.state)
       .find((each) => each?.pendingApprovals.has(requestId));
-    const toolName = state?.pendingApprovals.get(requestId) ?? '';
+    const toolName = state?.pendingApprovals.get(requestId)?.toolName ?? '';
     state?.pendingApprovals.delete(requestId);
     gate.cancelExternalApproval(conversationApprovalKey(conversationId, requestId), t('等待确认超时，AI 已按默认处理'));
     await this.#note(conversationId, requestId, { toolName, approved: false, decider: 'auto', timedOut: true });

@@ -1,12 +1,12 @@
 // The files that one recorded reply changed: those that the agent reported, and those that its write tools name.
 
 import { list, record, text } from '../../../../base/loose.ts';
-import { WRITE_TOOLS } from '../../../../core/approvals/toolNames.ts';
+import { isFileEdit, pathInputs } from '../../../../core/approvals/toolNames.ts';
 import type { Utterance } from '../../transcripts/utterance.ts';
 
 const MAX_PATH = 4096;
-const FILE_WRITE_TOOLS: ReadonlySet<string> = new Set([...WRITE_TOOLS, 'apply_patch', 'patch']);
-const PATH_KEYS = ['path', 'file_path', 'filePath', 'filepath', 'file', 'filename', 'notebook_path', 'output_path'];
+/** Their input is the patch, which names the files. */
+const PATCH_TOOLS: ReadonlySet<string> = new Set(['apply_patch', 'patch']);
 const PATCH_HEADER = /^\*\*\* (?:Update|Add|Delete) File: (.+)$/gm;
 
 /** Each once, in the order in which they come up. */
@@ -16,12 +16,17 @@ export function changedFilesOfUtterance({ meta, toolCalls }: Pick<Utterance, 'me
   return [...new Set([...reported, ...written])].filter((path) => path !== '');
 }
 
-const hasWritten = ({ toolName, status, isError }: ReturnType<typeof record>): boolean =>
-  FILE_WRITE_TOOLS.has(text(toolName).trim().toLowerCase()) && status !== 'error' && isError !== true;
+function hasWritten({ toolName, status, isError }: ReturnType<typeof record>): boolean {
+  const name = text(toolName);
+  return (isFileEdit(name) || PATCH_TOOLS.has(name.trim().toLowerCase())) && status !== 'error' && isError !== true;
+}
 
-function pathsOfCall({ toolInput }: ReturnType<typeof record>): readonly string[] {
+function pathsOfCall({ toolName, toolInput }: ReturnType<typeof record>): readonly string[] {
   const input = record(toolInput);
-  const named = PATH_KEYS.map((key) => text(input[key])).find(isPath) ?? '';
+  const named =
+    pathInputs(text(toolName))
+      .map((key) => text(input[key]))
+      .find(isPath) ?? '';
   const patch = text(input.patch, text(input.input));
   const patched = [...patch.matchAll(PATCH_HEADER)].map(([, path = '']) => path);
   return [named, ...patched.filter(isPath)].map((path) => path.trim());

@@ -33,6 +33,9 @@ export function takeRuntimeEvent(
     case 'reasoning':
       recorder.onReasoning(event.text);
       break;
+    case 'tool-output':
+      recorder.onToolOutput(event.toolUseId, event.text);
+      break;
     case 'turn-diff':
       recorder.onTurnDiff(event.files);
       break;

@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { beforeEach, test } from 'node:test';
 import { listAudit, openAuditTrail } from '../../../../base/log/auditTrail.ts';
+import { noCompany } from '../../../../core/accounts/companyRules.ts';
 import { openChat } from '../testing/chat.ts';
 import { ExecutionAudit } from './executionAudit.ts';
 
@@ -12,17 +13,18 @@ beforeEach(() => void openAuditTrail(mkdtempSync(join(tmpdir(), 'audit-'))));
 const shell = { toolName: 'shell', toolInput: { command: 'ls' }, status: 'ok', conversationId: 'c' } as const;
 
 test('the same call is told once within two seconds, with another outcome again', () => {
-  const executionAudit = new ExecutionAudit();
+  const executionAudit = new ExecutionAudit({ company: noCompany });
   const record = (status: string, at: number) => executionAudit.recordToolExecution({ ...shell, status }, at);
   assert.deepEqual(
-    [record('ok', 0), record('ok', 1999), record('error', 1999), record('ok', 2000)],
-    [true, false, true, true],
+    // At the end the clock was set back.
+    [record('ok', 0), record('ok', 1999), record('error', 1999), record('ok', 2000), record('ok', 1000)],
+    [true, false, true, true, true],
   );
 });
 
 test('a refused call is told with where it ran and how long it took', () => {
   const refused = { ...shell, status: 'denied', durationMs: 1234.6, channel: 'workflow', message: 'no' };
-  new ExecutionAudit().recordToolExecution(refused, 5);
+  new ExecutionAudit({ company: noCompany }).recordToolExecution(refused, 5);
   assert.deepEqual(listAudit(), [
     {
       at: 5,
@@ -45,10 +47,7 @@ for (const [what, isEnabled, tools, recorded] of [
 ] as const) {
   test(`an audit that is ${what} records ${recorded.join(', ') || 'nothing'}`, () => {
     const executionAudit = new ExecutionAudit({
-      governance: {
-        isExecutionAuditEnabled: () => isEnabled,
-        getGovernanceOverride: () => ({ hasValue: tools !== undefined, value: tools }),
-      },
+      company: { decisionOn: (name) => ({ value: name === 'audit.agentExecution' ? isEnabled : tools }) },
     });
     const isRecorded = (toolName: string) => executionAudit.recordToolExecution({ ...shell, toolName });
     assert.deepEqual(['shell', 'read_file', ''].filter(isRecorded), recorded);

@@ -3,7 +3,7 @@
 
 import { BoundedMap } from '../../../../base/boundedMap.ts';
 import { type AuditResult, audit } from '../../../../base/log/auditTrail.ts';
-import { list, text } from '../../../../base/loose.ts';
+import { type CompanyRules, namesIn } from '../../../../core/accounts/companyRules.ts';
 import { describeToolInput } from '../../../../core/approvals/call/subjects.ts';
 
 const DEDUPE_MS = 2000;
@@ -25,15 +25,9 @@ export interface ExecutionRecord {
   readonly message?: string;
 }
 
-/** What a company decides about the audit. */
-export interface AuditGovernance {
-  isExecutionAuditEnabled(): boolean;
-  getGovernanceOverride(path: string): { readonly hasValue: boolean; readonly value?: unknown };
-}
-
 export interface ExecutionAuditNeeds {
-  /** Where no company decides anything, every call is recorded. */
-  readonly governance?: AuditGovernance;
+  /** Where it decides nothing, every call is recorded. */
+  readonly company: Pick<CompanyRules, 'decisionOn'>;
 }
 
 const results: ReadonlyMap<string, AuditResult> = new Map([
@@ -42,12 +36,12 @@ const results: ReadonlyMap<string, AuditResult> = new Map([
 ]);
 
 export class ExecutionAudit {
-  readonly #governance: AuditGovernance | undefined;
+  readonly #company: ExecutionAuditNeeds['company'];
   /** When each call was last recorded. */
   readonly #recent = new BoundedMap<string, number>(MAX_RECENT);
 
-  constructor({ governance }: ExecutionAuditNeeds = {}) {
-    this.#governance = governance;
+  constructor({ company }: ExecutionAuditNeeds) {
+    this.#company = company;
   }
 
   /** Whether an entry was written: the same call isn't told twice within two seconds. */
@@ -60,11 +54,8 @@ export class ExecutionAudit {
   }
 
   #isAudited(toolName: string): boolean {
-    if (!toolName) return false;
-    if (!this.#governance) return true;
-    if (!this.#governance.isExecutionAuditEnabled()) return false;
-    const { value } = this.#governance.getGovernanceOverride('audit.agentExecutionTools');
-    const chosen = list(value).flatMap((name) => text(name).trim() || []);
+    if (!toolName || this.#company.decisionOn('audit.agentExecution').value === false) return false;
+    const chosen = namesIn(this.#company.decisionOn('audit.agentExecutionTools'));
     return chosen.length === 0 || chosen.includes(toolName);
   }
 
@@ -73,7 +64,9 @@ export class ExecutionAudit {
     const subject = execution.subject ?? (toolInput === undefined ? '' : describeToolInput(toolName, toolInput));
     const owner = execution.conversationId || execution.sessionId;
     const key = [owner ?? '', toolName, subject.slice(0, KEY_SUBJECT_CHARS), status].join('\0');
-    if (at - (this.#recent.get(key) ?? Number.NEGATIVE_INFINITY) < DEDUPE_MS) return false;
+    const sinceLast = at - (this.#recent.get(key) ?? Number.NEGATIVE_INFINITY);
+    // The clock may have been set back.
+    if (sinceLast >= 0 && sinceLast < DEDUPE_MS) return false;
     this.#recent.set(key, at);
 
     const duration = durationMs === undefined ? '' : `${Math.round(durationMs)}ms`;

@@ -21,7 +21,10 @@ export class ModelToolsUnsupportedError extends CodedError {
     const values = { model, action };
     super(
       MODEL_TOOLS_UNSUPPORTED,
-      t('“{action}”需要能调用工具的模型，当前模型 {model} 不支持。请在顶部切换到支持工具调用的模型后重试', values),
+      t(
+        '“{action}”需要能调用工具的模型，当前模型 {model} 不支持。请到「设置 → AI 模型」换一个支持工具调用的模型后重试',
+        values,
+      ),
     );
     this.model = model;
     this.provider = provider;

@@ -11,6 +11,7 @@ export const MAX_SEGMENT_TEXT_CHARS = 200_000;
 const MAX_SEGMENTS = 400;
 const MAX_TOOLS_PER_SEGMENT = 100;
 export const MAX_REASONING_CHARS = 20_000;
+const MAX_OUTPUT_CHARS = 100_000;
 const HALF_REASONING = MAX_REASONING_CHARS / 2;
 
 /** What a person needs to know of a failed turn. */
@@ -45,10 +46,14 @@ export class TurnRecorder {
   readonly #segments: Segment[] = [];
   readonly #segmentOfTool = new Map<string, number>();
   readonly #declared = new Map<string, Deliverable>();
+  readonly #outputs = new Map<string, string>();
   #turnDiff: readonly ChangedFile[] = [];
   #outcome: ReplyOutcome | undefined;
   /** Streamed since the last new tool call. */
   #tail = '';
+  #length = 0;
+  /** Where in the streamed text the tool calls began. */
+  readonly #breaks: number[] = [];
   #segmentChars = 0;
   #frozenSegment: number | undefined;
   #reasoning: { startedAt: number; endedAt: number; head: string; tail: string; total: number } | undefined;
@@ -60,6 +65,7 @@ export class TurnRecorder {
   /** The number of the segment that the piece belongs to. */
   onText(delta: string): number {
     this.#tail += delta;
+    this.#length += delta.length;
     if (delta === '' || this.#frozenSegment !== undefined) return this.currentSegment();
     this.#segmentChars += delta.length;
     const last = this.#segments.at(-1);
@@ -73,6 +79,7 @@ export class TurnRecorder {
     if (toolUseId === '') return this.currentSegment();
     const known = this.#segmentOfTool.get(toolUseId);
     if (known !== undefined) return known;
+    if (this.#tail !== '') this.#breaks.push(this.#length);
     this.#tail = '';
     if (this.#frozenSegment !== undefined) return this.#frozenSegment;
     const last = this.#segments.at(-1);
@@ -86,6 +93,15 @@ export class TurnRecorder {
 
   segmentOfTool(toolUseId: string): number | undefined {
     return this.#segmentOfTool.get(toolUseId);
+  }
+
+  onToolOutput(toolUseId: string, piece: string): void {
+    this.#outputs.set(toolUseId, (this.outputOf(toolUseId) + piece).slice(-MAX_OUTPUT_CHARS));
+  }
+
+  /** The end of what a call has said, before its result came. */
+  outputOf(toolUseId: string): string {
+    return this.#outputs.get(toolUseId) ?? '';
   }
 
   onReasoning(chunk: unknown): void {
@@ -118,6 +134,7 @@ export class TurnRecorder {
     const dropped = this.#tail;
     const last = this.#segments.at(-1);
     this.#outcome = undefined;
+    this.#length -= dropped.length;
     this.#tail = '';
     if (dropped === '' || this.#frozenSegment !== undefined) return dropped;
     if (last?.type !== 'text' || !last.text.endsWith(dropped)) return dropped;
@@ -157,6 +174,16 @@ export class TurnRecorder {
   keptText(accumulated: string): string {
     const isVoid = this.#isAttemptDiscarded && this.#tail !== '' && accumulated.endsWith(this.#tail);
     return isVoid ? accumulated.slice(0, -this.#tail.length) : accumulated;
+  }
+
+  /**
+   * All words of the reply. `ending` is what came behind the last tool call: the segments have the rest, and without them
+   * it stands in front.
+   */
+  wholeReply(accumulated: string, ending: string): string {
+    if (this.#frozenSegment === undefined || ending.length >= accumulated.length) return ending;
+    const earlier = this.#breaks.map((end, index) => accumulated.slice(this.#breaks[index - 1] ?? 0, end));
+    return [...earlier, ending].map((piece) => piece.trim()).join('\n\n');
   }
 
   reasoningRecord(): ReasoningRecord | undefined {

@@ -9,9 +9,10 @@ import type { TranscriptStore } from '../../transcripts/transcriptStore.ts';
 import type { NewUtterance } from '../../transcripts/utterance.ts';
 import { isAgentReply } from '../message/replay.ts';
 import type { ReplyWithSetUp } from '../questions/setUp.ts';
-import type { RunningTurn, RunningTurns } from '../runningTurns.ts';
+import { type RunningTurn, type RunningTurns, turnFacts } from '../runningTurns.ts';
 import type { DesktopNotices } from '../windows/desktopNotices.ts';
 import { recordTokenUse, type TokenUseNeeds } from './tokenUse.ts';
+import { begunCalls } from './toolRecords.ts';
 
 export interface StatusNeeds {
   readonly turns: Pick<RunningTurns, 'of'>;
@@ -61,13 +62,15 @@ export async function settleStatus(
 }
 
 function replyLine(
-  { roleId, speakerName, state }: RunningTurn,
-  { reply, error, roleSig }: TurnEnd,
+  turn: RunningTurn,
+  { reply: ending, error, roleSig }: TurnEnd,
   usage: CompletionStats | undefined,
 ): NewUtterance {
+  const { roleId, speakerName, state } = turn;
   const { recorder } = state;
   const hasBroken = error !== undefined;
-  const toolCalls = hasBroken ? state.toolCalls.filter(({ status }) => status !== 'pending') : state.toolCalls;
+  const toolCalls = begunCalls(state);
+  const reply = recorder.wholeReply(state.text, ending);
   const isSilent = reply.trim() === '' && toolCalls.length === 0;
   // The agent knows nothing of a turn that broke before it had begun.
   const isLocal = hasBroken && isSilent && Object.keys(recorder.replyMeta()).length === 0;
@@ -83,6 +86,7 @@ function replyLine(
     ...(toolCalls.length > 0 && { toolCalls }),
     meta: {
       ...recorder.replyMeta(),
+      ...turnFacts(turn),
       ...(usage && { usage }),
       ...(roleSig && { roleSig }),
       ...(hasBroken && { errorDetail: failure?.message }),

@@ -7,6 +7,7 @@ import type { PermissionRequestPayload } from '../../../../core/engines/protocol
 import type { ToolResult, ToolUse } from '../../../../core/engines/protocol/toolCalls.ts';
 import type { EngineSession } from '../../../../core/engines/session.ts';
 import type { ToolCallRecord } from '../../transcripts/utterance.ts';
+import type { TurnState } from '../runningTurns.ts';
 
 /** A call may come again, then with its whole input. */
 export function withToolUse(calls: readonly ToolCallRecord[], use: ToolUse): readonly ToolCallRecord[] {
@@ -34,6 +35,31 @@ export function withFileChanges(
   );
   const call = calls[asked];
   return fileChanges && call ? calls.with(asked, { ...call, fileChanges }) : calls;
+}
+
+/**
+ * All that a turn has begun, when it ends. A call without a result keeps its output so far, and may have done its work; one
+ * that still waited to be allowed has done nothing.
+ */
+export function begunCalls({
+  toolCalls,
+  pendingApprovals,
+  recorder,
+}: Pick<TurnState, 'toolCalls' | 'pendingApprovals' | 'recorder'>): readonly ToolCallRecord[] {
+  const notAllowed = [...pendingApprovals.values()];
+  return toolCalls.flatMap((call) => {
+    if (call.status !== 'pending' && call.status !== 'running') return call;
+    const { toolName, toolInput, toolUseId } = call;
+    const request = notAllowed.findIndex(
+      (asked) => asked.toolName === toolName && isDeepStrictEqual(asked.toolInput ?? {}, toolInput ?? {}),
+    );
+    if (request >= 0) {
+      notAllowed.splice(request, 1);
+      return [];
+    }
+    const output = recorder.outputOf(toolUseId);
+    return { ...call, interrupted: true, ...(output && { output }) };
+  });
 }
 
 export interface ToolExecution extends Pick<ToolCallRecord, 'toolName' | 'toolInput'> {

@@ -22,12 +22,13 @@ export type SteerVerdict =
 interface Offer extends SteerText {
   readonly turn: TurnState;
   isDelivered: boolean;
+  /** The user has deleted it. */
+  isTakenBack: boolean;
   /** What was heard of it before its offer was answered. */
   fate?: 'merged' | 'dropped' | 'retry';
 }
 
 export interface SteerAck {
-  readonly seq: number;
   /** Counts once; a later call gives the same verdict. */
   settle(outcome: SteerOutcome): SteerVerdict;
 }
@@ -48,12 +49,11 @@ export class SteerReceipts {
   }
 
   /** To be called before the text is offered to the engine. */
-  beginSteerAck(conversationId: string, text: string, turn: TurnState): SteerAck {
-    const offer: Offer = { text: normalizeSteerText(text), seq: this.#queue.nextSteerSeq(), turn, isDelivered: false };
+  beginSteerAck(conversationId: string, steer: SteerText, turn: TurnState): SteerAck {
+    const offer: Offer = { ...steer, turn, isDelivered: false, isTakenBack: false };
     this.#offers.set(conversationId, [...this.#of(conversationId), offer]);
     let verdict: SteerVerdict | undefined;
     return {
-      seq: offer.seq,
       settle: (outcome) => {
         verdict ??= this.#settle(conversationId, offer, outcome);
         return verdict;
@@ -71,13 +71,18 @@ export class SteerReceipts {
     const uncertain = this.#uncertain.get(conversationId) ?? [];
     if (!uncertain.includes(applied)) return 0;
     this.#uncertain.set(conversationId, uncertain.toSpliced(uncertain.indexOf(applied), 1));
-    return this.#queue.removeQueuedSteer(conversationId, applied) ? 1 : 0;
+    return this.#queue.removeQueuedSteer(conversationId, ({ text }) => text === applied) ? 1 : 0;
   }
 
   /** The agent says that the turn did not take this text. Gives it when it is to be queued now. */
   rejectSteer(conversationId: string, text: string): SteerText | undefined {
     const rejected = normalizeSteerText(text);
     const meant = this.#of(conversationId).filter((offer) => offer.text === rejected);
+    const takenBack = meant.find(({ isTakenBack }) => isTakenBack);
+    if (takenBack) {
+      this.#end(conversationId, takenBack, 'dropped');
+      return undefined;
+    }
     const delivered = meant.find(({ isDelivered }) => isDelivered);
     if (delivered) this.#end(conversationId, delivered, 'retry');
     else {
@@ -90,15 +95,26 @@ export class SteerReceipts {
   /** At the turn's end: what it was given and did not take. */
   takeUnconfirmedSteers(conversationId: string, turn: TurnState): readonly SteerText[] {
     const offers = this.#of(conversationId).filter((offer) => offer.turn === turn);
-    const missed = offers.filter(({ isDelivered }) => isDelivered);
+    const delivered = offers.filter(({ isDelivered }) => isDelivered);
     for (const offer of offers) offer.fate ??= 'retry';
-    for (const offer of missed) this.#end(conversationId, offer, 'retry');
-    return missed.sort((one, other) => one.seq - other.seq);
+    for (const offer of delivered) this.#end(conversationId, offer, offer.isTakenBack ? 'dropped' : 'retry');
+    return delivered.filter(({ isTakenBack }) => !isTakenBack).sort((one, other) => one.seq - other.seq);
+  }
+
+  /** The user has deleted a text whose fate isn't known: it doesn't go out again. Nothing when there is none. */
+  takeBack(conversationId: string, lineId: string): SteerText | undefined {
+    const offer = this.#of(conversationId).find((one) => one.lineId === lineId && !one.isTakenBack);
+    if (offer) offer.isTakenBack = true;
+    return offer;
   }
 
   /** Texts whose fate isn't known. */
   offeredSteers(conversationId: string): readonly SteerText[] {
-    return this.#of(conversationId);
+    return this.#of(conversationId).filter(({ isTakenBack }) => !isTakenBack);
+  }
+
+  get conversations(): readonly string[] {
+    return [...this.#offers.keys()];
   }
 
   /** The agent starts a turn of its own for the text. False when it was not offered. */
@@ -108,13 +124,14 @@ export class SteerReceipts {
     return offer !== undefined;
   }
 
-  /** After a stop. Gives how many were dropped. */
-  dropSteerAcks(conversationId: string): number {
+  /** After a stop. Gives what was dropped. */
+  dropSteerAcks(conversationId: string): readonly SteerText[] {
     const offers = this.#of(conversationId);
+    const dropped = offers.filter(({ isDelivered, isTakenBack }) => isDelivered && !isTakenBack);
     for (const offer of offers) offer.fate = 'dropped';
     this.#offers.delete(conversationId);
     this.#uncertain.delete(conversationId);
-    return offers.length;
+    return dropped;
   }
 
   #settle(conversationId: string, offer: Offer, outcome: SteerOutcome): SteerVerdict {

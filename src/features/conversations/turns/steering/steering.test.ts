@@ -89,8 +89,76 @@ test('a text for which the agent starts a turn of its own is not sent again', as
   steering.endTurn(id, state);
   assert.equal(steering.hasQueuedSteers(id), false);
   assert.deepEqual(warnings(desk), [['steer_requeued', 'one']]);
-  assert.equal(steering.takeFollowUpText(id), 'one\ntwo\nlines');
-  assert.equal(steering.takeFollowUpText(id), undefined);
+  assert.equal(steering.takeFollowUp(id)?.text, 'one\ntwo\nlines');
+  assert.equal(steering.takeFollowUp(id), undefined);
+});
+
+test('a line of an earlier turn stays, whatever its text has in common with what goes out', async () => {
+  const desk = await openDesk();
+  const { id, steering, transcripts, turns } = desk;
+  const { state } = desk.beginTurn();
+  await steering.steer(id, 'yes');
+  steering.hearReceipt(id, { kind: 'steer-applied', text: 'yes' });
+  await steering.steer(id, 'Answer\nyes\nplease');
+  await steering.steer(id, 'yes');
+  const next = desk.nextSend();
+  turns.remove(id, state);
+  steering.endTurn(id, state);
+  await next;
+  const [, ...unread] = transcripts.getTranscript(id).map((line) => line.id);
+  assert.deepEqual(desk.sent[0]?.options.replaces, unread);
+});
+
+test('what nobody has read is shown as waiting, and goes nowhere once its line is deleted', async () => {
+  const desk = await openDesk();
+  const { id, steering, transcripts, turns } = desk;
+  const { session, state } = desk.beginTurn();
+  await steering.steer(id, 'offered');
+  await steering.steer(id, 'read meanwhile');
+  session.answerSteer = () => 'failed';
+  await steering.steer(id, 'queued');
+  await steering.steer(id, 'kept');
+  const lines = transcripts.getTranscript(id).map((line) => line.id);
+  assert.deepEqual(desk.pushesOn('conversation:waiting').at(-1)?.messageIds, lines);
+  session.unread.add('offered');
+  const takenBack = await Promise.all(lines.slice(0, 3).map((line) => steering.takeBack(id, line)));
+  assert.deepEqual(takenBack, [true, false, true]);
+  assert.equal(await steering.takeBack(id, 'another'), undefined);
+  assert.deepEqual(steering.waitingLines(id), lines.slice(3));
+  const next = desk.nextSend();
+  turns.remove(id, state);
+  steering.endTurn(id, state);
+  await next;
+  assert.deepEqual(
+    desk.sent.map(({ text }) => text),
+    ['kept'],
+  );
+});
+
+test('code to review waits for a turn of its own', async () => {
+  const desk = await openDesk();
+  const { id, steering, turns } = desk;
+  const { session, state } = desk.beginTurn();
+  const review = { target: { kind: 'uncommitted' } } as const;
+  session.answerSteer = () => 'failed';
+  await steering.steer(id, 'one');
+  await steering.steer(id, 'Please review', { review });
+  await steering.steer(id, 'two');
+  assert.deepEqual(session.steered, ['one', 'two']);
+  turns.remove(id, state);
+  for (let message = 0; message < 3; message++) {
+    const next = desk.nextSend();
+    steering.scheduleSteerFlush(id);
+    await next;
+  }
+  assert.deepEqual(
+    desk.sent.map(({ text, options }) => [text, options.review]),
+    [
+      ['one', undefined],
+      ['Please review', review],
+      ['two', undefined],
+    ],
+  );
 });
 
 test('after a stop nothing goes out, not even what was being offered', async () => {

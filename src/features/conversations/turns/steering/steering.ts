@@ -1,23 +1,26 @@
 // What the user writes while a turn runs. The text is offered to the turn; what the turn doesn't take goes out as the next
 // message once the conversation is idle. Each text stands in the transcript from the moment it is accepted, and once.
+// Windows know which of them nobody has read yet. One whose line the user deletes goes out no more.
 
 import { setTimeout as wait } from 'node:timers/promises';
 import { messageOf } from '../../../../base/errors/messageOf.ts';
 import type { Log } from '../../../../base/log/log.ts';
 import { clipMiddle } from '../../../../base/texts/clip.ts';
 import { t } from '../../../../base/texts/translate.ts';
+import { broadcast } from '../../../../bridge/pushes.ts';
 import { MAX_STEER_CHARS } from '../../../../core/engines/protocol/frames.ts';
+import type { ReviewRequest } from '../../../../core/engines/protocol/review.ts';
 import { normalizeSteerText } from '../../../../core/engines/protocol/warnings.ts';
 import type { RuntimeEvent } from '../../../../core/engines/sessionEvents.ts';
 import { transcriptRefOf } from '../../conversation.ts';
 import type { ConversationStore } from '../../conversationStore.ts';
 import type { TranscriptStore } from '../../transcripts/transcriptStore.ts';
-import type { Utterance, UtteranceMeta } from '../../transcripts/utterance.ts';
+import { makeUtteranceId, type Utterance, type UtteranceMeta } from '../../transcripts/utterance.ts';
 import type { SendOptions, SteerAnswer } from '../orchestrator.ts';
 import type { RunningTurn, RunningTurns, TurnState } from '../runningTurns.ts';
 import type { StreamPushes } from '../windows/streamPushes.ts';
 import { MAX_STEER_QUEUE, SteerQueue, type SteerText } from './steerQueue.ts';
-import { SteerReceipts } from './steerReceipts.ts';
+import { SteerReceipts, type SteerVerdict } from './steerReceipts.ts';
 
 export const STEER_REQUEUED_WARNING_CODE = 'steer_requeued';
 const STEER_FLUSH_POLL_MS = 250;
@@ -29,6 +32,15 @@ export interface SteerOptions {
   readonly signal?: AbortSignal;
   /** Facts for the user's line. A text with context for the model waits for a turn of its own. */
   readonly meta?: Pick<UtteranceMeta, 'requestId' | 'modelContext'>;
+  /** A text with code to review waits for a turn of its own, too. */
+  readonly review?: ReviewRequest | undefined;
+}
+
+/** Texts that the agent answers by itself in a turn of its own. */
+export interface FollowUpText {
+  readonly text: string;
+  /** The lines under which they were written. */
+  readonly lines: readonly Utterance[];
 }
 
 export interface SteeringNeeds {
@@ -40,7 +52,7 @@ export interface SteeringNeeds {
   readonly send: (
     conversationId: string,
     text: string,
-    options: Pick<SendOptions, 'replaces' | 'modelContext' | 'requestId'>,
+    options: Pick<SendOptions, 'replaces' | 'modelContext' | 'requestId' | 'review'>,
   ) => unknown;
   readonly log: Log;
 }
@@ -52,14 +64,17 @@ export class Steering {
   /** The conversations whose queue waits to go out, each with what makes it look again at once. */
   readonly #flushing = new Map<string, () => void>();
   /** Texts for which the agent starts turns of its own. */
-  readonly #takenOver = new Map<string, readonly string[]>();
+  readonly #takenOver = new Map<string, readonly { readonly text: string; readonly steers: readonly SteerText[] }[]>();
+  /** What windows were told last, by conversation. */
+  readonly #told = new Map<string, string>();
 
   constructor(needs: SteeringNeeds) {
     this.#needs = needs;
   }
 
   /** In an idle conversation the text is sent at once. */
-  async steer(conversationId: string, given: string, { signal, meta }: SteerOptions = {}): Promise<SteerAnswer> {
+  async steer(conversationId: string, given: string, options: SteerOptions = {}): Promise<SteerAnswer> {
+    const { signal, meta, review } = options;
     const { conversations, transcripts, turns } = this.#needs;
     const text = normalizeSteerText(given);
     if (text === '') return refused(t('补充内容不能为空'));
@@ -71,26 +86,56 @@ export class Steering {
     if (signal?.aborted) return refused(t('已停止，补充内容没有送出'));
 
     const turn = turns.of(conversationId);
-    const obstacle = await this.#handIn(conversationId, text, meta?.modelContext ? undefined : turn);
-    if (obstacle) return refused(obstacle);
-    transcripts.appendUtterance(turn?.transcriptRef ?? transcriptRefOf(conversation), {
+    const transcriptRef = turn?.transcriptRef ?? transcriptRefOf(conversation);
+    const lineId = makeUtteranceId(transcripts.getNewest(transcriptRef).length);
+    const steer = { text, seq: this.#queue.nextSteerSeq(), lineId, transcriptRef, review };
+    const offered = meta?.modelContext || review ? undefined : this.#offer(conversationId, steer, turn);
+    if (!offered && this.#queue.isFull(conversationId)) {
+      return refused(t('等待发送的补充已有 {max} 条，请等这一轮结束后再发', { max: MAX_STEER_QUEUE }));
+    }
+    // From its verdict to its line nothing may come between, or the text would go out without it.
+    const verdict = (await offered)?.() ?? 'retry';
+    if (verdict === 'dropped') return refused(t('已停止，补充内容没有送出'));
+    if (verdict === 'retry') this.#queue.enqueueSteer(conversationId, steer);
+    transcripts.appendUtterance(transcriptRef, {
+      id: lineId,
       speakerId: 'user',
       speakerName: t('我'),
       content: text,
       kind: 'interjection',
       meta: { ...meta, steer: true },
     });
+    this.#tellWaiting(conversationId);
     await conversations.appendMessage(conversationId, text, false);
     this.scheduleSteerFlush(conversationId);
     return { accepted: true };
   }
 
+  /** The lines of the conversation that nobody has read yet. */
+  waitingLines(conversationId: string): readonly string[] {
+    const steers = [...this.#receipts.offeredSteers(conversationId), ...this.#queue.queuedSteers(conversationId)];
+    return steers.map(({ lineId }) => lineId);
+  }
+
+  /**
+   * To be called when the user deletes the line of a text. False when the agent has the text already; nothing when it had
+   * not waited at all.
+   */
+  async takeBack(conversationId: string, lineId: string): Promise<boolean | undefined> {
+    const wasQueued = this.#queue.removeQueuedSteer(conversationId, (steer) => steer.lineId === lineId);
+    const offered = wasQueued ? undefined : this.#receipts.takeBack(conversationId, lineId);
+    this.#tellWaiting(conversationId);
+    if (!offered) return wasQueued || undefined;
+    return (await this.#needs.turns.of(conversationId)?.session?.unsteer(offered.text)) ?? true;
+  }
+
   /** What the agent says about texts that a turn was given. */
   hearReceipt(conversationId: string, event: RuntimeEvent): void {
     if (event.kind === 'steer-applied') this.#receipts.confirmSteerApplied(conversationId, event.text);
-    if (event.kind !== 'steer-not-applied') return;
-    const missed = this.#receipts.rejectSteer(conversationId, event.text);
+    const missed =
+      event.kind === 'steer-not-applied' ? this.#receipts.rejectSteer(conversationId, event.text) : undefined;
     if (missed) this.#requeueSteers(conversationId, [missed]);
+    this.#tellWaiting(conversationId);
   }
 
   /** The agent starts a turn of its own for texts that came too late for the last one: they must not go out again. */
@@ -100,21 +145,27 @@ export class Steering {
     const parts = partsOf(taken, known, (steer) => steer.text);
     for (const steer of parts) {
       if (this.#receipts.takeOver(conversationId, steer)) this.#warnOfDelay(conversationId, steer);
-      else this.#queue.removeQueuedSteer(conversationId, steer.text);
+      else this.#queue.removeQueuedSteer(conversationId, ({ lineId }) => lineId === steer.lineId);
     }
-    this.#takenOver.set(conversationId, [...(this.#takenOver.get(conversationId) ?? []), taken]);
+    const earlier = this.#takenOver.get(conversationId) ?? [];
+    this.#takenOver.set(conversationId, [...earlier, { text: taken, steers: parts }]);
+    this.#tellWaiting(conversationId);
     this.#needs.log.info('conversation', '[steer] runtime took over unread steer as a follow-up turn', {
       conversationId,
       count: parts.length,
     });
   }
 
-  /** The text that the agent's own turn answers, each once. */
-  takeFollowUpText(conversationId: string): string | undefined {
+  /** What the agent's own turn answers, each once, without what the user has deleted since. */
+  takeFollowUp(conversationId: string): FollowUpText | undefined {
     const [oldest, ...later] = this.#takenOver.get(conversationId) ?? [];
     if (later.length > 0) this.#takenOver.set(conversationId, later);
     else this.#takenOver.delete(conversationId);
-    return oldest;
+    if (!oldest) return undefined;
+    const lines = this.#linesOf(oldest.steers);
+    const isComplete = lines.length === oldest.steers.length;
+    const text = isComplete ? oldest.text : lines.map(({ content }) => content).join('\n');
+    return text ? { text, lines } : undefined;
   }
 
   /** At the end of a turn: what it was given and did not take goes out as the next message. */
@@ -123,19 +174,23 @@ export class Steering {
     this.scheduleSteerFlush(conversationId);
   }
 
-  /** After a stop nothing goes out any more; the texts stay in the transcript. */
-  drop(conversationId: string): void {
+  /** After a stop nothing goes out any more. Gives the texts that the agent hasn't got; their lines stay. */
+  drop(conversationId: string): readonly SteerText[] {
     const { log } = this.#needs;
-    const count = this.#receipts.dropSteerAcks(conversationId);
-    const { length } = this.#queue.drainSteerQueue(conversationId);
+    const unread = this.#receipts.dropSteerAcks(conversationId);
+    const queued = this.#queue.drainSteerQueue(conversationId);
     this.#takenOver.delete(conversationId);
+    this.#tellWaiting(conversationId);
+    const count = unread.length;
+    const { length } = queued;
     if (count > 0) log.info('conversation', '[stop] 丢弃待并入的补充输入', { conversationId, count });
     if (length > 0) log.info('conversation', '[stop] 丢弃排队中的补充输入', { conversationId, length });
+    return [...unread, ...queued];
   }
 
-  /** The conversations in which texts wait to go out. */
+  /** The conversations in which texts wait. */
   get waiting(): readonly string[] {
-    return [...this.#flushing.keys()];
+    return [...new Set([...this.#receipts.conversations, ...this.#queue.conversations])];
   }
 
   /** Whether texts wait to go out. */
@@ -158,27 +213,21 @@ export class Steering {
       });
   }
 
-  /** The lines under which the parts of the text were written. */
-  steerLines(transcriptRef: string, text: string): readonly Utterance[] {
-    const lines = this.#needs.transcripts.getNewest(transcriptRef).filter(({ meta }) => meta?.steer);
-    return partsOf(text, lines.reverse(), ({ content }) => content).toReversed();
-  }
-
-  /** Why nobody took the text. */
-  async #handIn(conversationId: string, text: string, turn: RunningTurn | undefined): Promise<string | undefined> {
-    if (!turn?.session || turn.state.flushed || this.#receipts.isFull(conversationId)) {
-      const isQueued = this.#queue.enqueueSteer(conversationId, text);
-      return isQueued ? undefined : t('等待发送的补充已有 {max} 条，请等这一轮结束后再发', { max: MAX_STEER_QUEUE });
-    }
-    const ack = this.#receipts.beginSteerAck(conversationId, text, turn.state);
-    const verdict = ack.settle(await turn.session.steer(text).catch(() => 'failed' as const));
-    if (verdict === 'retry') this.#queue.enqueueSteer(conversationId, text, { seq: ack.seq, force: true });
-    return verdict === 'dropped' ? t('已停止，补充内容没有送出') : undefined;
+  /** Gives what settles its fate; nothing when no turn can take it now. */
+  #offer(
+    conversationId: string,
+    steer: SteerText,
+    turn: RunningTurn | undefined,
+  ): Promise<() => SteerVerdict> | undefined {
+    if (!turn?.session || turn.state.flushed || this.#receipts.isFull(conversationId)) return undefined;
+    const ack = this.#receipts.beginSteerAck(conversationId, steer, turn.state);
+    const answered = turn.session.steer(steer.text).catch(() => 'failed' as const);
+    return answered.then((outcome) => () => ack.settle(outcome));
   }
 
   #requeueSteers(conversationId: string, steers: readonly SteerText[]): void {
     for (const steer of steers) {
-      this.#queue.enqueueSteer(conversationId, steer.text, { seq: steer.seq, force: true });
+      this.#queue.enqueueSteer(conversationId, steer);
       this.#warnOfDelay(conversationId, steer);
     }
     if (steers.length === 0) return;
@@ -214,17 +263,47 @@ export class Steering {
   }
 
   async #flush(conversationId: string): Promise<void> {
-    const conversation = await this.#needs.conversations.get(conversationId);
-    const text = this.#queue.drainSteerQueue(conversationId);
-    if (!conversation || !text) return;
-    const lines = this.steerLines(transcriptRefOf(conversation), text);
+    const { conversations, send, turns } = this.#needs;
+    const conversation = await conversations.get(conversationId);
+    // Another turn may have begun by itself meanwhile.
+    if (conversation && turns.isBusy(conversationId)) {
+      this.scheduleSteerFlush(conversationId);
+      return;
+    }
+    const steers = this.#queue.takeNextMessage(conversationId);
+    const lines = this.#linesOf(steers);
+    this.#tellWaiting(conversationId);
+    if (!conversation) return;
+    if (lines.length === 0) {
+      this.scheduleSteerFlush(conversationId);
+      return;
+    }
     const modelContext = lines.flatMap(({ meta }) => meta?.modelContext ?? []).join('\n\n');
     const requestId = lines.flatMap(({ meta }) => meta?.requestId ?? []);
-    this.#needs.send(conversationId, text, {
+    const review = steers[0]?.review;
+    send(conversationId, lines.map(({ content }) => content).join('\n\n'), {
       replaces: lines.map(({ id }) => id),
       ...(modelContext && { modelContext }),
       ...(requestId.length > 0 && { requestId }),
+      ...(review && { review }),
     });
+  }
+
+  /** Those that still stand. */
+  #linesOf(steers: readonly SteerText[]): readonly Utterance[] {
+    return steers.flatMap(({ transcriptRef, lineId }) => {
+      const newest = this.#needs.transcripts.getNewest(transcriptRef);
+      return newest.findLast(({ id }) => id === lineId) ?? [];
+    });
+  }
+
+  #tellWaiting(conversationId: string): void {
+    const messageIds = this.waitingLines(conversationId);
+    const news = messageIds.join();
+    if (news === (this.#told.get(conversationId) ?? '')) return;
+    if (news) this.#told.set(conversationId, news);
+    else this.#told.delete(conversationId);
+    broadcast('CONVERSATION_WAITING', { conversationId, messageIds });
   }
 }
 

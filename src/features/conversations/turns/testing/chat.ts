@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { silentLog } from '../../../../base/log/log.ts';
 import { AccountScope } from '../../../../core/accounts/accountScope.ts';
+import { noCompany } from '../../../../core/accounts/companyRules.ts';
 import { ApprovalGate } from '../../../../core/approvals/gate/gate.ts';
 import { brainsOfRoles } from '../../../../core/models/settings/roleBrain.ts';
 import { ComingTurns } from '../../context/comingTurns.ts';
@@ -27,7 +28,7 @@ export const openChat = (...scripts: readonly Script[]) => openChatWith({}, ...s
 export async function openChatWith(given: Partial<OrchestratorNeeds>, ...scripts: readonly Script[]) {
   const folder = mkdtempSync(join(devices, 'device-'));
   const scope = new AccountScope(folder);
-  const needs = { scope, log: silentLog };
+  const needs = { scope, company: noCompany, log: silentLog };
   const transcripts = new TranscriptStore(needs);
   const conversations = new ConversationStore({ ...needs, transcripts, badge: new UnreadBadge(() => {}) });
   const agent = new ScriptedSession(scripts);
@@ -42,6 +43,7 @@ export async function openChatWith(given: Partial<OrchestratorNeeds>, ...scripts
     outputCaps: new OutputCaps(),
     runtimeState: new RuntimeState(needs),
     runtime: {},
+    company: noCompany,
     resolveRoleById: (roleId) => resolveRoleById({ roleLoader: { get: () => undefined }, log: silentLog }, roleId),
     ensureRolesInstalled: async () => {},
     resolveBrainForRole: brainsOfRoles({ appConfig: {}, agentHome: () => folder }),

@@ -8,6 +8,7 @@ import { onRendererEvent } from '../../../../base/broadcast.ts';
 import { silentLog } from '../../../../base/log/log.ts';
 import type { Loose } from '../../../../base/loose.ts';
 import { AccountScope } from '../../../../core/accounts/accountScope.ts';
+import { noCompany } from '../../../../core/accounts/companyRules.ts';
 import { ApprovalGate } from '../../../../core/approvals/gate/gate.ts';
 import { type DecisionDetail, EngineSession, type SteerOutcome } from '../../../../core/engines/session.ts';
 import type { SessionEvents } from '../../../../core/engines/sessionEvents.ts';
@@ -36,6 +37,8 @@ export class TestSession extends EngineSession {
   readonly steered: string[] = [];
   readonly decisions: { readonly approved: boolean; readonly detail: DecisionDetail | undefined }[] = [];
   cancelled = 0;
+  /** Texts that it would give back. */
+  readonly unread = new Set<string>();
   answerSteer: (text: string) => SteerOutcome | Promise<SteerOutcome> = () => 'delivered';
 
   constructor() {
@@ -51,6 +54,10 @@ export class TestSession extends EngineSession {
   override async steer(text: string): Promise<SteerOutcome> {
     this.steered.push(text);
     return this.answerSteer(text);
+  }
+
+  override async unsteer(text: string): Promise<boolean> {
+    return this.unread.has(text);
   }
 
   override respondToPermission(_requestId: string, approved: boolean, detail?: DecisionDetail): boolean {
@@ -111,7 +118,7 @@ export async function openDesk() {
   return {
     ...base,
     timeline,
-    toolReports: new ToolReports({ executionAudit: new ExecutionAudit(), timeline }),
+    toolReports: new ToolReports({ executionAudit: new ExecutionAudit({ company: noCompany }), timeline }),
     steering,
     permissions,
     questions,

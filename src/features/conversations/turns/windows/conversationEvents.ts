@@ -3,9 +3,8 @@
 
 import { randomUUID } from 'node:crypto';
 import { billingSituationFor, noteBillingFailure } from '../../../../base/billing/spendGuard.ts';
-import { broadcastToRenderers } from '../../../../base/broadcast.ts';
 import { present } from '../../../../base/loose.ts';
-import { IPC_CHANNELS } from '../../../../bridge/channels/index.ts';
+import { broadcast } from '../../../../bridge/pushes.ts';
 import type { Goal } from '../../../../core/engines/protocol/goal.ts';
 import type { ContextUsage, RateLimit } from '../../../../core/engines/protocol/turnEnd.ts';
 import type { RuntimeEvent } from '../../../../core/engines/sessionEvents.ts';
@@ -98,7 +97,7 @@ export class ConversationEvents {
     if (!event.conversationId) return;
     const told = event.kind === 'turn-outcome' ? withBillingNotice(event) : event;
     this.#touch(event.conversationId, this.#newsIn(event));
-    broadcastToRenderers(IPC_CHANNELS.CONVERSATION_RUNTIME_EVENT, told);
+    broadcast('CONVERSATION_RUNTIME_EVENT', told);
   }
 
   beginConversationTurn(conversationId: string, begin: TurnBegin = {}): ConversationTurn {

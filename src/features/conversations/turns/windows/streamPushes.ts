@@ -1,10 +1,10 @@
 // The fast pushes of running turns: streamed text, who is typing, notices and signs of life. A window that was reloaded
 // gets the reply so far again.
 
-import { broadcastToRenderers } from '../../../../base/broadcast.ts';
 import { present } from '../../../../base/loose.ts';
-import { IPC_CHANNELS } from '../../../../bridge/channels/index.ts';
 import { type AppEvent, type EventBus, getEventBus } from '../../../../bridge/eventBus.ts';
+import { broadcast } from '../../../../bridge/pushes.ts';
+import type { Warning } from '../../../../bridge/requests/conversations.ts';
 import type { QueuePlace } from '../reply/reply.ts';
 import type { RunningTurn, RunningTurns } from '../runningTurns.ts';
 import type { ToolCallStream } from './toolCallStream.ts';
@@ -15,12 +15,7 @@ export interface StreamPushesNeeds {
   readonly eventBus?: Pick<EventBus, 'emit'>;
 }
 
-export interface TurnWarning {
-  readonly code: string;
-  readonly message: string;
-  /** What the warning is about, such as the text that was not sent. */
-  readonly [field: string]: unknown;
-}
+export type TurnWarning = Omit<Warning, 'conversationId' | 'speakerName'>;
 
 export class StreamPushes {
   readonly #turns: StreamPushesNeeds['turns'];
@@ -36,20 +31,26 @@ export class StreamPushes {
   /** `segment` is the block of the reply that the text belongs to. */
   emitStreamToken(conversationId: string, speakerName: string, delta: string, segment?: number): void {
     const token = present({ conversationId, speakerName, delta, segment });
-    broadcastToRenderers(IPC_CHANNELS.CONVERSATION_STREAM_TOKEN, token);
+    broadcast('CONVERSATION_STREAM_TOKEN', token);
     this.#announce({ type: 'session.token', sessionId: conversationId, delta });
   }
 
   emitTyping(conversationId: string, typing: boolean, speakerName: string): void {
     if (!typing) this.#toolCalls.flushToolCalls(conversationId);
-    broadcastToRenderers(IPC_CHANNELS.CONVERSATION_TYPING, { conversationId, typing, speakerName });
+    broadcast('CONVERSATION_TYPING', { conversationId, typing, speakerName });
     const [from, to] = typing ? ['idle', 'typing'] : ['typing', 'idle'];
     const change = { sessionId: conversationId, from, to, reason: speakerName, ts: Date.now() };
     this.#announce({ type: 'session.state.change', ...change });
   }
 
+  /** To be called when a turn has ended: windows take it for the last one, but another may run on. */
+  keepTyping(conversationId: string): void {
+    const turn = this.#turns.of(conversationId);
+    if (turn) this.emitTyping(conversationId, true, turn.speakerName);
+  }
+
   emitWarning(conversationId: string, speakerName: string, warning: TurnWarning): void {
-    broadcastToRenderers(IPC_CHANNELS.CONVERSATION_WARNING, { conversationId, speakerName, ...warning });
+    broadcast('CONVERSATION_WARNING', { conversationId, speakerName, ...warning });
   }
 
   /** The turn says nothing, but works or waits. */
@@ -58,7 +59,7 @@ export class StreamPushes {
     speakerName: string,
     progress: { readonly seconds: number; readonly toolName: string } & Partial<QueuePlace>,
   ): void {
-    broadcastToRenderers(IPC_CHANNELS.CONVERSATION_PROGRESS, { conversationId, speakerName, ...progress });
+    broadcast('CONVERSATION_PROGRESS', { conversationId, speakerName, ...progress });
   }
 
   /** For a window that was reloaded: who is typing, and the running reply with its tool calls. */
@@ -84,7 +85,7 @@ export class StreamPushes {
     const segments = recorder.textSegments();
     const pieces = segments.length > 0 ? segments : [{ segment: recorder.currentSegment(), text }];
     for (const [position, piece] of pieces.entries()) {
-      broadcastToRenderers(IPC_CHANNELS.CONVERSATION_STREAM_TOKEN, {
+      broadcast('CONVERSATION_STREAM_TOKEN', {
         conversationId,
         speakerName,
         delta: piece.text,

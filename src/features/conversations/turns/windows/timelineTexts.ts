@@ -1,8 +1,8 @@
 // What the timeline's notices say.
 
-import { i18nKey, t } from '../../../../base/texts/translate.ts';
+import { t } from '../../../../base/texts/translate.ts';
 import type { ApprovalDecision } from '../../../../core/approvals/decisions.ts';
-import { connectorToolParts, SHELL_TOOLS } from '../../../../core/approvals/toolNames.ts';
+import { connectorToolParts, toolTitle } from '../../../../core/approvals/toolNames.ts';
 import type { ReviewResult } from '../../../../core/engines/protocol/review.ts';
 
 const MAX_LISTED_FILES = 5;
@@ -69,34 +69,12 @@ export function rollbackText(turns: number, changedFiles: readonly string[]): st
       });
 }
 
-const toolLabels: ReadonlyMap<string, string> = new Map([
-  ['shell_exec', i18nKey('运行命令')],
-  ['run_shell', i18nKey('运行命令')],
-  ['read_file', i18nKey('读文件')],
-  ['write_file', i18nKey('写文件')],
-  ['patch', i18nKey('改文件')],
-  ['apply_patch', i18nKey('改文件')],
-  ['edit_file', i18nKey('改文件')],
-  ['search_files', i18nKey('搜索文件')],
-  ['list_directory', i18nKey('列目录')],
-  ['web_fetch', i18nKey('读取网页')],
-  ['web_extract', i18nKey('读取网页')],
-  ['web_search', i18nKey('搜索网页')],
-  ['execute_code', i18nKey('运行代码')],
-  ['email_send', i18nKey('发送邮件')],
-  ['send_message', i18nKey('发送消息')],
-  ['computer_use', i18nKey('操作电脑')],
-  ['network_access', i18nKey('访问网络')],
-  ['desktop_app_control', i18nKey('操作桌面应用')],
-  ['delegate_task', i18nKey('委派子任务')],
-]);
-
 export function approvalToolLabel(toolName: string): string {
   const name = toolName.trim();
-  const known = SHELL_TOOLS.has(name.toLowerCase()) ? i18nKey('运行命令') : toolLabels.get(name.toLowerCase());
-  if (known) return t(known);
   const connector = name.startsWith('mcp__') && connectorToolParts(name)?.connector;
   if (connector) return t('连接器「{p0}」的操作', { p0: connector });
+  const title = toolTitle(name);
+  if (title) return t(title);
   return /[\u4e00-\u9fff\s]/.test(name) ? name : t('操作');
 }
 

@@ -1,9 +1,8 @@
 // Shows the windows the tool calls of running turns: only what changed, a few times a second, long outputs as previews.
 // The whole outputs stay at hand until the turn's transcript has them.
 
-import { broadcastToRenderers } from '../../../../base/broadcast.ts';
-import { IPC_CHANNELS } from '../../../../bridge/channels/index.ts';
 import { type EventBus, getEventBus } from '../../../../bridge/eventBus.ts';
+import { broadcast } from '../../../../bridge/pushes.ts';
 import { previewOutput } from '../../transcripts/toolOutputs.ts';
 import type { ToolCallRecord } from '../../transcripts/utterance.ts';
 
@@ -112,7 +111,7 @@ export class ToolCallStream {
     const { speakerName } = stream;
     stream.pending.clear();
     stream.lastAt = this.#now();
-    broadcastToRenderers(IPC_CHANNELS.CONVERSATION_TOOL_CALLS, {
+    broadcast('CONVERSATION_TOOL_CALLS', {
       conversationId,
       speakerName,
       toolCalls,

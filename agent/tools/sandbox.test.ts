@@ -1,0 +1,61 @@
+import assert from 'node:assert/strict';
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { emptyFolder } from '../testing/agentProcess.ts';
+import { commandSandbox, confinementOf } from './sandbox.ts';
+import { terminalTool } from './terminal.ts';
+
+const skip = commandSandbox() ? false : 'this system has no sandbox';
+
+/** A folder to work in, beside the application's data, and the sandbox of a turn there. */
+function office(turn: object) {
+  const root = emptyFolder();
+  for (const name of ['work', 'data']) mkdirSync(join(root, name));
+  writeFileSync(join(root, 'data', 'keys'), 'sk-1');
+  const folder = join(root, 'work');
+  const context = {
+    folder,
+    home: join(root, 'data'),
+    sessionId: 's1',
+    environment: { ...process.env, LC_ALL: 'C' },
+    confinement: confinementOf({ type: 'turn', message: '', ...turn }, folder, join(root, 'data')),
+    knownFiles: new Map(),
+    signal: new AbortController().signal,
+    mask: (text: string) => text,
+    onOutput: () => {},
+  };
+  return { root, folder, run: (command: string, more = {}) => terminalTool.run({ command, ...more }, context) };
+}
+
+test('commands in the sandbox write in the working folder, and see neither our data nor our processes', {
+  skip,
+}, async () => {
+  const { folder, run } = office({ sandbox_mode: 'workspace_write' });
+  assert.equal(await run('echo done > result && cat result'), 'done\n');
+  assert.equal(readFileSync(join(folder, 'result'), 'utf8'), 'done\n');
+  await assert.rejects(run('cat ../data/keys'), /No such file|Operation not permitted/);
+  await assert.rejects(run('echo x > ../data/keys'), /"outside_sandbox"/);
+  await assert.rejects(run(`kill -0 ${process.pid}`), /No such process|not permitted/);
+  // Elsewhere only what a person allows.
+  const outside = join(process.cwd(), `.sandbox-${process.pid}`);
+  await assert.rejects(run(`touch ${outside}`), /"outside_sandbox"/);
+  assert.equal(existsSync(outside), false);
+  assert.equal(await run('cat ../data/keys', { outside_sandbox: true }), 'sk-1');
+});
+
+test('where only reading is allowed, a command changes nothing and nothing lets it out', { skip }, async () => {
+  const { folder, run } = office({ approval_policy: { mode: 'read_only' }, sandbox_mode: 'off' });
+  writeFileSync(join(folder, 'a'), 'text');
+  assert.equal(await run('cat a'), 'text');
+  await assert.rejects(run('touch b', { outside_sandbox: true }), /Read-only|not permitted/);
+  assert.deepEqual(readdirSync(folder), ['a']);
+});
+
+test('a server started in the sandbox goes on and can be stopped', { skip }, async () => {
+  const { folder, run } = office({ sandbox_mode: 'workspace_write' });
+  const output = await run('sleep 5 > log 2>&1 &');
+  const pid = Number(/kill (\d+)/.exec(output)?.[1]);
+  assert.ok(process.kill(pid, 0), folder);
+  process.kill(pid, 'SIGKILL');
+});

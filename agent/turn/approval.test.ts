@@ -1,0 +1,36 @@
+import assert from 'node:assert/strict';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import type { Loose } from '../../src/base/loose.ts';
+import { TOOL_ROWS, TOOLS, type ToolName } from '../contract.ts';
+import { emptyFolder } from '../testing/agentProcess.ts';
+import { readTool } from '../tools/files.ts';
+import { listTool, searchTool } from '../tools/search.ts';
+import type { Tool, ToolContext } from '../tools/tool.ts';
+import { Approvals } from './approval.ts';
+import type { RunningTurn } from './runningTurn.ts';
+
+const compareRow = { ...TOOLS.read_file, inputs: { left: 'path', right: 'path' } } as const;
+Object.assign(TOOLS, { compare_files: compareRow });
+(TOOL_ROWS as Map<string, typeof compareRow>).set('compare_files', compareRow);
+const compareTool = { ...readTool, name: 'compare_files' as ToolName } as Tool;
+
+for (const [what, tool, input, asks] of [
+  ['a file of the working folder', readTool, { path: 'a.txt' }, false],
+  ['a search there', searchTool, { pattern: 'x' }, false],
+  ['a key that lies there', readTool, { path: '.ssh/id_ed25519' }, true],
+  ['a folder of keys', listTool, { path: '.aws' }, true],
+  ['two files there', compareTool, { left: 'a.txt', right: 'b.txt' }, false],
+  ['a second file elsewhere', compareTool, { left: 'a.txt', right: join(tmpdir(), 'b.txt') }, true],
+] as const satisfies readonly (readonly [string, Tool, Loose, boolean])[]) {
+  test(`reading ${what} ${asks ? 'waits for a word of the desktop' : 'needs no word of anybody'}`, async () => {
+    const folder = emptyFolder();
+    let questions = 0;
+    const ask = async () => ({ allowed: ++questions > 0 });
+    const turn = { id: 't', frame: {}, desk: { ask }, home: { mask: String } } as unknown as RunningTurn;
+    const context = { folder, home: folder } as ToolContext;
+    assert.deepEqual(await new Approvals().decide(tool, input, context, turn), { allowed: true });
+    assert.equal(questions > 0, asks);
+  });
+}

@@ -1,0 +1,65 @@
+// Who summarises the older part of a conversation: the model that the settings name for it, or else the chat's own.
+
+import { record, text } from '../../src/base/loose.ts';
+import type { FailureKind, Usage } from '../contract.ts';
+import { SUMMARY_INSTRUCTIONS } from '../memory/history.ts';
+import { askModel } from '../model/ask.ts';
+import { type Endpoint, endpointFor } from '../model/endpoint.ts';
+import { ModelError } from '../model/failure.ts';
+import type { Reply } from '../model/message.ts';
+import { patientReply } from './patience.ts';
+import type { RunningTurn } from './runningTurn.ts';
+
+/** With these the chat's own model can't answer either: the history stays as it is until it can. */
+const passing = new Set<FailureKind>([
+  'network',
+  'server_overloaded',
+  'quota_exhausted',
+  'unauthorized',
+  'model_not_found',
+]);
+const silently = { onText() {} };
+
+export class Summariser {
+  readonly #turn: RunningTurn;
+  readonly #own: Endpoint;
+  readonly #other: Endpoint | undefined;
+  readonly #count: (usage: Usage) => void;
+
+  constructor(turn: RunningTurn, own: Endpoint, count: (usage: Usage) => void) {
+    const { provider, model } = record(record(turn.home.config.auxiliary).compression);
+    const wanted = { provider: provider === 'main' ? '' : text(provider), model: text(model) };
+    const chosen = wanted.model ? endpointFor(wanted, turn.home) : undefined;
+    this.#turn = turn;
+    this.#own = own;
+    this.#other = chosen?.model === own.model && chosen.baseUrl === own.baseUrl ? undefined : chosen;
+    this.#count = count;
+  }
+
+  /** How much each of them reads at once. */
+  get tokens(): number {
+    return Math.min(this.#own.contextTokens, this.#other?.contextTokens ?? Number.POSITIVE_INFINITY);
+  }
+
+  /** Nothing when no model gives a whole summary: half of one would take the place of what was said. */
+  readonly summarise = async (conversation: string): Promise<string> => {
+    const { id, desk } = this.#turn;
+    const request = { system: SUMMARY_INSTRUCTIONS, messages: [{ role: 'user', content: conversation } as const] };
+    const ask = (endpoint: Endpoint) => askModel(endpoint, request, silently, desk.signal);
+    const summary = this.#other && (await this.#wholeOf(ask(this.#other), () => false));
+    return (
+      summary || this.#wholeOf(patientReply(this.#own, request, desk, id, silently), ({ kind }) => passing.has(kind))
+    );
+  };
+
+  async #wholeOf(asked: Promise<Reply>, isFatal: (failure: ModelError['failure']) => boolean): Promise<string> {
+    try {
+      const { content, ending, usage } = await asked;
+      this.#count(usage);
+      return ending === 'whole' ? content.trim() : '';
+    } catch (error) {
+      if (!(error instanceof ModelError) || isFatal(error.failure)) throw error;
+      return '';
+    }
+  }
+}

@@ -1,0 +1,52 @@
+import assert from 'node:assert/strict';
+import { globSync, readFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { after, test } from 'node:test';
+import {
+  type Dictionary,
+  registerDictionary,
+  SOLUTION_DICT_LOCALES,
+  setLocale,
+} from '../../src/base/texts/translate.ts';
+import { piecesOf } from './placeNames.ts';
+
+const root = dirname(dirname(import.meta.dirname));
+after(() => setLocale('zh-CN'));
+
+const linksIn = (sentence: string) =>
+  piecesOf(sentence).flatMap(({ text, address }) => (address ? [`${text}: ${address}`] : []));
+
+for (const [sentence, ...links] of [
+  ['请到「设置 → AI 模型」换一个模型。', '设置 → AI 模型: /settings?section=ai-models'],
+  [
+    '到设置›模型配置或设置>账号看看',
+    '设置›模型配置: /settings?section=ai-models',
+    '设置>账号: /settings?section=account',
+  ],
+  ['在「审批」里处理，审批后继续', '审批: /approvals'],
+  ['请到「设置 → 没有的东西」看看'],
+] as const) {
+  test(`in "${sentence}" ${links.length} names lead somewhere`, () => {
+    setLocale('zh-CN');
+    assert.deepEqual(linksIn(sentence), links);
+  });
+}
+
+for (const locale of SOLUTION_DICT_LOCALES) {
+  test(`translated sentences name places as the places are called: ${locale}`, () => {
+    const files = globSync(`{src,pages}/**/texts/${locale}.json`, { cwd: root });
+    const dictionary: Dictionary = Object.assign(
+      {},
+      ...files.map((file) => JSON.parse(readFileSync(join(root, file), 'utf8'))),
+    );
+    registerDictionary(locale, dictionary);
+    const addressesIn = (sentence: string) => piecesOf(sentence).flatMap(({ address }) => address ?? []);
+    const wrong = Object.entries(dictionary).filter(([source, translation]) => {
+      setLocale('zh-CN');
+      const wanted = addressesIn(source);
+      setLocale(locale);
+      return wanted.length > 0 && addressesIn(translation).join() !== wanted.join();
+    });
+    assert.deepEqual(wrong, []);
+  });
+}

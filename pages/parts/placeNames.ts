@@ -1,0 +1,52 @@
+// Finds the names of places in the system's own sentences, such as "设置 → AI 模型", so that they can be links. A part of a
+// place is named behind the place and an arrow; a place alone only counts between quotation marks, as its name may be an
+// ordinary word.
+
+import { getLocale, t } from '../../src/base/texts/translate.ts';
+import { type Place, placeAt, places } from '../../src/bridge/vocabulary/places.ts';
+
+export interface Piece {
+  readonly text: string;
+  /** Where this piece leads. */
+  readonly address?: string;
+}
+
+/** One pattern for each language, made when it is first needed: each place is a named group. */
+const patterns = new Map<string, RegExp>();
+
+export function piecesOf(sentence: string): readonly Piece[] {
+  const locale = getLocale();
+  const pattern = patterns.get(locale) ?? patternOfNow();
+  patterns.set(locale, pattern);
+  const pieces: Piece[] = [];
+  let end = 0;
+  for (const { 0: text, index, groups = {} } of sentence.matchAll(pattern)) {
+    const position = Object.entries(groups)
+      .find(([, found]) => found !== undefined)?.[0]
+      .slice(1);
+    const place = places[Number(position)];
+    if (!place || !placeAt(place.address)) continue;
+    if (index > end) pieces.push({ text: sentence.slice(end, index) });
+    pieces.push({ text, address: place.address });
+    end = index + text.length;
+  }
+  if (end < sentence.length) pieces.push({ text: sentence.slice(end) });
+  return pieces;
+}
+
+function patternOfNow(): RegExp {
+  const ways = places.map((place: Place, position) => {
+    const holder = places.find(({ address }) => address === place.within);
+    const names = oneOf(place);
+    const way = holder ? `${oneOf(holder)}\\s*[→←›>]\\s*${names}` : `(?<=[「“«"])${names}(?=[」”»"])`;
+    return `(?<p${position}>${way})`;
+  });
+  // "Settings → Account" is no part of "Settings → Accounting".
+  return new RegExp(`(?:${ways.join('|')})(?![\\p{Script=Latin}\\p{Script=Arabic}])`, 'gu');
+}
+
+/** The longest first: one name may begin like another. */
+function oneOf({ name, furtherNames = [] }: Place): string {
+  const names = [name, ...furtherNames].map((text) => t(text)).sort((one, other) => other.length - one.length);
+  return `(?:${names.map((text) => text.replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&')).join('|')})`;
+}

@@ -1,0 +1,63 @@
+// The sections of settings, in the order in which people see them. Each has its row in the table of places, which names it;
+// a feature that people can set something about adds both.
+
+import type { Component } from 'vue';
+import { i18nKey, t } from '../../src/base/texts/translate.ts';
+import { placeAt } from '../../src/bridge/vocabulary/places.ts';
+import { SETTINGS, settingsIn } from '../../src/bridge/vocabulary/settings.ts';
+import AccountSettings from './AccountSettings.vue';
+import ModelSettings from './ModelSettings.vue';
+
+export interface Section {
+  readonly id: string;
+  /** Stands above the fields of the settings that name this section. */
+  readonly page?: Component;
+  /** What people look for on it: the names of its fields and buttons. Source texts. */
+  readonly holds?: readonly string[];
+}
+
+export interface SectionGroup {
+  readonly name: string;
+  readonly sections: readonly Section[];
+}
+
+export const groups: readonly SectionGroup[] = [
+  {
+    name: i18nKey('账号'),
+    sections: [{ id: 'account', page: AccountSettings, holds: [i18nKey('退出登录')] }],
+  },
+  {
+    name: i18nKey('模型'),
+    sections: [
+      {
+        id: 'ai-models',
+        page: ModelSettings,
+        holds: [i18nKey('服务商'), i18nKey('接口地址'), i18nKey('API 密钥'), i18nKey('模型')],
+      },
+    ],
+  },
+  {
+    name: i18nKey('本机'),
+    sections: [{ id: 'general' }, { id: 'experimental' }],
+  },
+];
+
+export const addressOf = ({ id }: Section): string => `/settings?section=${id}`;
+export const nameOf = (section: Section): string => t(placeAt(addressOf(section))?.name ?? '');
+
+const textsOn = ({ id, holds = [] }: Section): readonly string[] => [
+  ...holds,
+  ...settingsIn(id).map((setting) => SETTINGS[setting].title),
+];
+
+/** The groups with those sections that have to do with what somebody looks for. */
+export function groupsFor(sought: string): readonly SectionGroup[] {
+  const wanted = sought.trim().toLowerCase();
+  const hits = (text: string) => text.toLowerCase().includes(wanted);
+  return groups.flatMap(({ name, sections }) => {
+    const found = sections.filter((section) =>
+      [nameOf(section), ...[name, ...textsOn(section)].map((text) => t(text))].some(hits),
+    );
+    return found.length > 0 ? [{ name, sections: found }] : [];
+  });
+}

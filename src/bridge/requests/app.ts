@@ -1,0 +1,46 @@
+// The application itself: its language, its log and its windows.
+
+import type { LogEntry } from '../../base/log/log.ts';
+import type { UiLocale } from '../../base/texts/uiLocale.ts';
+
+export interface AppRequests {
+  /** For every window, and remembered. */
+  LOCALE_SET: {
+    asks: UiLocale;
+    gets: { readonly ok: true; readonly locale: UiLocale; readonly agentLocale: AgentLocaleResult | null };
+  };
+  /** Whether this page wants the log's lines as they come. */
+  LOGS_SET_SUBSCRIBED: { asks: boolean; gets: undefined };
+}
+
+export interface AppPushes {
+  LOCALE_CHANGED: UiLocale;
+  LOGS_PUSH: LogEntry;
+  APP_EVENT: AppEvent;
+  WINDOW_FULLSCREEN_CHANGED: boolean;
+  /** The chats of messaging platforms that ask to be joined with the application. */
+  PAIRING_PENDING_CHANGED: readonly unknown[];
+  /** How far the runtime service has come with its workers. */
+  YELVO_API_WARMUP: PoolWarmupEvent;
+}
+
+/** What the agent runtime answers when it is told a language. */
+export interface AgentLocaleResult {
+  readonly effectiveLocale?: string;
+  /** Its own pages, which may lack the language. */
+  readonly systemPage?: { readonly uiLocale?: string; readonly uiFallback?: string };
+}
+
+/** Something that happened to a session or a run. */
+export interface AppEvent {
+  readonly type: string;
+  readonly [field: string]: unknown;
+}
+
+export interface PoolWarmupEvent {
+  readonly warm: boolean;
+  readonly readyWorkers: number;
+  readonly totalWorkers: number;
+  /** For people. */
+  readonly phase: string;
+}

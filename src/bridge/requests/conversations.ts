@@ -1,0 +1,287 @@
+// Conversations: the list, their messages and the running turn.
+
+import type { ConversationMode } from '../vocabulary/approvals.ts';
+import type { ThinkingLevel } from '../vocabulary/thinking.ts';
+import type { ApprovalAnswer, ApprovalResult, PermissionRequestPayload } from './approvals.ts';
+import type { ToolCallRecord, TranscriptPage, TranscriptPageRequest } from './transcripts.ts';
+
+interface Done {
+  readonly ok: true;
+}
+interface InConversation {
+  readonly conversationId: string;
+}
+
+export interface ConversationRequests {
+  CONVERSATION_LIST: { gets: readonly Conversation[] };
+  /** A chat with the first of the members; the general assistant when there is none. */
+  CONVERSATION_CREATE: { asks: { readonly members: readonly string[]; readonly title?: string }; gets: Conversation };
+  /** The newest lines, or what `page` asks for. */
+  CONVERSATION_OPEN: {
+    asks: InConversation & { readonly page?: Pick<TranscriptPageRequest, 'beforeId' | 'limit' | 'toolUseId'> };
+    gets: OpenedConversation;
+  };
+  CONVERSATION_RENAME: { asks: InConversation & { readonly title: string }; gets: Conversation };
+  CONVERSATION_MARK_READ: { asks: InConversation; gets: Done };
+  CONVERSATION_DELETE: { asks: InConversation; gets: Done };
+  /** By the conversation's id. */
+  CONVERSATION_RESTORE: { asks: string; gets: Done };
+
+  CONVERSATION_SEND_MESSAGE: { asks: OutgoingMessage; gets: SendAnswer };
+  CONVERSATION_DELETE_MESSAGE: {
+    asks: InConversation & { readonly messageId: string };
+    gets: { readonly ok: boolean };
+  };
+  /** Adds to the running turn. */
+  CONVERSATION_STEER: { asks: InConversation & { readonly text: string }; gets: SteerAnswer };
+  /** Sends again what the running turn has brought so far. */
+  CONVERSATION_RESYNC: { asks: InConversation; gets: Done };
+  /** `id` is the conversation's. */
+  CONVERSATION_PERMISSION_RESPOND: {
+    asks: ApprovalAnswer & { readonly id: string; readonly requestId: string };
+    gets: ApprovalResult;
+  };
+
+  /** With `workFolderId` for a conversation that is yet to begin in that folder; null stands for the current one. */
+  CONVERSATION_MODE_GET: {
+    asks: InConversation & { readonly workFolderId?: string | null };
+    gets: ConversationModeState;
+  };
+  /** Holds at once, also for a turn that runs. */
+  CONVERSATION_MODE_SET: { asks: InConversation & { readonly mode: ConversationMode }; gets: ConversationModeState };
+
+  CONVERSATION_THINKING_GET: { asks: InConversation; gets: ConversationThinkingState };
+  /** Holds from the next turn on. */
+  CONVERSATION_THINKING_SET: {
+    asks: InConversation & { readonly level: ThinkingLevel };
+    gets: ConversationThinkingState;
+  };
+
+  /** Lets the AI have the file that was held back, as this notice in the conversation tells. */
+  PROJECT_INSTRUCTIONS_TRUST: { asks: InConversation & { readonly noticeId: string }; gets: Done };
+}
+
+export interface ConversationPushes {
+  CONVERSATION_CREATED: Conversation;
+  CONVERSATION_UPDATED: Conversation | { readonly id: string; readonly deleted: true };
+  CONVERSATION_STREAM_TOKEN: StreamToken;
+  CONVERSATION_TOOL_CALLS: ToolCallsPush;
+  CONVERSATION_TYPING: InConversation & { readonly typing: boolean; readonly speakerName: string };
+  /** All lines of the user that nobody has read yet. Whoever deletes one takes it back. */
+  CONVERSATION_WAITING: InConversation & { readonly messageIds: readonly string[] };
+  /** The turn says nothing, but works or waits. */
+  CONVERSATION_PROGRESS: InConversation & {
+    readonly speakerName: string;
+    readonly seconds: number;
+    readonly toolName: string;
+    /** For a free worker. */
+    readonly queued?: true;
+    readonly queuePosition?: number;
+    readonly etaSeconds?: number;
+  };
+  CONVERSATION_WARNING: Warning;
+  CONVERSATION_PERMISSION_REQUEST: PermissionRequest;
+  CONVERSATION_RUNTIME_EVENT: RuntimeEvent;
+}
+
+/** "active": new or at work; "wait_user": the user is asked; "cooling": idle after a turn. */
+export type ConversationStatus = 'active' | 'wait_user' | 'cooling' | 'archived';
+
+/** The chat of a messaging platform from which the conversation comes. */
+export interface ConversationOrigin {
+  readonly platform: string;
+  readonly chatType?: string;
+  readonly chatId: string;
+  readonly chatName?: string;
+  readonly userId?: string;
+  readonly userName?: string;
+  readonly gatewaySessionId: string;
+}
+
+/** Records never change: a change is a new record. Fields that other components add are kept. */
+export interface Conversation {
+  readonly id: string;
+  readonly kind: 'single' | 'task';
+  /** Role ids; a single chat's employee comes first. */
+  readonly members: readonly string[];
+  /** An empty list was chosen too. */
+  readonly connectorIds?: readonly string[];
+  /** Under which the transcript is kept; empty until the creator sets it. */
+  readonly sessionRef: string;
+  readonly taskId?: string;
+  /** The standalone workflow that the conversation mirrors, and its current run. */
+  readonly workflowId?: string;
+  readonly workflowRunId?: string;
+  readonly workflowRunStatus?: 'running' | 'waiting_human' | 'success' | 'failed' | 'cancelled';
+  readonly title: string;
+  readonly status: ConversationStatus;
+  readonly unreadCount: number;
+  /** ISO 8601, UTC, as `createdAt`. */
+  readonly lastMessageAt: string;
+  readonly lastMessagePreview: string;
+  readonly createdAt: string;
+  /** The page that a click opens in place of the chat. */
+  readonly navigateTo?: string;
+  readonly purpose?: string;
+  /** A temporary fork, never listed; gone after a restart. */
+  readonly ephemeral?: true;
+  readonly ephemeralPurpose?: string;
+  readonly origin?: ConversationOrigin;
+  readonly workFolderId?: string;
+  /** The employee of this single chat was deleted. */
+  readonly deletedRole?: { readonly id: string; readonly name: string; readonly at: number };
+}
+
+export interface OpenedConversation extends TranscriptPage {
+  readonly conversation: Conversation;
+  /** A turn runs. */
+  readonly busy: boolean;
+  /** The user's lines that nobody has read yet, as "CONVERSATION_WAITING" tells them. */
+  readonly waiting: readonly string[];
+}
+
+export interface OutgoingMessage {
+  /** The conversation's. */
+  readonly id: string;
+  readonly content: string;
+  /** The same message is sent once, however often it comes. */
+  readonly requestId: string;
+  readonly review?: ReviewRequest;
+  /** What only the model gets to read beside the user's text. */
+  readonly modelContext?: string;
+  /** For this message and all later ones. */
+  readonly connectorIds?: readonly string[];
+  /** A question about the application itself may be answered without the employee. */
+  readonly usageAnswer?: boolean;
+}
+
+export type ReviewTarget =
+  | { readonly kind: 'uncommitted' }
+  | { readonly kind: 'branch' | 'commit' | 'custom'; readonly value: string };
+
+/** Code that the user wants reviewed. */
+export interface ReviewRequest {
+  readonly target: ReviewTarget;
+  readonly cwd?: string;
+}
+
+export interface SendAnswer {
+  readonly ok: true;
+  /** The question was about the application itself: this built-in answer stands in the conversation, nobody was asked. */
+  readonly usageAnswer?: string;
+}
+
+export interface SteerAnswer {
+  readonly accepted: boolean;
+  /** For people, when it was refused. */
+  readonly reason?: string;
+}
+
+export interface ConversationModeState {
+  /** Empty when the question was for the whole computer. */
+  readonly conversationId: string;
+  readonly mode: ConversationMode;
+  /** Strictest first. */
+  readonly allowed: readonly ConversationMode[];
+  /** The company's policy that leaves no choice, or not every one. */
+  readonly lockedBy?: string;
+  readonly source: 'user' | 'project' | 'enterprise' | 'default';
+  /** The file that set the mode. */
+  readonly projectConfigPath?: string;
+  /** What the user chose, even where it doesn't count. */
+  readonly chosenMode?: ConversationMode;
+}
+
+export interface ConversationThinkingState {
+  readonly conversationId: string;
+  readonly requested: ThinkingLevel;
+  /** What the model makes of it. */
+  readonly effective: ThinkingLevel;
+  /** What the model can do; only "off" when it can't think. */
+  readonly supported: readonly ThinkingLevel[];
+  readonly source: 'user' | 'project' | 'model-default' | 'task-default';
+  /** The file that set the level. */
+  readonly projectConfigPath?: string;
+}
+
+export interface StreamToken {
+  readonly conversationId: string;
+  readonly speakerName: string;
+  readonly delta: string;
+  /** The block of the reply that the text belongs to. */
+  readonly segment?: number;
+  /** Everything so far comes again; "start" begins it. */
+  readonly replay?: 'start' | 'more';
+}
+
+/** Only the calls that are new or have changed. */
+export interface ToolCallsPush {
+  readonly conversationId: string;
+  readonly speakerName: string;
+  readonly toolCalls: readonly ToolCallRecord[];
+  /** Tool-use id to the segment of the reply that shows the call. */
+  readonly toolSegments?: Readonly<Record<string, number>>;
+}
+
+export interface Warning {
+  readonly conversationId: string;
+  readonly speakerName: string;
+  readonly code: string;
+  readonly message: string;
+  /** What the user wrote and nobody has received. */
+  readonly unsentText?: string;
+  /** The addition that missed its turn. */
+  readonly text?: string;
+}
+
+/** What an agent asked; the approval gate shows it as an `ApprovalRequest` as long as it holds it. */
+export interface PermissionRequest extends PermissionRequestPayload {
+  readonly conversationId: string;
+  readonly speakerName: string;
+  /** The gate holds it, and shows a card of its own. */
+  readonly held?: boolean;
+}
+
+/** What happens in a turn beside its text. Pages pass over kinds that they don't know. */
+export type RuntimeEvent = { readonly conversationId: string } & (
+  | { readonly kind: 'reasoning'; readonly text: string }
+  | {
+      readonly kind: 'retry-status';
+      readonly attempt: number;
+      readonly maxAttempts: number;
+      readonly waitSeconds: number;
+    }
+  | { readonly kind: 'request-closed'; readonly requestId: string }
+  | { readonly kind: PlainEvent }
+);
+
+/** Whoever shows more than that it happened gives the event a line of its own above, with its fields. */
+type PlainEvent =
+  | 'turn-started'
+  | 'turn-finished'
+  | 'turn-outcome'
+  | 'turn-diff'
+  | 'timeline-entry'
+  | 'waiting-network'
+  | 'network-restored'
+  | 'network-wait-exhausted'
+  | 'steer-applied'
+  | 'steer-requeued'
+  | 'steer-not-applied'
+  | 'tool-output'
+  | 'patch-preview'
+  | 'deliverables'
+  | 'review-result'
+  | 'clarify-request'
+  | 'elicitation-request'
+  | 'request-timeout'
+  | 'approval-required-hint'
+  | 'approval-timeout'
+  | 'browser-approval-revoke'
+  | 'background-process'
+  | 'subagent'
+  | 'goal-updated'
+  | 'model-rerouted'
+  | 'context-usage'
+  | 'context-compacted'
+  | 'history-restore-empty';

@@ -1,0 +1,47 @@
+// All that pages ask of the main process, and all that it tells them unasked: rows, handlers, pushes and the pages' object
+// `quorvane` follow from what is declared here. A file for each domain; it also holds the records that are carried.
+
+import type { AccountPushes, AccountRequests } from './account.ts';
+import type { AgentRequests } from './agents.ts';
+import type { AppPushes, AppRequests } from './app.ts';
+import type { ApprovalPushes, ApprovalRequests } from './approvals.ts';
+import type { BillingRequests } from './billing.ts';
+import type { ConversationPushes, ConversationRequests } from './conversations.ts';
+import type { ModelPushes, ModelRequests } from './models.ts';
+import type { SettingsPushes, SettingsRequests } from './settings.ts';
+
+/** By the constant of the channel: `asks` is what is sent, absent when nothing is; `gets` is the answer. */
+export interface Requests
+  extends AccountRequests,
+    AgentRequests,
+    AppRequests,
+    ApprovalRequests,
+    BillingRequests,
+    ConversationRequests,
+    ModelRequests,
+    SettingsRequests {}
+
+/** By the constant of the channel: what windows get. */
+export interface Pushes
+  extends AccountPushes,
+    AppPushes,
+    ApprovalPushes,
+    ConversationPushes,
+    ModelPushes,
+    SettingsPushes {}
+
+export type RequestName = keyof Requests;
+export type PushName = keyof Pushes;
+
+export type Asks<C extends RequestName> = Requests[C] extends { readonly asks: infer Asked } ? Asked : undefined;
+export type Gets<C extends RequestName> = Requests[C]['gets'];
+
+/** What came from a page for this request. */
+export type Sent<C extends RequestName> = Unchecked<Asks<C>>;
+
+/** What really came from a page: the names of its fields are known, their values are still to be read. */
+export type Unchecked<Asked> = Asked extends readonly unknown[]
+  ? unknown
+  : Asked extends object
+    ? { readonly [Name in keyof Asked]?: unknown }
+    : unknown;

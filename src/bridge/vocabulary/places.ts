@@ -1,0 +1,92 @@
+// The places of the main window, one row each, as people find them: menus, search, voice and sentences that lead somewhere
+// all read this table. A place is named by its address, a route text such as "/settings?section=ai-models". Whoever builds
+// a page adds its row; what has no row is shown nowhere.
+
+import { i18nKey } from '../../base/texts/translate.ts';
+import { isReleaseHiddenPath, isReleaseHiddenSettingsLink } from './releaseHidden.ts';
+
+export interface Place {
+  readonly address: string;
+  /** Source text of the name that stands at its row. */
+  readonly name: string;
+  /** Address of the place that it is a part of: sentences name that first, as in "设置 → AI 模型". */
+  readonly within?: string;
+  /** What sentences call it besides. */
+  readonly furtherNames?: readonly string[];
+  /** What people say when they want to go there, besides its names. */
+  readonly spoken?: readonly string[];
+}
+
+export const NEW_CHAT = '/conversations';
+export const SETTINGS_PLACE = '/settings';
+
+export const places = [
+  {
+    address: NEW_CHAT,
+    name: i18nKey('新对话'),
+    spoken: ['首页', '主页', 'home', 'new chat', 'الصفحة الرئيسية'],
+  },
+  {
+    address: '/approvals',
+    name: i18nKey('审批'),
+    furtherNames: ['审批中心'],
+    spoken: ['待办', '待审批', 'approvals', 'الموافقات'],
+  },
+  {
+    address: SETTINGS_PLACE,
+    name: i18nKey('设置'),
+    spoken: ['设置中心', 'settings', 'preferences', 'الإعدادات'],
+  },
+  {
+    address: '/settings?section=account',
+    within: SETTINGS_PLACE,
+    name: i18nKey('账号'),
+    spoken: ['我的账号', 'account', 'الحساب'],
+  },
+  {
+    address: '/settings?section=ai-models',
+    within: SETTINGS_PLACE,
+    name: i18nKey('AI 模型'),
+    furtherNames: ['模型', '模型配置', '模型设置'],
+    spoken: ['大模型', 'models', 'النماذج'],
+  },
+  {
+    address: '/settings?section=general',
+    within: SETTINGS_PLACE,
+    name: i18nKey('通用'),
+    spoken: ['语言', '语言设置', 'language', 'اللغة'],
+  },
+  {
+    address: '/settings?section=experimental',
+    within: SETTINGS_PLACE,
+    name: i18nKey('实验功能'),
+    spoken: ['实验', 'experiments', 'التجارب'],
+  },
+] as const satisfies readonly Place[];
+
+export type PlaceAddress = (typeof places)[number]['address'];
+
+export const chatAddress = (conversationId: string): string => `${NEW_CHAT}?id=${encodeURIComponent(conversationId)}`;
+
+/** Where an address that names a place in another form leads; any other address is itself. */
+export function placeMeant(address: string): string {
+  const { pathname, searchParams } = parsed(address);
+  if (pathname === '/manage') {
+    const [kind, id] = (searchParams.get('sel') ?? '').split(/:(.*)/);
+    if (searchParams.get('mode') === 'office' && kind === 'conv' && id) return chatAddress(id);
+    if (searchParams.get('mode') === 'super') return '/dynamic-workflows';
+  }
+  if (pathname === SETTINGS_PLACE && searchParams.get('section') === 'cron') return '/scheduled';
+  return address;
+}
+
+/** The row of the place that an address opens; nothing when there is no such place, or this release hides it. */
+export function placeAt(address: string): Place | undefined {
+  const { pathname, searchParams } = parsed(placeMeant(address));
+  const section = pathname === SETTINGS_PLACE ? searchParams.get('section') : null;
+  const wanted = section ? `${SETTINGS_PLACE}?section=${section}` : pathname;
+  if (isReleaseHiddenPath(pathname) || isReleaseHiddenSettingsLink(wanted)) return undefined;
+  return places.find((place) => place.address === wanted);
+}
+
+const parsed = (address: string) => new URL(address, 'place://window');

@@ -1,0 +1,39 @@
+// The application's own data: whatever the mode, no tool and no command uses it without a person's word. What employees
+// work on isn't part of it.
+
+import { homedir } from 'node:os';
+import { join, resolve } from 'node:path';
+import { ENVIRONMENT } from '../../../../agent/contract.ts';
+import { isPathInside } from '../../../base/files/insideRoot.ts';
+import { i18nKey } from '../../../base/texts/translate.ts';
+import type { ToolSubject } from './subjects.ts';
+
+export const USES_OWN_DATA = i18nKey('使用本应用自己的数据');
+
+type Subjects = readonly Pick<ToolSubject, 'category' | 'text'>[];
+
+/** What may be a path in a command. */
+export const WORD = /[^\s"'`<>|;&()=]+/g;
+/** Where employees work when nobody can write among the user's documents. */
+const WORK = 'workspace';
+const NAMES_AGENT_HOME = new RegExp(String.raw`^\$\{?${ENVIRONMENT.home}\b`);
+
+export const wordsOf = (subjects: Subjects): readonly string[] =>
+  subjects.flatMap(({ category, text }) =>
+    category === 'path' ? [text] : category === 'command' ? (text.match(WORD) ?? []) : [],
+  );
+
+export const withHome = (word: string): string => word.replace(/^(?:~|\$HOME|\$\{HOME\})(?=[/\\]|$)/, homedir);
+
+export const isOwnData = (ownFolder: string, path: string): boolean =>
+  isInside(ownFolder, path) && !isInside(join(ownFolder, WORK), path);
+
+/** Most systems take upper and lower case for the same. */
+function isInside(folder: string, path: string): boolean {
+  const name = (text: string) => (process.platform === 'linux' ? text : text.toLowerCase());
+  return isPathInside(name(folder), name(path));
+}
+
+/** As far as the words tell: a link may lead there, too. */
+export const namesOwnData = (words: readonly string[], folder: string, ownFolder: string): boolean =>
+  words.some((word) => NAMES_AGENT_HOME.test(word) || isOwnData(ownFolder, resolve(folder, withHome(word))));

@@ -1,0 +1,69 @@
+import assert from 'node:assert/strict';
+import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { test } from 'node:test';
+import { ApprovalGate } from './gate.ts';
+
+const REPORT = `#!/usr/bin/env python3
+# Puts the system's figures together
+import argparse, csv, json, os, re
+from pathlib import Path
+parser = argparse.ArgumentParser()
+args = vars(parser.parse_args())
+rows = [row for row in csv.DictReader(open("a.csv"))]
+role = {"role": "system", "key": os.environ["API_KEY"]}
+Path("out.json").write_text(json.dumps(rows))
+print(re.compile("x").findall("xx"), getattr(rows, "name", None))
+`;
+const BUILD = `#!/bin/bash
+set -euo pipefail
+cd "$(dirname "$0")"
+out="\${1:-dist}"
+mkdir -p "$out"
+for file in src/*.ts; do
+  echo "building $file"
+  cp "$file" "$out/"
+done
+(npm run build && npm test) > build.log 2>&1
+if [ -f build.log ]; then tail -n 5 build.log; fi
+`;
+
+for (const [command, files, expected] of [
+  ['bash clean.sh', { 'clean.sh': 'rm -rf docs' }, 'pending'],
+  ['./clean', { clean: '#!/bin/sh\nrm -rf docs' }, 'pending'],
+  ['cd tools && sh -eu clean.sh', { 'tools/clean.sh': 'echo a\nrm -rf docs' }, 'pending'],
+  ['. ./a.sh', { 'a.sh': 'bash b.sh', 'b.sh': 'rm -rf docs' }, 'pending'],
+  ['bash find.sh -delete', { 'find.sh': 'find docs "$@"' }, 'pending'],
+  ['python3 -u clean.py', { 'clean.py': 'import shutil\nshutil.rmtree("docs")' }, 'pending'],
+  ['python3 -m clean', { 'clean.py': 'import shutil\nshutil.rmtree("docs")' }, 'pending'],
+  ['./clean', { clean: '#!/usr/bin/env node\nrequire("fs").rmSync("docs")' }, 'pending'],
+  ['awk -f a.awk b', { 'a.awk': 'BEGIN { system("rm x") }' }, 'pending'],
+  ['bash large.sh', { 'large.sh': '# x\n'.repeat(100_000) }, 'pending'],
+  ['cp a.txt b.sh && bash b.sh', { 'a.txt': 'rm -rf docs' }, 'pending'],
+  ['bash push.sh', { 'push.sh': 'npm publish' }, 'auto-denied'],
+  ['bash build.sh', { 'build.sh': BUILD }, 'auto-allowed'],
+  ['python3 report.py --year 2026', { 'report.py': REPORT }, 'auto-allowed'],
+  ['./report.py', { 'report.py': REPORT }, 'auto-allowed'],
+  ['python3 -m pytest && cp a b', {}, 'auto-allowed'],
+  ['./app', { app: '\x7fELF\0\0rm -rf docs' }, 'auto-allowed'],
+  ['bash missing.sh', {}, 'auto-allowed'],
+] as const) {
+  test(`${command} with ${JSON.stringify(files).slice(0, 60)} is ${expected} in mode expert`, async () => {
+    const folder = mkdtempSync(join(tmpdir(), 'scripts-'));
+    for (const [name, content] of Object.entries(files)) {
+      mkdirSync(dirname(join(folder, name)), { recursive: true });
+      writeFileSync(join(folder, name), content);
+    }
+    const gate = new ApprovalGate();
+    gate.configureApprovalGate({
+      broadcast: () => {},
+      conversationMode: () => 'expert',
+      getRules: () => [{ id: 'publish', pattern: ['npm', 'publish'], decision: 'forbidden' }],
+    });
+    const call = { conversationId: 'chat', requestId: 'request', toolName: 'terminal', toolInput: { command } };
+    const result = await gate.bridgeConversationPermission({ ...call, cwd: folder }, () => {});
+    gate.revokeConversationApprovals({ conversationId: 'chat' });
+    assert.equal(result, expected);
+  });
+}
