@@ -345,6 +345,8 @@ export type DesktopFrame =
       readonly text?: string;
     }
   | { readonly type: 'host_tool_result'; readonly call_id: string; readonly ok: boolean; readonly content: unknown }
+  /** The session's model answers to a new key from now on, also in the turn that runs. */
+  | { readonly type: 'model_key'; readonly api_key: string; readonly replaces: string }
   | { readonly type: 'close' };
 
 /** Variables that the desktop sets for the agent's processes. */

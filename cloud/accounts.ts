@@ -39,30 +39,42 @@ export function identityOf(typed: string): Identity {
 }
 
 export class Accounts {
-  readonly #file: StateFile<Stored>;
+  readonly #path: string;
+  /** Signs sessions and keys. */
+  readonly secret: string;
 
   constructor(folder: string) {
-    this.#file = new StateFile(join(folder, 'accounts.json'), parseStored);
-    this.#file.write(this.#file.read());
+    this.#path = join(folder, 'accounts.json');
+    const file = this.#file();
+    const stored = file.read();
+    file.write(stored);
+    this.secret = stored.secret;
   }
 
-  get secret(): string {
-    return this.#file.read().secret;
+  /** Read anew each time: another cloud may use the same folder. */
+  #file(): StateFile<Stored> {
+    return new StateFile(this.#path, parseStored);
+  }
+
+  #all(): readonly Account[] {
+    return this.#file().read().accounts;
+  }
+
+  #write(accounts: readonly Account[]): void {
+    this.#file().write({ secret: this.secret, accounts });
   }
 
   byId(id: string): Account | undefined {
-    return this.#file.read().accounts.find((account) => account.id === id);
+    return this.#all().find((account) => account.id === id);
   }
 
   find(identity: Identity): Account | undefined {
     const wanted = Object.entries(identity).filter(([, value]) => value !== '');
-    return this.#file
-      .read()
-      .accounts.find((account) => wanted.some(([name, value]) => account[name as keyof Identity] === value));
+    return this.#all().find((account) => wanted.some(([name, value]) => account[name as keyof Identity] === value));
   }
 
   add(identity: Identity, fields: Partial<Account> = {}): Account {
-    const { secret, accounts } = this.#file.read();
+    const accounts = this.#all();
     const name = identity.email || identity.phone || identity.username || '';
     // The same person gets the same id, and so finds their work again, even after the cloud's folder was deleted.
     const usualId = `u${sha256Hex(name).slice(0, 16)}`;
@@ -80,17 +92,17 @@ export class Accounts {
       ...identity,
       ...fields,
     };
-    this.#file.write({ secret, accounts: [...accounts, account] });
+    this.#write([...accounts, account]);
     return account;
   }
 
   /** A new password ends all earlier sessions. */
   change({ id }: Account, fields: Partial<Omit<Account, 'id' | 'generation'>>): Account {
-    const { secret, accounts } = this.#file.read();
+    const accounts = this.#all();
     const before = accounts.find((account) => account.id === id);
     if (!before) throw new Error(`no account ${id}`);
     const changed = { ...before, ...fields, generation: before.generation + (fields.passwordHash ? 1 : 0) };
-    this.#file.write({ secret, accounts: accounts.map((account) => (account === before ? changed : account)) });
+    this.#write(accounts.map((account) => (account === before ? changed : account)));
     return changed;
   }
 }

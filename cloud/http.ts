@@ -8,11 +8,16 @@ import { pipeline } from 'node:stream/promises';
 import { ReadableStream } from 'node:stream/web';
 import { CodedError } from '../src/base/codedError.ts';
 import { type Loose, record } from '../src/base/loose.ts';
+import { sameText } from './sameText.ts';
 
 export interface Call {
   readonly method: string;
-  /** With the cloud's own address as origin, whatever the caller names as host. */
+  /** The cloud's own address, whatever the caller names as host. */
+  readonly cloud: string;
+  /** Begins with the cloud's address. */
   readonly url: URL;
+  /** What follows that. */
+  readonly path: string;
   /** Named parts of the route's path. */
   readonly params: Readonly<Record<string, string | undefined>>;
   /** Bearer credential, or the key header of Anthropic clients. */
@@ -65,6 +70,8 @@ interface Listening {
 
 interface ListenOptions {
   readonly port: number;
+  /** Stands first in every path: only who knows it is answered, since other users of the machine reach the port, too. */
+  readonly secret: string;
   readonly services: readonly Service[];
   readonly log: (line: string) => void;
   readonly intercept?: Intercept;
@@ -75,7 +82,13 @@ const withoutChange: Intercept = (_call, answer) => answer();
 /** Any web page can send requests here, and its own name may be made to lead to this machine. */
 const OWN_NAME = /^(?:http:\/\/)?(?:127\.0\.0\.1|localhost|\[::1\])(?::\d+)?$/i;
 
-export async function listen({ port, services, log, intercept = withoutChange }: ListenOptions): Promise<Listening> {
+export async function listen({
+  port,
+  secret,
+  services,
+  log,
+  intercept = withoutChange,
+}: ListenOptions): Promise<Listening> {
   const table = services.flatMap(({ routes, refusalBody = plainRefusalBody }) =>
     routes.map(([method, path, handle]) => ({
       method,
@@ -89,15 +102,20 @@ export async function listen({ port, services, log, intercept = withoutChange }:
     const { method = 'GET', headers } = request;
     if (![headers.host ?? '', headers.origin ?? 'localhost'].every((name) => OWN_NAME.test(name)))
       return Response.json({ message: 'Not for other machines' }, { status: 403 });
-    const url = new URL(`http://127.0.0.1:${request.socket.localPort}${request.url}`);
-    const { pathname } = url;
-    const route = table.find((one) => one.method === method && one.pattern.test({ pathname }));
-    if (!route) return Response.json({ message: `Cannot ${method} ${pathname}` }, { status: 404 });
+    const origin = `http://127.0.0.1:${request.socket.localPort}`;
+    const url = new URL(`${origin}${request.url}`);
+    const [, given = '', path = '/'] = /^\/([^/]*)(\/.*)?$/.exec(url.pathname) ?? [];
+    if (!sameText(given, secret))
+      return Response.json({ message: 'Use the whole address that the cloud gave when it started' }, { status: 403 });
+    const route = table.find((one) => one.method === method && one.pattern.test({ pathname: path }));
+    if (!route) return Response.json({ message: `Cannot ${method} ${path}` }, { status: 404 });
     try {
       const call: Call = {
         method,
+        cloud: `${origin}/${secret}`,
         url,
-        params: route.pattern.exec({ pathname })?.pathname.groups ?? {},
+        path,
+        params: route.pattern.exec({ pathname: path })?.pathname.groups ?? {},
         credential: headers.authorization?.replace(/^Bearer\s+/i, '') ?? String(headers['x-api-key'] ?? ''),
         headers,
         body: jsonBody(await wholeText(request)),
@@ -108,7 +126,7 @@ export async function listen({ port, services, log, intercept = withoutChange }:
         return reply instanceof Response ? reply : Response.json(reply);
       });
     } catch (error) {
-      const refusal = error instanceof Refusal ? error : failed(error, `${method} ${pathname}`);
+      const refusal = error instanceof Refusal ? error : failed(error, `${method} ${path}`);
       return Response.json(route.refusalBody(refusal), { status: refusal.status, headers: refusal.headers });
     }
   }
@@ -130,7 +148,7 @@ export async function listen({ port, services, log, intercept = withoutChange }:
     server.once('error', reject).listen(port, '127.0.0.1', resolve);
   });
   return {
-    url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    url: `http://127.0.0.1:${(server.address() as AddressInfo).port}/${secret}`,
     close: () =>
       new Promise((resolve) => {
         server.close(() => resolve());

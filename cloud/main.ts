@@ -1,34 +1,19 @@
-// `npm run cloud`: the local cloud on its fixed port. It ends on signals and, when its parent gave it a channel, as soon
-// as that parent is gone. `--folder PATH` and `--port N` move it; `--control` lets tests steer it.
+// `npm run cloud`: the local cloud alone. The address that it prints is the key to it. It ends on signals and, when its
+// parent gave it a channel, as soon as that parent is gone. `--folder PATH` and `--port N` move it.
 
-import { join } from 'node:path';
 import { parseArgs } from 'node:util';
-import { startCloud } from './server.ts';
 import { upstreamOf } from './upstream.ts';
+import { startUsualCloud } from './usualCloud.ts';
 
-const WORD_PACE_MS = 25;
-
-const { values } = parseArgs({
-  options: {
-    folder: { type: 'string', default: join(import.meta.dirname, '..', '.quorvane', 'cloud') },
-    port: { type: 'string', default: '17380' },
-    control: { type: 'boolean', default: false },
-  },
-});
-
-const upstream = upstreamOf(process.env);
-const cloud = await startCloud({
+const { values } = parseArgs({ options: { folder: { type: 'string' }, port: { type: 'string' } } });
+const cloud = await startUsualCloud({
   folder: values.folder,
-  port: Number(values.port),
-  control: values.control,
-  pace: WORD_PACE_MS,
-  log: console.log,
-  ...(upstream && { upstream }),
+  port: values.port === undefined ? undefined : Number(values.port),
 }).catch((error: NodeJS.ErrnoException) => {
-  const taken = error.code === 'EADDRINUSE';
-  console.error(taken ? `Port ${values.port} is taken. Does the local cloud run already?` : error.message);
+  console.error(error.code === 'EADDRINUSE' ? `Port ${values.port} is taken.` : error.message);
   process.exit(1);
 });
+const upstream = upstreamOf(process.env);
 console.log(`Local cloud: ${cloud.url} (${upstream ? `models: ${upstream.url}` : 'practice model'})`);
 
 const end = () => cloud.close().then(() => process.exit());

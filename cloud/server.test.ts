@@ -28,7 +28,7 @@ async function send(url: string, method = 'GET', body?: object, key = ''): Promi
 const folder = emptyFolder();
 let cloud: Cloud;
 before(async () => {
-  cloud = await startCloud({ folder, port: 0 });
+  cloud = await startCloud({ folder, port: 0, control: true });
 });
 after(() => cloud.close());
 
@@ -222,7 +222,7 @@ for (const [caller, upstreamForm] of [
     const { body: reply } = await send(`${relay.url}/relay/v1${path}`, 'POST', body, relay.apiKey);
     await relay.close();
     const seen = (await get('/_cloud/requests')).body.at(-1);
-    assert.deepEqual([seen.body.model, new URL(seen.url).pathname], ['quorvane-pro', `/relay/v1${upstreamForm.path}`]);
+    assert.deepEqual([seen.body.model, seen.url], ['quorvane-pro', `${cloud.url}/relay/v1${upstreamForm.path}`]);
     const next = isOpenAi
       ? JSON.parse(reply.choices[0].message.tool_calls[0].function.arguments)
       : reply.content.find(({ type }: { type: string }) => type === 'tool_use').input;

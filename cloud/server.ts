@@ -1,5 +1,5 @@
-// Our small local cloud: accounts, billing and the model relay behind one loopback address. It knows a service by one
-// line below; whatever nobody serves answers "Cannot GET /path", which clients read as "not offered here".
+// Our small local cloud: accounts, billing and the model relay behind one loopback address, which holds a secret and so
+// belongs to whoever started it. It knows a service by one line below; whatever nobody serves answers "Cannot GET /path", which clients read as "not offered here".
 
 import { Accounts } from './accounts.ts';
 import { VerificationCodes } from './codes.ts';
@@ -27,12 +27,12 @@ export interface CloudOptions {
   readonly upstream?: Upstream;
   /** Milliseconds between two words of the practice model. */
   readonly pace?: number;
-  /** Whether `/_cloud/…` is served, by which tests play failures and prepare replies. */
+  /** Whether `/_cloud/…` is served, by which tests play failures, prepare replies and read what was asked. */
   readonly control?: boolean;
 }
 
 export interface Cloud {
-  /** Main site, such as `http://127.0.0.1:17380`. Billing is `/relay`, the model relay `/relay/v1` below it. */
+  /** Main site, such as `http://127.0.0.1:17380/<secret>`. Billing is `/relay`, the model relay `/relay/v1` below it. */
   readonly url: string;
   /** A key that the model relay takes without any account. */
   readonly apiKey: string;
@@ -45,7 +45,7 @@ export async function startCloud({
   log = () => {},
   upstream,
   pace = 0,
-  control = true,
+  control = false,
 }: CloudOptions): Promise<Cloud> {
   const accounts = new Accounts(folder);
   const sessions = new Sessions(accounts);
@@ -61,6 +61,12 @@ export async function startCloud({
     relayService(sessions, practice, upstream),
     ...(control ? [controlService(stage, practice, codes)] : []),
   ];
-  const { url, close } = await listen({ port, services, log, ...(control && { intercept: stage.intercept }) });
+  const { url, close } = await listen({
+    port,
+    secret: sessions.addressSecret,
+    services,
+    log,
+    ...(control && { intercept: stage.intercept }),
+  });
   return { url, close, apiKey: sessions.modelKey('guest') };
 }

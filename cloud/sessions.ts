@@ -1,12 +1,14 @@
 // Who a caller is. Tokens and keys are signed with the cloud's secret, so none is stored, and those of an account fall
 // together when its password changes. A model key stays: every device of an account holds the same one.
 
-import { createHmac, randomUUID, timingSafeEqual } from 'node:crypto';
+import { createHmac, randomUUID } from 'node:crypto';
 import { number, record, text } from '../src/base/loose.ts';
 import type { Account, Accounts } from './accounts.ts';
 import { type Call, Refusal } from './http.ts';
+import { sameText } from './sameText.ts';
 
 const ACCESS_SECONDS = 24 * 60 * 60;
+const ADDRESS_DIGITS = 32;
 const JWT_HEADER = encoded({ alg: 'HS256', typ: 'JWT' });
 
 type Use = 'access' | 'refresh';
@@ -16,6 +18,11 @@ export class Sessions {
 
   constructor(accounts: Accounts) {
     this.#accounts = accounts;
+  }
+
+  /** Stays the same, so that people can write the cloud's address down. */
+  get addressSecret(): string {
+    return createHmac('sha256', this.#accounts.secret).update('the address').digest('hex').slice(0, ADDRESS_DIGITS);
   }
 
   /** The reply to every way of signing in. */
@@ -81,9 +88,4 @@ const nowSeconds = () => Math.floor(Date.now() / 1000);
 
 function encoded(value: unknown): string {
   return Buffer.from(JSON.stringify(value)).toString('base64url');
-}
-
-function sameText(one: string, other: string): boolean {
-  const [left, right] = [Buffer.from(one), Buffer.from(other)];
-  return left.length === right.length && timingSafeEqual(left, right);
 }

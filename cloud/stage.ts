@@ -6,7 +6,7 @@ import { setImmediate } from 'node:timers/promises';
 import { type Loose, number, text } from '../src/base/loose.ts';
 import { type Call, type Intercept, Refusal, streamed } from './http.ts';
 
-type Play = (call: Call, answer: () => Promise<Response>) => Promise<Response>;
+type Play = (call: Call, answer: () => Promise<Response>, cleared: Promise<void>) => Promise<Response>;
 
 interface Scene {
   /** End of the paths on which it plays. */
@@ -37,6 +37,8 @@ const plays: Readonly<Record<string, Play>> = {
   'rate-limit': refuse(429, 'rate_limit_exceeded', 'Rate limit reached, try again later', { 'retry-after': '1' }),
   'server-error': refuse(500, 'server_error', 'The server had an error while processing your request'),
   overloaded: refuse(503, 'server_overloaded', 'The server is overloaded, try again later'),
+  /** Until the scenarios are cleared. */
+  'held-back': (_call, answer, cleared) => cleared.then(answer),
   'stalled-stream': async ({ signal }, answer) => cut(await answer(), () => once(signal, 'abort')),
   'broken-stream': async (_call, answer) =>
     cut(await answer(), () => {
@@ -47,6 +49,7 @@ const plays: Readonly<Record<string, Play>> = {
 export class Stage {
   readonly requests: Pick<Call, 'method' | 'url' | 'body'>[] = [];
   #scenes: Scene[] = [];
+  #cleared = Promise.withResolvers<void>();
 
   /**
    * `name` picks a failure; without it `reply` is answered, with `status`. It plays on model calls unless `path` names
@@ -62,10 +65,12 @@ export class Stage {
 
   clear(): void {
     this.#scenes = [];
+    this.#cleared.resolve();
+    this.#cleared = Promise.withResolvers();
   }
 
   readonly intercept: Intercept = (call, answer) => {
-    const { pathname } = call.url;
+    const { path: pathname } = call;
     if (pathname.startsWith('/_cloud/')) return answer();
     this.requests.push({ method: call.method, url: call.url, body: call.body });
     if (this.requests.length > KEPT_REQUESTS) this.requests.shift();
@@ -77,7 +82,7 @@ export class Stage {
     );
     if (!scene) return answer();
     scene.timesLeft--;
-    return scene.play(call, answer);
+    return scene.play(call, answer, this.#cleared.promise);
   };
 }
 

@@ -17,7 +17,12 @@ export type {
   ToolCallsPush,
   Warning,
 } from '../src/bridge/requests/conversations.ts';
-export type { ProviderConfig, ProviderSettings, ProviderStatus } from '../src/bridge/requests/models.ts';
+export type {
+  GatewayOAuthStatus as GatewayStatus,
+  ProviderConfig,
+  ProviderSettings,
+  ProviderStatus,
+} from '../src/bridge/requests/models.ts';
 export type {
   Segment,
   ToolCallRecord as ToolCall,

@@ -36,17 +36,43 @@ test('until the application has started anew for another account, nobody gets in
   await open('signed-out&locale=en-US');
   await page.evaluate(() => {
     const { quorvane } = globalThis as unknown as { quorvane: object };
-    const authStatus = async () => {
-      document.title = 'asked';
-      return { authenticated: true, user: {}, isSwitching: true };
-    };
+    const authStatus = async () => ({ authenticated: true, user: {}, isSwitching: true });
     Object.assign(quorvane, { authStatus });
   });
   await page.locator('[name=identifier]').fill('ben@example.com');
   await page.locator('[name=password]').fill('right');
   await page.keyboard.press('Enter');
-  await page.waitForFunction(() => document.title === 'asked');
-  assert.ok(await page.$('form .main:disabled'));
+  await shows('Preparing your chats', '[role=status]');
+  assert.equal(await page.$('nav'), null);
+});
+
+test('paid work on an empty balance begins only when the person agrees, once for each model', async () => {
+  await open('locale=en-US');
+  const ask = () =>
+    page.evaluate(() => {
+      const { spendConfirm } = globalThis as unknown as { spendConfirm: (check: string) => Promise<string> };
+      return spendConfirm('{"warn":true,"model":"quorvane-pro"}');
+    });
+  const refused = ask();
+  await shows('quorvane-pro may not answer', 'dialog');
+  await page.locator('dialog [name=other]').click();
+  assert.equal(await refused, 'cancel');
+  await shows('AI models', 'main');
+  const agreed = ask();
+  await page.locator('dialog .danger').click();
+  assert.deepEqual([await agreed, await ask()], ['continue', 'continue']);
+});
+
+test('people read why the service has ended their session', async () => {
+  await open('locale=en-US');
+  const evict = (message: string) =>
+    page.evaluate((said) => {
+      dispatchEvent(new CustomEvent('quorvane-session-evicted', { detail: { message: said } }));
+    }, message);
+  await evict('Signed in on another computer');
+  await shows('Signed in on another computer');
+  await evict('账号已在别处登录');
+  await shows('no longer valid');
 });
 
 test('a new person gets in with a code; each refusal stands at its field, and what was typed stays', async () => {

@@ -1,7 +1,7 @@
 // Where the main window is. `openPlace('/settings?section=ai-models')` leads there from everywhere: rows, links in
 // sentences, notices, commands. The place stands behind "#" in the window's address, so back, forward and reload keep it.
 
-import { computed } from 'vue';
+import { computed, shallowRef } from 'vue';
 import { createRouter, createWebHashHistory, type RouteComponent } from 'vue-router';
 import { t } from '../src/base/texts/translate.ts';
 import { NEW_CHAT, type PlaceAddress, placeAt, placeMeant } from '../src/bridge/vocabulary/places.ts';
@@ -27,7 +27,11 @@ export const router = createRouter({
   ],
 });
 
+/** Where people want to be; their page may still be loading. */
+const chosenPath = shallowRef(START);
+
 router.beforeEach(({ path, fullPath }) => {
+  chosenPath.value = path;
   const meant = placeMeant(fullPath);
   if (meant !== fullPath) return meant;
   return path === START || path in pages || NEW_CHAT;
@@ -36,7 +40,7 @@ router.beforeEach(({ path, fullPath }) => {
 const route = computed(() => router.currentRoute.value);
 
 /** No place has been chosen yet. */
-export const isAtStart = computed(() => route.value.path === START);
+export const isAtStart = computed(() => route.value.path === START && chosenPath.value === START);
 export const pathOfPlace = computed(() => route.value.path);
 /** Also when only a part of it stands open. */
 export function isOpenPlace(address: string): boolean {

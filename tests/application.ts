@@ -12,6 +12,7 @@ import type { TestAnswer, TestRequest, TestWish } from '../src/app/testChannel.t
 import { readRegisteredBackgroundPids } from '../src/base/processes/backgroundPids.ts';
 import { collectDescendants, createProcTreeSys, killTreeSync } from '../src/base/processes/tree.ts';
 import { enumerateAppHomes } from '../src/core/runtime/appHomes.ts';
+import { type KeptWindow, startWithWindow, windowKeptBy } from '../src/host/browser/handover.ts';
 import { CloudControl } from './cloudControl.ts';
 import { type Page, pageOver } from './page.ts';
 import { PATIENCE_MS, until } from './until.ts';
@@ -21,7 +22,7 @@ const MAX_SHOWN_OUTPUT = 5000;
 export interface ApplicationOptions {
   /** By default a new one, which goes when the application stops. */
   readonly folder?: string | undefined;
-  readonly cloud?: Pick<CloudOptions, 'pace' | 'upstream'>;
+  readonly cloud?: Pick<CloudOptions, 'pace' | 'upstream' | 'control'>;
   /** A cloud that runs already; by default the application gets its own. */
   readonly cloudUrl?: string | undefined;
 }
@@ -55,7 +56,7 @@ export async function startApplication(options: ApplicationOptions = {}): Promis
   layOutAgent();
   const ownCloud = cloudUrl
     ? undefined
-    : await startCloud({ ...options.cloud, folder: join(folder, 'cloud'), port: 0 });
+    : await startCloud({ control: true, ...options.cloud, folder: join(folder, 'cloud'), port: 0 });
   const cloud = new CloudControl(cloudUrl ?? ownCloud?.url ?? '');
   const variables = {
     ...process.env,
@@ -67,8 +68,8 @@ export async function startApplication(options: ApplicationOptions = {}): Promis
   };
 
   let running: Running;
-  const start = (args: readonly string[] = ['--headless']) => {
-    running = new Running(args, variables, start);
+  const start = (args: readonly string[] = ['--headless'], kept?: KeptWindow) => {
+    running = new Running(args, variables, start, kept);
     return running.ready;
   };
   const processes = () => processesWith(`=${folder}/`);
@@ -129,9 +130,17 @@ class Running {
   #output = '';
   #lastId = 0;
 
-  constructor(args: readonly string[], env: NodeJS.ProcessEnv, startAgain: (args: readonly string[]) => void) {
+  constructor(
+    args: readonly string[],
+    env: NodeJS.ProcessEnv,
+    startAgain: (args: readonly string[], kept: KeptWindow | undefined) => void,
+    kept: KeptWindow | undefined,
+  ) {
     const loader = join(dirname(import.meta.dirname), 'src', 'app', 'boot', 'loader.ts');
-    const child = spawn(process.execPath, [loader, ...args], { env, stdio: ['ignore', 'pipe', 'pipe', 'ipc'] });
+    const child = startWithWindow(kept, ['ignore', 'pipe', 'pipe', 'ipc'], (stdio, added) =>
+      spawn(process.execPath, [loader, ...args], { env: { ...env, ...added }, stdio: [...stdio] }),
+    );
+    const keptWindow = windowKeptBy(child);
     for (const stream of [child.stdout, child.stderr]) {
       stream?.setEncoding('utf8').on('data', (text: string) => {
         this.#output = (this.#output + text).slice(-MAX_SHOWN_OUTPUT);
@@ -149,7 +158,7 @@ class Running {
       const failure = this.#failure('has ended');
       ready.reject(failure);
       for (const { reject } of this.#waiting.values()) reject(failure);
-      if (relaunchWith) startAgain(relaunchWith);
+      if (relaunchWith) startAgain(relaunchWith, keptWindow());
     });
     this.ready = ready.promise.finally(() => clearTimeout(tooLate));
     this.ready.catch(() => {}); // whoever waits for it hears of it

@@ -29,7 +29,7 @@ const MANY_TURNS = 1000;
 export async function benchChat() {
   await buildPages();
   const folder = mkdtempSync(join(tmpdir(), 'quorvane-bench-'));
-  const cloud = await startCloud({ folder: join(folder, 'cloud'), port: 0, pace: PACE_MS });
+  const cloud = await startCloud({ folder: join(folder, 'cloud'), port: 0, pace: PACE_MS, control: true });
   const application = await startApplication({ folder, cloudUrl: cloud.url });
   try {
     const person = new Person(application);

@@ -1,10 +1,11 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
-import { existsSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { startApplication } from './application.ts';
 import { Person } from './person.ts';
+import { until } from './until.ts';
 
 const application = await startApplication({ cloud: { pace: 5 } });
 const { page, cloud, folder, pid, processes, restart, stop } = application;
@@ -61,6 +62,19 @@ test('even an employee who may do everything asks before it looks into the appli
   await shows(command, '.approval');
   await page.click('.approval [name=deny]');
   assert.equal((await person.linesOf(id)).at(-1), 'general_assistant: Never mind.');
+});
+
+test('whoever doesn’t allow a step can stop the employee with it', async () => {
+  const calls = [{ tool: 'terminal', input: { command: 'rm -rf precious.txt' } }];
+  await cloud.prepare({ calls }, { text: 'The next reply.' });
+  const id = await person.openNewChat();
+  await person.say('Clean up');
+  await page.click('.approval [name=deny_abort]');
+  const [, end] = await person.utterancesOf(id);
+  assert.equal(end?.meta?.stopReason, 'stop', JSON.stringify(end));
+  // Nobody has asked for it until now.
+  await person.say('Hello');
+  assert.equal((await person.linesOf(id)).at(-1), 'general_assistant: The next reply.');
 });
 
 test('an employee that can’t decide alone offers the choices as answers', async () => {
@@ -192,28 +206,15 @@ test('a reply that is stopped half-way keeps its words, and so does one that the
   // Not even an agent that hangs outlives the application.
   for (const { pid } of agentsOf(id)) process.kill(pid, 'SIGSTOP');
   await restart();
-  const [, , question, cutOff = '', ...others] = await person.linesOf(id);
-  assert.deepEqual([question, others], ['user: Tell me another one', []]);
-  assert.match(cutOff, /^general_assistant: You wrote:/);
+  const [, , question, cutOff, ...others] = await person.utterancesOf(id);
+  assert.deepEqual([question?.content, others], ['Tell me another one', []]);
+  assert.match(cutOff?.content ?? '', /^You wrote:/);
+  assert.equal(cutOff?.meta?.stopReason, 'quit');
 
   // The agent remembers all that by itself: it isn't told again.
   await person.send(id, 'Which one was better?');
   await person.utterancesOf(id);
   assert.doesNotMatch(JSON.stringify((await cloud.modelCalls()).at(-1)?.at(-1)), /Tell me a story/);
-});
-
-test('a server that an employee starts goes on when the application ends', async () => {
-  const id = await person.openNewChat();
-  const command = 'sleep 300 > /dev/null 2>&1 &';
-  await cloud.prepare({ calls: [{ tool: 'terminal', input: { command } }] }, { text: 'It runs.' });
-  await person.say('Start the server');
-  await page.click('.approval [name=allow]');
-  assert.equal((await person.linesOf(id)).at(-1), 'general_assistant: It runs.');
-  const server = () => processes().find(({ description }) => description.startsWith('sleep 300'))?.pid;
-  const started = server();
-  assert.ok(started);
-  await restart();
-  assert.equal(server(), started);
 });
 
 test('a conversation that is deleted in the middle of a reply takes its agent along', async () => {
@@ -222,6 +223,26 @@ test('a conversation that is deleted in the middle of a reply takes its agent al
   assert.equal(agentsOf(id).length, 1);
   await page.run(`quorvane.conversation.delete('${id}')`);
   assert.equal(agentsOf(id).length, 0);
+});
+
+test('the words of a reply survive a crash, and the account’s key a start without it', async () => {
+  const id = await person.openNewChat();
+  await saySomethingEndless('Tell me an endless one');
+  const home = join(folder, 'data', 'accounts', person.accountHome());
+  await until(() => readFileSync(join(home, 'transcripts', `${id}.jsonl.reply`), 'utf8').includes('You wrote:'));
+  process.kill(pid(), 'SIGKILL');
+  rmSync(join(home, 'app-config-overrides.json'));
+  await cloud.fail('held-back', { path: '/api/user/api-keys' });
+  await restart();
+  const [, cutOff] = await person.utterancesOf(id);
+  assert.match(cutOff?.content ?? '', /^You wrote:/);
+  assert.equal(cutOff?.meta?.stopReason, 'crash');
+
+  await cloud.prepare({ text: 'Of course.' });
+  await person.send(id, 'Go on');
+  await page.until(`quorvane.conversation.open('${id}').then(({ utterances }) => utterances.length === 3)`);
+  await cloud.recover();
+  assert.equal((await person.linesOf(id)).at(-1), 'general_assistant: Of course.');
 });
 
 test('a crash in the middle of a turn loses no message and sends none twice', async () => {
@@ -247,4 +268,18 @@ test('a crash in the middle of a turn loses no message and sends none twice', as
   const calls = await cloud.modelCalls();
   assert.equal(calls.filter((messages) => messages.at(-1)?.content === 'Tell me more').length, 1);
   assert.match(JSON.stringify(calls.at(-1)), /I am Ben\./);
+});
+
+test('a server that an employee starts goes on when the application ends', async () => {
+  const id = await person.openNewChat();
+  const command = 'sleep 300 > /dev/null 2>&1 &';
+  await cloud.prepare({ calls: [{ tool: 'terminal', input: { command } }] }, { text: 'It runs.' });
+  await person.say('Start the server');
+  await page.click('.approval [name=allow]');
+  assert.equal((await person.linesOf(id)).at(-1), 'general_assistant: It runs.');
+  const server = () => processes().find(({ description }) => description.startsWith('sleep 300'))?.pid;
+  const started = server();
+  assert.ok(started);
+  await restart();
+  assert.equal(server(), started);
 });

@@ -19,9 +19,20 @@ export class CloudControl {
     await this.#post('replies', { replies });
   }
 
-  /** The next so many calls of the model go wrong; `asked`: only those in which this text stands. */
-  async fail(name: string, options: { readonly times?: number; readonly asked?: string } = {}): Promise<void> {
+  /**
+   * The next so many calls of the model go wrong. `asked`: only those in which this text stands; `path`: those of another
+   * service.
+   */
+  async fail(
+    name: string,
+    options: { readonly times?: number; readonly asked?: string; readonly path?: string } = {},
+  ): Promise<void> {
     await this.#post('scenario', { name, ...options });
+  }
+
+  /** Ends all failures. */
+  async recover(): Promise<void> {
+    await fetch(`${this.url}/_cloud/scenario`, { method: 'DELETE' });
   }
 
   /** The conversations that reached the model, oldest first: who said what. */

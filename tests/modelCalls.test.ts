@@ -19,7 +19,7 @@ import { llmOnce } from '../src/core/models/calls/llmOnce.ts';
 import { CloudControl } from './cloudControl.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'quorvane-'));
-const cloud = await startCloud({ folder: join(folder, 'cloud'), port: 0 });
+const cloud = await startCloud({ folder: join(folder, 'cloud'), port: 0, control: true });
 after(async () => {
   runQuitCleanups();
   await cloud.close();

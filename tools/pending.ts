@@ -1,5 +1,5 @@
 // `npm run pending` lists what waits to be built or used: commands that answer "not built yet", modules that nobody imports
-// but their tests, requests without an answer, and the channels of which nothing is declared yet.
+// but their tests, methods that nobody calls, requests without an answer, and the channels of which nothing is declared yet.
 
 import { dirname } from 'node:path';
 import { IPC_CHANNELS } from '../src/bridge/channels/index.ts';
@@ -24,6 +24,19 @@ const imported = new Set(product.flatMap(importsOf).map(({ to }) => to));
 console.log('\nNobody imports yet:');
 for (const { path } of product) {
   if (!imported.has(path) && !startingPoints.test(path)) console.log(path);
+}
+
+const mentions = new Map<string, number>();
+for (const { text } of product) {
+  for (const [name] of text.matchAll(/\w+/g)) mentions.set(name, (mentions.get(name) ?? 0) + 1);
+}
+console.log('\nNobody calls yet:');
+for (const { path, text } of product) {
+  const methods = [...text.matchAll(/^ {2}(?:static )?(?:async )?(\w+)\(.*(?:\{|\()$/gm)].flatMap(
+    ([, name]) => name ?? [],
+  );
+  const idle = methods.filter((name) => mentions.get(name) === 1);
+  if (idle.length > 0 && imported.has(path)) console.log(`${path}  ${idle.join(', ')}`);
 }
 
 const idle = idleRequests(sources);

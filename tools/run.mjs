@@ -3,17 +3,21 @@
 // With nothing to install it costs a few milliseconds.
 
 import { spawn, spawnSync } from 'node:child_process';
-import { copyFileSync, existsSync, readFileSync } from 'node:fs';
+import { copyFileSync, existsSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { findBrowser } from './browser.mjs';
+import { exchangeFolder } from './exchange.mjs';
 
 /** Known before packages are installed: it may be gone by then, and its heir can't be told from it. */
 const parent = process.ppid;
 const root = fileURLToPath(new URL('..', import.meta.url));
 const inRoot = (...parts) => join(root, ...parts);
-const installedLock = inRoot('node_modules', '.installed-lock.json');
-const node = inRoot('node_modules', 'node', 'bin', process.platform === 'win32' ? 'node.exe' : 'node');
+const nodeIn = (packages) => join(packages, 'node', 'bin', process.platform === 'win32' ? 'node.exe' : 'node');
+const installedLockIn = (packages) => join(packages, '.installed-lock.json');
+const packages = inRoot('node_modules');
+const LOOK_EVERY_MS = 200;
+const LONGEST_INSTALLATION_MS = 30 * 60_000;
 const chineseFonts = [
   '/usr/share/fonts/truetype/wqy/wqy-microhei.ttc',
   '/usr/share/fonts/opentype/noto/NotoSansCJK-Regular.ttc',
@@ -36,10 +40,10 @@ function fail(sentence) {
   process.exit(1);
 }
 
-function run(command, args, sentence) {
+function run(command, args, sentence, cwd = root) {
   const shell = process.platform === 'win32';
   const { status, stdout, stderr } = spawnSync(command, args, {
-    cwd: root,
+    cwd,
     encoding: 'utf8',
     maxBuffer: 2 ** 26,
     shell,
@@ -47,12 +51,76 @@ function run(command, args, sentence) {
   if (status !== 0) fail(`${stdout ?? ''}${stderr ?? ''}\n${sentence}`);
 }
 
+function areInstalled() {
+  const installed = installedLockIn(packages);
+  if (!existsSync(nodeIn(packages)) || !existsSync(installed)) return false;
+  return readFileSync(inRoot('package-lock.json')).equals(readFileSync(installed));
+}
+
+/**
+ * Installs beside the packages that are there, and exchanges them once the new ones are whole: an application that runs
+ * keeps its packages, and what fails half-way changes nothing.
+ */
 function installPackages() {
-  const wanted = readFileSync(inRoot('package-lock.json'));
-  if (existsSync(node) && existsSync(installedLock) && wanted.equals(readFileSync(installedLock))) return;
+  if (areInstalled()) return;
+  const endTurn = takeTurn();
+  if (areInstalled()) return endTurn();
   console.log('Installing packages …');
-  run('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error'], 'The packages could not be installed (see above).');
-  copyFileSync(inRoot('package-lock.json'), installedLock);
+  const beside = inRoot('dist', 'packages');
+  rmSync(beside, { recursive: true, force: true });
+  mkdirSync(beside, { recursive: true });
+  for (const file of ['package.json', 'package-lock.json', '.npmrc']) {
+    if (existsSync(inRoot(file))) copyFileSync(inRoot(file), join(beside, file));
+  }
+  // The usual settings of careful people leave out what the project can't start without.
+  const args = ['ci', '--include=dev', '--ignore-scripts=false', '--no-audit', '--no-fund', '--loglevel=error'];
+  run('npm', args, 'The packages could not be installed (see above).', beside);
+  const installed = join(beside, 'node_modules');
+  if (!existsSync(nodeIn(installed))) {
+    fail("The project's own Node is missing: npm did not run its install script, or could not download it.");
+  }
+  copyFileSync(join(beside, 'package-lock.json'), installedLockIn(installed));
+  try {
+    exchangeFolder(installed, packages);
+  } catch (error) {
+    fail(`The new packages can't take the place of the old ones. Please close Quorvane and try again. (${error.message})`);
+  }
+  rmSync(beside, { recursive: true, force: true });
+  endTurn();
+}
+
+/** Waits while another command installs packages here. A turn whose process is gone is over. */
+function takeTurn() {
+  const turn = inRoot('dist', 'installing');
+  mkdirSync(inRoot('dist'), { recursive: true });
+  for (let looks = 0; ; looks++) {
+    try {
+      writeFileSync(turn, String(process.pid), { flag: 'wx' });
+      return () => rmSync(turn, { force: true });
+    } catch (error) {
+      if (error.code !== 'EEXIST') fail(`The packages could not be installed: ${error.message}`);
+    }
+    if (isOver(turn)) rmSync(turn, { force: true });
+    else if (looks === 0) console.log('Another command is installing the packages. Waiting for it …');
+    Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, LOOK_EVERY_MS);
+  }
+}
+
+function isOver(turn) {
+  try {
+    return !isRunning(Number(readFileSync(turn))) || Date.now() - statSync(turn).mtimeMs > LONGEST_INSTALLATION_MS;
+  } catch {
+    return false; // it has just ended by itself
+  }
+}
+
+function isRunning(pid) {
+  try {
+    process.kill(pid, 0);
+    return true;
+  } catch ({ code }) {
+    return code !== 'ESRCH';
+  }
 }
 
 /** Debian as root installs what is missing; elsewhere one sentence says what to do. */
@@ -78,13 +146,18 @@ if (!command) fail(`There is no command "${name}". Commands: ${Object.keys(comma
 installPackages();
 const browser = command.browser ? installBrowser() : undefined;
 
-const child = spawn(node, [inRoot(command.script), ...rest], {
+/** Node would send even what stays on this machine to a proxy. */
+const besidesProxy = [process.env.no_proxy || process.env.NO_PROXY, '127.0.0.1,localhost,::1'].filter(Boolean).join();
+
+const child = spawn(nodeIn(packages), [inRoot(command.script), ...rest], {
   stdio: 'inherit',
   env: {
     ...process.env,
     // Sources that were read once start three times as fast.
     NODE_COMPILE_CACHE: inRoot('node_modules', '.cache', 'node'),
     PATH: `${inRoot('node_modules', '.bin')}${delimiter}${process.env.PATH}`,
+    NO_PROXY: besidesProxy,
+    no_proxy: besidesProxy,
     ...(browser && { QUORVANE_BROWSER: browser }),
   },
 });
@@ -95,14 +168,7 @@ for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) {
   });
 }
 /** On Windows `ppid` stays what it was. */
-function parentIsGone() {
-  try {
-    process.kill(parent, 0);
-    return process.ppid !== parent;
-  } catch ({ code }) {
-    return code === 'ESRCH';
-  }
-}
+const parentIsGone = () => process.ppid !== parent || !isRunning(parent);
 // Whoever started this may be killed without a word to it.
 setInterval(() => parentIsGone() && child.kill(), 1000).unref();
 child.on('exit', (code, signal) => process.exit(signal ? 1 : (code ?? 1)));

@@ -1,21 +1,26 @@
-// `npm start`: the local cloud and the application. This process owns what it starts: the application again in the
-// foreground when it asks for a relaunch, and at the end nothing is left running. Without a display it plays one chat.
+// `npm start`: the application with a local cloud of its own, or the one that QUORVANE_CLOUD_URL names. This process owns
+// what it starts: the application again in the foreground when it asks for a relaunch, and at the end nothing is left
+// running. Without a display it plays one chat.
 
 import { type ChildProcess, spawn } from 'node:child_process';
 import { dirname, join } from 'node:path';
 import { layOutAgent } from '../agent/layout.ts';
+import { startUsualCloud } from '../cloud/usualCloud.ts';
+import { type KeptWindow, startWithWindow, windowKeptBy } from '../src/host/browser/handover.ts';
 import { buildPages } from './pages.ts';
 
 const root = dirname(import.meta.dirname);
-const cloudAddress = 'http://127.0.0.1:17380';
 const running = new Set<ChildProcess>();
 /** Whoever started this wants it to end, perhaps while the pages are built or between two starts of the application. */
 let isOver = false;
 
-function start(script: string, args: readonly string[] = []): ChildProcess {
-  const child = spawn(process.execPath, [join(root, script), ...args], {
-    stdio: ['inherit', 'inherit', 'inherit', 'ipc'],
-  });
+function start(script: string, args: readonly string[], kept?: KeptWindow): ChildProcess {
+  const child = startWithWindow(kept, ['inherit', 'inherit', 'inherit', 'ipc'], (stdio, variables) =>
+    spawn(process.execPath, [join(root, script), ...args], {
+      stdio: [...stdio],
+      env: { ...process.env, ...variables },
+    }),
+  );
   running.add(child);
   child.on('exit', () => running.delete(child));
   return child;
@@ -24,22 +29,17 @@ function start(script: string, args: readonly string[] = []): ChildProcess {
 const ended = (child: ChildProcess) =>
   new Promise<number>((resolve) => child.on('exit', (code, signal) => resolve(signal ? 1 : (code ?? 1))));
 
-const cloudAnswers = () =>
-  fetch(cloudAddress).then(
-    () => true,
-    () => false,
-  );
-
-/** The application tells over this channel that it wants to be started again, and with which arguments. */
-async function runApplication(args: readonly string[]): Promise<number> {
+/** The application tells over this channel that it wants to be started again, with which arguments and which window. */
+async function runApplication(args: readonly string[], kept?: KeptWindow): Promise<number> {
   if (isOver) return 1;
-  const child = start('src/app/boot/loader.ts', args);
+  const child = start('src/app/boot/loader.ts', args, kept);
+  const keptWindow = windowKeptBy(child);
   let again: readonly string[] | undefined;
   child.on('message', (message: { relaunch?: string[] }) => {
     again = message.relaunch ?? again;
   });
   const code = await ended(child);
-  return again ? runApplication(again) : code;
+  return again ? runApplication(again, keptWindow()) : code;
 }
 
 async function showApplication(): Promise<void> {
@@ -52,12 +52,11 @@ async function showApplication(): Promise<void> {
     });
   }
   layOutAgent();
-  const [, ownCloud] = await Promise.all([
-    buildPages(),
-    cloudAnswers().then((answers) => (answers ? undefined : start('cloud/main.ts'))),
-  ]);
+  const ownCloud = process.env.QUORVANE_CLOUD_URL ? undefined : await startUsualCloud();
+  if (ownCloud) process.env.QUORVANE_CLOUD_URL = ownCloud.url;
+  await buildPages();
   process.exitCode = await runApplication(process.argv.slice(2));
-  ownCloud?.kill('SIGTERM');
+  await ownCloud?.close();
 }
 
 const { DISPLAY, WAYLAND_DISPLAY } = process.env;

@@ -2,9 +2,8 @@
 // prints the reply as it comes. `--allow` or `--deny` answers what the employee may not do unasked. `--folder PATH` keeps
 // everything for the next time; with QUORVANE_CLOUD_URL another cloud is used than one of its own.
 
-import { writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { parseArgs } from 'node:util';
 import { upstreamOf } from '../cloud/upstream.ts';
@@ -23,13 +22,12 @@ interface Played {
 }
 
 export async function playChat(message: string, { allow = false, folder }: Played = {}): Promise<void> {
-  const picture = join(tmpdir(), 'quorvane-chat.png');
   await buildPages();
   console.log('Starting the application …');
   const upstream = upstreamOf(process.env);
   const application = await startApplication({
     folder,
-    cloud: { pace: WORD_PACE_MS, ...(upstream && { upstream }) },
+    cloud: { control: false, pace: WORD_PACE_MS, ...(upstream && { upstream }) },
     cloudUrl: process.env.QUORVANE_CLOUD_URL,
   });
   const { page } = application;
@@ -44,10 +42,22 @@ export async function playChat(message: string, { allow = false, folder }: Playe
     const last = (await person.utterancesOf(id)).at(-1);
     // Notices and failures don't stream.
     if (last?.kind === 'system' || last?.meta?.failure) console.log(last.content);
-    writeFileSync(picture, await page.picture());
-    console.log(`\nPicture of the window: ${picture}`);
+    keepPicture(await page.picture());
   } finally {
     await application.stop();
+  }
+}
+
+/** Only its owner may see it. */
+function keepPicture(picture: Buffer): void {
+  const path = join(dirname(import.meta.dirname), '.quorvane', 'chat.png');
+  try {
+    mkdirSync(dirname(path), { recursive: true });
+    rmSync(path, { force: true }); // a file that is there keeps its rights
+    writeFileSync(path, picture, { mode: 0o600 });
+    console.log(`\nPicture of the window: ${path}`);
+  } catch (error) {
+    console.log(`\nThe picture of the window could not be kept: ${(error as Error).message}`);
   }
 }
 

@@ -154,6 +154,23 @@ test('what changed while somebody was asked is not overwritten', async () => {
   assert.equal(readFileSync(join(agent.folder, 'a.txt'), 'utf8'), "the user's");
 });
 
+test('two employees change one file at the same time, and all that they did is there', async () => {
+  const folder = emptyFolder();
+  const names = Array.from({ length: 20 }, (_, n) => `line ${n + 10};`);
+  writeFileSync(join(folder, 'plan.md'), names.join('\n'));
+  const work = async (own: readonly string[]) => {
+    const edits = own.map((old_text) => ({
+      call: 'edit_file',
+      input: { path: 'plan.md', old_text, new_text: `done ${old_text}` },
+    }));
+    await using model = await startModelServer([...edits, 'Done.']);
+    await using agent = new AgentProcess({ address: model.address, folder, allowsAll: true });
+    await agent.say('Work');
+  };
+  await Promise.all([work(names.filter((_, n) => n % 2)), work(names.filter((_, n) => n % 2 === 0))]);
+  assert.equal(readFileSync(join(folder, 'plan.md'), 'utf8'), names.map((name) => `done ${name}`).join('\n'));
+});
+
 test('a file that a link replaces while somebody is asked is not read', async () => {
   const [harmless, secret] = [emptyFolder(), emptyFolder()];
   for (const folder of [harmless, secret]) writeFileSync(join(folder, 'a.txt'), folder);
@@ -478,6 +495,15 @@ test('extra headers come from variables, and a plain completion has neither tool
     { role: 'system', content: 'Judge.' },
     { role: 'user', content: 'Well?' },
   ]);
+});
+
+test('where there is no sandbox, whoever wants one is told, once', async () => {
+  await using model = await startModelServer(['One.', 'Two.', 'Three.']);
+  await using agent = new AgentProcess({ address: model.address, environment: { PATH: '/nowhere' } });
+  await agent.say('Hi', { sandbox_mode: 'off' });
+  for (const message of ['Hi', 'Hi again']) await agent.say(message, { sandbox_mode: 'workspace_write' });
+  const told = agent.frames.filter(({ code }) => code === 'sandbox_unavailable');
+  assert.equal(told.length, process.platform === 'darwin' ? 0 : 1);
 });
 
 test('the end of its input ends the agent and its command', async () => {

@@ -1,6 +1,7 @@
 // A session over standard input and output, one JSON frame a line. It says "ready" before it loads what turns need, and
 // ends with its input, so that it never outlives whoever started it.
 
+import { i18nKey } from '../../src/base/texts/translate.ts';
 import { untilAborted } from '../../src/base/untilAborted.ts';
 import {
   type AgentFrame,
@@ -11,7 +12,8 @@ import {
   PROTOCOL_VERSION,
   type TurnFrame,
 } from '../contract.ts';
-import { sandboxReport } from '../tools/sandbox.ts';
+import { renewKey } from '../model/renewedKeys.ts';
+import { commandSandbox, sandboxReport } from '../tools/sandbox.ts';
 import type { Answer, Desk } from '../turn/desk.ts';
 import type { Employee } from '../turn/runningTurn.ts';
 import { linesOf } from './lines.ts';
@@ -20,6 +22,11 @@ import { type ChatOptions, type Notice, readChatOptions } from './options.ts';
 const HEARTBEAT_MS = 10_000;
 /** By then nobody is there to decide, and the call counts as refused. */
 const APPROVAL_MS = 20 * 60_000;
+
+const NO_SANDBOX: Notice = {
+  code: 'sandbox_unavailable',
+  message: i18nKey('这台电脑上没有可用的命令沙箱，命令会像平常一样运行'),
+};
 
 export async function chat(args: readonly string[], home: string, version: string): Promise<void> {
   const options = readChatOptions(args);
@@ -50,6 +57,8 @@ type Handlers = { [Type in DesktopFrame['type']]?: (frame: Extract<DesktopFrame,
 class ChatSession {
   /** Shown once, with the first turn. */
   readonly #notices: Notice[];
+  /** Until somebody who wants one has been told. */
+  #lacksSandbox = commandSandbox() === undefined;
   readonly #equipment: Promise<{
     readonly employee: Employee;
     readonly runTurn: typeof import('../turn/turn.ts').runTurn;
@@ -111,6 +120,7 @@ class ChatSession {
       // The refusal counts, and stands in the history: it came first.
       if (decision === 'deny_abort') this.#cancel();
     },
+    model_key: ({ api_key, replaces }) => renewKey(replaces, api_key),
     close: () => void this.end(),
   };
 
@@ -124,6 +134,10 @@ class ChatSession {
     try {
       const { employee, runTurn } = await this.#equipment;
       phase = 'running';
+      if (frame.sandbox_mode === 'workspace_write' && this.#lacksSandbox) {
+        this.#notices.push(NO_SANDBOX);
+        this.#lacksSandbox = false;
+      }
       for (const notice of this.#notices.splice(0)) emit({ type: 'warning', ...notice });
       await runTurn(employee, frame, this.#desk(signal));
     } catch (error) {

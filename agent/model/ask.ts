@@ -10,6 +10,7 @@ import type { Endpoint } from './endpoint.ts';
 import { lostConnection, ModelError, refusal, refusalInStream } from './failure.ts';
 import { DONE, type Listener, type ModelRequest, type Reply } from './message.ts';
 import { learnFrom, quirksOf } from './quirks.ts';
+import { keyNow } from './renewedKeys.ts';
 import * as responses from './responses.ts';
 
 /** Longest silence of a provider; below the time after which the desktop gives a silent turn up. */
@@ -63,7 +64,11 @@ async function answerOf(endpoint: Endpoint, request: ModelRequest, signal: Abort
     const body = JSON.stringify(format.body(endpoint, request, quirks), whole);
     const response = await systemFetch(format.address(endpoint.baseUrl), {
       method: 'POST',
-      headers: { 'content-type': 'application/json', ...format.headers(endpoint), ...endpoint.headers },
+      headers: {
+        'content-type': 'application/json',
+        ...format.headers({ ...endpoint, apiKey: keyNow(endpoint.apiKey) }),
+        ...endpoint.headers,
+      },
       body,
       signal,
     });

@@ -34,9 +34,10 @@ const kinds: readonly (readonly [FailureKind, readonly number[], RegExp?])[] = [
   ['quota_exhausted', [402]],
   // Some call a mere rate by the name of an empty account.
   ['server_overloaded', [429], /rate.?limit|throttl|allocated quota|并发|频率|速率/i],
+  ['quota_exhausted', [400], SAYS_THAT_ACCOUNT_IS_EMPTY],
   [
     'quota_exhausted',
-    [400, 401, 403, 429],
+    [401, 403, 429],
     /insufficient|balance|billing|credit|current quota|arrear|overdue|good standing|usage limit|spending limit|余额|欠费|额度/i,
   ],
   ['policy_blocked', [451]],

@@ -6,6 +6,8 @@ import { existsSync, realpathSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import type { TurnFrame } from '../contract.ts';
 
+const PROBE_MS = 2000;
+
 export interface Confinement {
   /** The working folder: it can be read wherever it lies. */
   readonly folder: string;
@@ -68,7 +70,9 @@ const backends: Readonly<Partial<Record<NodeJS.Platform, () => Sandbox | undefin
       { file: '/bin/true', args: [], cwd: '/' },
       { folder: '/', writable: [], hidden: [] },
     );
-    return spawnSync(file, args, { stdio: 'ignore' }).status === 0 ? { backend: 'bubblewrap', confine } : undefined;
+    return spawnSync(file, args, { stdio: 'ignore', timeout: PROBE_MS }).status === 0
+      ? { backend: 'bubblewrap', confine }
+      : undefined;
   },
   darwin() {
     const file = '/usr/bin/sandbox-exec';

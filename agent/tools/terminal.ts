@@ -4,7 +4,7 @@
 import { type ChildProcess, type SpawnOptions, spawn } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { createChunkDecoder } from '../../src/base/documents/textDecoding.ts';
-import { number, text } from '../../src/base/loose.ts';
+import { type Loose, number, text } from '../../src/base/loose.ts';
 import { processesInGroup, registerBackgroundProcesses } from '../../src/base/processes/backgroundPids.ts';
 import { endWithUs } from '../../src/base/processes/managed.ts';
 import { endTree, treeOwned } from '../../src/base/processes/tree.ts';
@@ -38,9 +38,8 @@ export const terminalTool: Tool<'terminal'> = {
     // The system would say that the shell is missing.
     if (!existsSync(cwd)) throw new Error(`The folder ${cwd} doesn't exist.`);
     if (onWindows) refuseForCmd(command, cwd);
-    const { confinement } = context;
-    const confined = confinement?.writable.length && input.outside_sandbox === true ? undefined : confinement;
-    const child = start(command, cwd, { ...context, confinement: confined });
+    const confinement = confinementFor(input, context);
+    const child = start(command, cwd, context.environment, confinement);
     const letGo = endWithUs(child);
     let output = '';
     for (const stream of ['stdout', 'stderr'] as const) {
@@ -65,8 +64,8 @@ export const terminalTool: Tool<'terminal'> = {
       });
       context.signal.throwIfAborted();
       if (timeUp.aborted) throw new Error(`${output}\n[Stopped after ${seconds} seconds.]`);
-      output += await leftRunning(child, command, cwd, context);
-      if (ending !== 'exit code 0') throw new Error(`${output}\n[${ending}]${sandboxNote(output, confined)}`);
+      output += await leftRunning(child, { command, folder: cwd, isConfined: confinement !== undefined }, context);
+      if (ending !== 'exit code 0') throw new Error(`${output}\n[${ending}]${sandboxNote(output, confinement)}`);
       return output || '[No output.]';
     } finally {
       letGo();
@@ -77,8 +76,18 @@ export const terminalTool: Tool<'terminal'> = {
   },
 };
 
-function start(command: string, cwd: string, { environment, confinement }: ToolContext): ChildProcess {
-  const options: SpawnOptions = { cwd, env: environment, stdio: ['ignore', 'pipe', 'pipe'], windowsHide: true };
+/** Whoever may only read stays in it, whatever he asks for. */
+function confinementFor({ outside_sandbox }: Loose, { confinement }: ToolContext): Confinement | undefined {
+  return outside_sandbox === true && confinement?.writable.length ? undefined : confinement;
+}
+
+function start(
+  command: string,
+  cwd: string,
+  env: NodeJS.ProcessEnv,
+  confinement: Confinement | undefined,
+): ChildProcess {
+  const options: SpawnOptions = { cwd, env, stdio: ['ignore', 'pipe', 'pipe'], windowsHide: true };
   // In the usual code pages of Windows, names in other scripts become question marks.
   if (onWindows) return spawn(`chcp 65001>nul&${command}`, [], { ...options, shell: true });
   const free: Program = { file: `/bin/${shellName}`, args: ['-c', command], cwd };
@@ -96,17 +105,24 @@ function sandboxNote(output: string, confinement: Confinement | undefined): stri
 }
 
 /** Registers what goes on beyond the command, and says how to end it. */
-async function leftRunning({ pid }: ChildProcess, command: string, folder: string, context: ToolContext) {
+async function leftRunning(
+  { pid }: ChildProcess,
+  { command, folder, isConfined }: { readonly command: string; readonly folder: string; readonly isConfined: boolean },
+  { home, sessionId }: ToolContext,
+): Promise<string> {
   const left = pid === undefined || onWindows ? [] : await processesInGroup(pid);
   if (left.length === 0) return '';
   // Of a sandbox one sees only the outside.
-  const processes = context.confinement ? left.map((process) => ({ ...process, command })) : left;
+  const processes = isConfined ? left.map((process) => ({ ...process, command })) : left;
   try {
-    registerBackgroundProcesses(context.home, processes, { sessionId: context.sessionId, folder });
+    registerBackgroundProcesses(home, processes, { sessionId, folder });
   } catch (error) {
     console.error(`Background processes are not registered: ${error}`);
   }
-  return `\n${processes.map((process) => `[Goes on in the background, until "kill ${process.pid}": ${process.command}]`).join('\n')}`;
+  const notes = processes.map(
+    (process) => `\n[Goes on in the background, until "kill ${process.pid}": ${process.command}]`,
+  );
+  return notes.join('');
 }
 
 /** cmd.exe would leave out all lines but the first, and go to the system's folder from one of the network. */

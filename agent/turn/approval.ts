@@ -11,7 +11,7 @@ import type { Loose } from '../../src/base/loose.ts';
 import { clipMiddle } from '../../src/base/texts/clip.ts';
 import { i18nKey } from '../../src/base/texts/translate.ts';
 import { type Consequence, MAX_FILE_CHANGE_DIFF, TOOLS, type ToolRow } from '../contract.ts';
-import { isWithin, pathIn, type Tool, type ToolContext } from '../tools/tool.ts';
+import { type FileChange, isWithin, pathIn, type Tool, type ToolContext } from '../tools/tool.ts';
 import type { Answer } from './desk.ts';
 import type { RunningTurn } from './runningTurn.ts';
 
@@ -38,6 +38,17 @@ function reasonOf(input: Loose, isOutside: boolean): string {
   if (input.outside_sandbox === true) return i18nKey('命令沙箱拦下了这条命令，允许后它会在沙箱之外重新运行');
   return isOutside ? i18nKey('这一步会用到工作文件夹以外的文件') : '';
 }
+
+interface Foreseen {
+  readonly places: readonly (string | undefined)[];
+  readonly changes: readonly FileChange[] | undefined;
+}
+
+/** What others write elsewhere in a file leaves a change the one that was shown. */
+const essence = ({ places, changes = [] }: Foreseen) => [
+  places,
+  changes.map(({ path, diff }) => [path, diff.split('\n').filter((line) => /^[+-]/.test(line))]),
+];
 
 export class Approvals {
   /** Calls that need no further question in this session. */
@@ -85,7 +96,7 @@ export class Approvals {
         })),
       }),
     });
-    if (answer.allowed && !isDeepStrictEqual(await foresee(), foreseen)) {
+    if (answer.allowed && !isDeepStrictEqual(essence(await foresee()), essence(foreseen))) {
       throw new Error('The file changed while the user was being asked. Nothing was done. Read it again first.');
     }
     if (answer.allowed && answer.remember) this.#remembered.add(key);

@@ -81,7 +81,7 @@ function pauses({ emit, signal }: Carrier, turnId: string): (error: ModelError) 
   let offlineSince = 0;
   return async (error) => {
     attempt += 1;
-    const { kind, retry_after_s } = error.failure;
+    const { kind, retry_after_s, status } = error.failure;
     const seconds = retry_after_s ?? Math.min(LONGEST_WAIT_SECONDS, FIRST_WAIT_SECONDS * 2 ** (attempt - 1));
     if (error.mayPass === 'offline') {
       // Only a network that is there and leads nowhere is given up.
@@ -96,7 +96,9 @@ function pauses({ emit, signal }: Carrier, turnId: string): (error: ModelError) 
     } else {
       const max_attempts = error.mayPass === 'once' ? 2 : MAX_ATTEMPTS;
       if (attempt >= max_attempts || seconds > LONGEST_ASKED_WAIT_SECONDS) throw error;
-      const announced = { attempt, max_attempts, wait_seconds: seconds, reason_kind: kind };
+      // A service that wants a pause is there.
+      const reason_kind = kind === 'server_overloaded' && status === 429 ? 'rate_limit' : kind;
+      const announced = { attempt, max_attempts, wait_seconds: seconds, reason_kind };
       emit({ type: 'retryStatus', turn_id: turnId, ...announced });
     }
     await wait(seconds * 1000, undefined, { signal });

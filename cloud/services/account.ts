@@ -36,7 +36,7 @@ export function accountService(accounts: Accounts, sessions: Sessions): Service 
           {
             provider: 'quorvane',
             apiKey: sessions.modelKey(sessions.caller(call).id),
-            baseUrl: `${call.url.origin}/relay/v1`,
+            baseUrl: `${call.cloud}/relay/v1`,
           },
         ],
       ],

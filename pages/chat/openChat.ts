@@ -160,9 +160,12 @@ export class OpenChat {
     if (event.kind === 'waiting-network') this.waiting.value = t('网络断开了，恢复后会继续回复');
     if (event.kind === 'network-restored') this.waiting.value = '';
     if (event.kind === 'retry-status') {
-      const { attempt, maxAttempts, waitSeconds } = event;
+      const { attempt, maxAttempts, reasonKind, waitSeconds } = event;
       const values = { seconds: Math.ceil(waitSeconds), attempt, maxAttempts };
-      this.waiting.value = t('模型暂时没有回应，{seconds} 秒后重试（第 {attempt} 次，共 {maxAttempts} 次）', values);
+      this.waiting.value =
+        reasonKind === 'rate_limit'
+          ? t('模型服务限制了请求频率，{seconds} 秒后继续（第 {attempt} 次，共 {maxAttempts} 次）', values)
+          : t('模型暂时没有回应，{seconds} 秒后重试（第 {attempt} 次，共 {maxAttempts} 次）', values);
     }
     if (event.kind === 'turn-finished') {
       const ended = this.live.value;

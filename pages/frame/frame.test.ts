@@ -41,6 +41,23 @@ for (const [address, name, locale] of [
   }
 }
 
+test('a place that somebody chooses while the window starts is not taken from them', async () => {
+  await open('locale=en-US&signed-out');
+  await page.evaluate(() => {
+    // As soon as there is a row to click, long before its page has loaded.
+    new MutationObserver((_, observer) => {
+      const row = document.querySelector<HTMLElement>('nav .new');
+      if (!row) return;
+      observer.disconnect();
+      row.click();
+    }).observe(document.body, { childList: true, subtree: true });
+  });
+  await page.locator('[name=identifier]').fill('ann@example.com');
+  await page.locator('[name=password]').fill('right');
+  await press('Enter');
+  await shows('Who should help you?', 'main');
+});
+
 test('shortcuts work from every place', async () => {
   await open('locale=en-US#/settings');
   await page.focus('[name=search]');

@@ -108,7 +108,12 @@ async function answer(id: string, question: string): Promise<void> {
     if (written.length % 12 < piece.length) await wait(3000 / speed);
   }
   running.delete(id);
-  const meta = { stopped: turn.signal.aborted, reasoning: { text: lastWords.thought, startedAt: 0, endedAt: 3000 } };
+  const usage = { model: 'quorvane-free', tokensIn: 1800, tokensOut: 240 };
+  const meta = {
+    usage,
+    stopped: turn.signal.aborted,
+    reasoning: { text: lastWords.thought, startedAt: 0, endedAt: 3000 },
+  };
   say(id, { speakerId, kind: 'node', content: written, toolCalls: [...toolCalls.values()], meta });
   push('typing', { conversationId: id, typing: false });
   event('turn-finished');
@@ -240,9 +245,24 @@ const bridge = {
     isSignedIn = false;
   },
   authForceRefreshIdentity: async () => ({ ok: true }),
+  billingSetSpendConfirm: (spendConfirm: unknown) => Object.assign(globalThis, { spendConfirm }),
   modelsGetProviderConfig: async () => ({ providers, summary }),
   modelsSaveProviderConfig: async () => ({ ok: true }),
   modelsSetDefault: async () => ({ ok: true }),
+  modelsAlignRuntime: async () => ({ ok: true }),
+  modelsFetchRemote: async () => ['gpt-5', 'gpt-5-mini'],
+  modelsRepairNotice: async () => '',
+  revealSecret: async () => ({ value: 'sk-0123456789a1b2' }),
+  modelGatewayAuth: {
+    list: async () => [],
+    save: async () => ({}),
+    login: async () => {
+      throw new Error('登录已取消');
+    },
+    cancel: async () => ({ ok: true }),
+    logout: async () => ({}),
+    onChanged: hear('gateway'),
+  },
   modelsTestProvider: async () => ({ ok: true, message: lastWords.connected }),
   expertList: async () => employees,
   conversation: {

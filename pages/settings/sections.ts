@@ -32,7 +32,7 @@ export const groups: readonly SectionGroup[] = [
       {
         id: 'ai-models',
         page: ModelSettings,
-        holds: [i18nKey('服务商'), i18nKey('接口地址'), i18nKey('API 密钥'), i18nKey('模型')],
+        holds: [i18nKey('服务商'), i18nKey('接口地址'), i18nKey('API Key（密钥）'), i18nKey('模型')],
       },
     ],
   },

@@ -1,6 +1,7 @@
 // Whoever signs in works in a home of their own. When that is another one than before, the application starts anew, so
-// that nothing of the previous account stays in memory.
+// that nothing of the previous account stays in memory. The window stays and says what it waits for.
 
+import { setTimeout as wait } from 'node:timers/promises';
 import { forgetSpendGuardBalance } from '../base/billing/spendGuard.ts';
 import { messageOf } from '../base/errors/messageOf.ts';
 import type { Log } from '../base/log/log.ts';
@@ -15,7 +16,9 @@ import type { Desktop } from './desktop.ts';
 import type { MainWindow } from './mainWindow/mainWindow.ts';
 
 const RELOAD_AFTER_MS = 500;
-const RELAUNCH_AFTER_MS = 800;
+const RELAUNCH_AFTER_MS = 300;
+/** A page that hangs holds up nothing. */
+const RELOAD_PATIENCE_MS = 2000;
 
 export interface AccountSwitchNeeds {
   readonly desktop: Pick<Desktop, 'host'> & { readonly log: Log };
@@ -54,20 +57,25 @@ export class AccountSwitch {
     }
   };
 
-  /** The window first, then the whole application. */
+  /** The window first, which then shows nothing of the previous account, then the whole application. */
   readonly scheduleAccountResync = (): void => {
     if (this.#isPending) return;
     this.#isPending = true;
-    const { host } = this.#needs.desktop;
-    const args = globalThis.__QUORVANE_LOADER__?.health.relaunchArgs() ?? [];
-    // The page that asked for the sign-in gets its answer first.
-    setTimeout(() => void this.#reloadWindow(), RELOAD_AFTER_MS);
-    setTimeout(() => void relaunch(host, args), RELAUNCH_AFTER_MS);
+    void this.#startAnew();
   };
 
-  async #reloadWindow(): Promise<void> {
-    try {
-      await this.#needs.mainWindow.current()?.reload();
-    } catch {} // the relaunch brings a new window anyway
+  async #startAnew(): Promise<void> {
+    const { desktop, mainWindow } = this.#needs;
+    const args = globalThis.__QUORVANE_LOADER__?.health.relaunchArgs() ?? [];
+    // The page that asked for the sign-in gets its answer first.
+    await wait(RELOAD_AFTER_MS);
+    const window = mainWindow.current();
+    const reloaded = window?.reload().then(
+      () => true,
+      () => false,
+    );
+    const isFresh = await Promise.race([reloaded, wait(RELOAD_PATIENCE_MS, false)]);
+    await wait(RELAUNCH_AFTER_MS); // the page asks who is coming
+    await relaunch(desktop.host, args, isFresh ? window : undefined);
   }
 }

@@ -13,7 +13,7 @@ import { openDictionaries } from '../base/texts/dictionaries.ts';
 import { initMainLocale } from '../base/texts/mainLocale.ts';
 import { getLocale, t } from '../base/texts/translate.ts';
 import { formatterLocale } from '../base/texts/uiLocale.ts';
-import { type Host, type HostOptions, openHost } from '../host/index.ts';
+import { giveToStarter, type Host, type HostOptions, type KeptWindow, openHost } from '../host/index.ts';
 import { readDeviceLocale } from './deviceLocale.ts';
 import { explainHostFailure } from './hostFailures.ts';
 import { findInstallation, installedFolder, isPackagedApp, resourcesFolder } from './installation.ts';
@@ -82,7 +82,8 @@ export async function openDesktop(): Promise<Desktop> {
 }
 
 /** Whoever started the application in the foreground starts it there again. */
-function tellStarter(args: readonly string[]): void {
+function tellStarter(args: readonly string[], kept?: KeptWindow): void {
+  if (kept) giveToStarter(kept);
   process.send?.({ relaunch: args });
 }
 

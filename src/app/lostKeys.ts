@@ -15,7 +15,7 @@ export async function tellOfLostKeys(
   if (lost.length === 0) return;
   const providers = lost.map((id) => providerOf(id)?.label ?? id).join(', ');
   await host.notify({
-    title: t('有已保存的 API 密钥打不开'),
+    title: t('有已保存的 API Key打不开'),
     body: t('{providers} 的密钥需要重新填写，请打开「设置 → AI 模型」。', { providers }),
   });
 }

@@ -8,7 +8,7 @@ import { createSplashWindow } from './splash.ts';
 
 async function main(): Promise<void> {
   const desktop = await openDesktop();
-  const splash = createSplashWindow(desktop);
+  const splash = desktop.host.hasKeptWindow ? undefined : createSplashWindow(desktop);
   await nextTurn(); // the browser begins before all this code is read
   const { start } = await import('./start.ts');
   await splash;

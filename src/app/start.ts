@@ -38,7 +38,9 @@ export async function start(desktop: Desktop): Promise<void> {
     const preset = checkBuild(desktop)?.preset ?? null;
     const scope = new AccountScope(installation.userDataDir);
     await resolveAccount(scope, log);
-    openAuditTrail(scope.accountPath('audit'));
+    const openTrail = () => void openAuditTrail(scope.accountPath('audit'));
+    openTrail();
+    scope.onAccountKeyChange(openTrail);
     done('账号');
 
     const sealedFields = new SealedFields({ folder: scope.deviceRoot(), secrets: await host.system.secrets, log });

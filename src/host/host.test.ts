@@ -12,6 +12,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { type Host, type HostOptions, type Off, openHost, type Question, type Window } from './index.ts';
 import { messageBox } from './window/messageBox.ts';
 import { openPageServer } from './window/pageServer.ts';
+import type { HostWindow } from './window/window.ts';
 
 /** Gives the page the whole link, so that tests can speak for a page. */
 const bridge = 'globalThis.link = link;';
@@ -280,6 +281,24 @@ test('a question waits for a button, Escape or the end of its window', async () 
   }
   assert.equal(await host.ask(question), 0);
   assert.deepEqual(questions, [question]);
+});
+
+test('screen readers say the whole question, in its language', async () => {
+  const question: Question = { kind: 'choose', message: 'حذف؟', detail: 'كل الرسائل', buttons: ['نعم'] };
+  const answer = messageBox(
+    async (content, look) => {
+      const box = (await host.open(content, look)) as HostWindow;
+      const { nodes } = await box.devtools('Accessibility.getFullAXTree');
+      const dialog = nodes.find(({ role }) => role?.value === 'alertdialog');
+      assert.deepEqual([dialog?.name?.value, dialog?.description?.value], ['حذف؟', 'كل الرسائل']);
+      assert.equal(await box.run('document.documentElement.lang + document.documentElement.dir'), 'arrtl');
+      setTimeout(() => box.close());
+      return box;
+    },
+    question,
+    'ar',
+  );
+  assert.equal(await answer, undefined);
 });
 
 test('the system lends displays and the clipboard', async () => {

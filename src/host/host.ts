@@ -3,6 +3,14 @@
 
 import { spawn } from 'node:child_process';
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import {
+  canKeepWindow,
+  endKeptBrowser,
+  type KeptBrowser,
+  type KeptWindow,
+  startWithWindow,
+  takeKeptBrowser,
+} from './browser/handover.ts';
 import { rememberNothingTyped } from './browser/profile.ts';
 import { lockProfile, type ProfileLock } from './browser/profileLock.ts';
 import { WindowOpener } from './browser/windowOpener.ts';
@@ -50,11 +58,18 @@ export async function startHost(options: HostOptions): Promise<Host> {
   const events = new Listeners<HostEvents>(log);
   const lock = lockProfile(options.profile, process.argv.slice(2), (args) => void events.emit('started-again', args));
   if (!lock) throw fail('ALREADY_RUNNING', options.profile);
-  rememberNothingTyped(options.profile);
-  const server = await openPageServer(options.serve, log);
+  let kept = takeKeptBrowser();
+  if (!kept) rememberNothingTyped(options.profile);
+  const server = await openPageServer(options.serve, log, kept?.port).catch((error) => {
+    if (!kept) throw error;
+    // Another program was quicker to take the port, so the window can't show our pages any more.
+    endKeptBrowser(kept);
+    kept = undefined;
+    return openPageServer(options.serve, log);
+  });
   // The browser begins before the keyring is read.
   const secrets = nextTurn().then(() => openSecrets(options.keyNameFile, fail));
-  return new DesktopHost(options, { fail, log, events, server, lock, secrets });
+  return new DesktopHost(options, { fail, log, events, server, lock, secrets, kept });
 }
 
 interface Parts {
@@ -64,6 +79,7 @@ interface Parts {
   readonly server: PageServer;
   readonly lock: ProfileLock;
   readonly secrets: Promise<Secrets>;
+  readonly kept: KeptBrowser | undefined;
 }
 
 interface Created {
@@ -98,16 +114,20 @@ class DesktopHost implements Host {
     this.#parts = parts;
     this.system = this.#systemServices();
     const { browser: program, profile, headless = false } = options;
-    const { fail, log, server } = parts;
+    const { fail, kept, log, server } = parts;
     this.#fileDialogs = new FileDialogs(fail);
     const start = { program, profile, headless, hosts: server.hosts };
-    this.#opener = new WindowOpener({ start, windows: this.windows, fail, log });
+    this.#opener = new WindowOpener({ start, windows: this.windows, kept, fail, log });
     let last = Date.now();
     this.#sleepCheck = setInterval(() => {
       const slept = Date.now() - last > SLEEP_CHECK_MS + SLEEP_GAP_MS;
       last = Date.now();
       if (slept) void parts.events.emit('resume');
     }, SLEEP_CHECK_MS).unref();
+  }
+
+  get hasKeptWindow(): boolean {
+    return this.#opener.hasKeptWindow;
   }
 
   async open(page: Content, look: Look = {}): Promise<Window> {
@@ -145,7 +165,8 @@ class DesktopHost implements Host {
         // People can't have closed a box that went down with the browser.
         if (pressed !== undefined || !(await this.#opener.hasCrashed())) return pressed ?? cancel;
       } catch (error) {
-        if (!noWindows.includes((error as { code?: unknown }).code)) throw error;
+        const { code } = error as { code?: unknown };
+        if (!noWindows.includes(code) && !(await this.#opener.hasCrashed())) throw error;
       }
       const pressed = await askBySystem(question);
       if (pressed === undefined) throw this.#parts.fail('DIALOG_UNAVAILABLE', question.message);
@@ -156,7 +177,13 @@ class DesktopHost implements Host {
   async pick(question: FileQuestion): Promise<readonly string[]> {
     const { headless, pick } = this.#options;
     if (headless) return pick?.(question) ?? [];
-    return this.#over(question.parent, () => this.#fileDialogs.ask(question));
+    const { parent } = question;
+    try {
+      return await this.#over(parent, () => this.#fileDialogs.ask(question));
+    } finally {
+      // Another program had the dialog, and the system doesn't know whose turn it is now.
+      if (parent?.alive) await parent.show();
+    }
   }
 
   /** The window behind a question takes no input until that has been answered. */
@@ -171,43 +198,60 @@ class DesktopHost implements Host {
   }
 
   async notify(notice: Notice): Promise<ShownNotice | undefined> {
-    return this.#livingWindow()?.notify(notice);
+    return this.#livingWindow()?.services.notify(notice);
   }
 
   on<E extends keyof HostEvents>(event: E, listener: (...args: HostEvents[E]) => unknown): Off {
     return this.#parts.events.on(event, listener);
   }
 
-  quit(relaunchWith?: readonly string[]): Promise<void> {
+  quit(relaunchWith?: readonly string[], keep?: Window): Promise<void> {
     // Begun a moment later, so that a listener that calls this again finds it under way.
-    this.#quit ??= Promise.resolve().then(() => this.#end(relaunchWith));
+    this.#quit ??= Promise.resolve().then(() => this.#end(relaunchWith, keep));
     return this.#quit;
   }
 
-  async #end(relaunchWith: readonly string[] | undefined): Promise<void> {
+  async #end(relaunchWith: readonly string[] | undefined, keep: Window | undefined): Promise<void> {
     const { events, server, lock } = this.#parts;
     lock.stopListening();
     await events.emit('quit');
     this.#opener.stop();
     await this.#creating;
     clearInterval(this.#sleepCheck);
+    const kept = keep?.alive && canKeepWindow ? await this.#letGo(keep) : undefined;
     await this.#opener.end();
     server.close();
     // Whoever started the application again meanwhile was told that it runs.
     const missed = lock.release();
     const startWith = relaunchWith ?? missed;
-    if (startWith) (this.#options.relaunch ?? startAgain)(startWith);
+    if (startWith) (this.#options.relaunch ?? startAgain)(startWith, kept);
+  }
+
+  /** The next process finds this window alone, as it stands now. Nothing when it had to be given up. */
+  async #letGo(keep: Window): Promise<KeptWindow | undefined> {
+    try {
+      for (const window of this.windows) if (window !== keep) await window.close();
+      // The next page begins as in a new window.
+      await keep.run('sessionStorage.clear()');
+      return await this.#opener.letGo(this.#parts.server.port);
+    } catch (error) {
+      this.#parts.log(error);
+      return undefined;
+    }
   }
 
   async #create(page: Content, look: Look, mayRetry = true): Promise<Created> {
     if (this.#quit) throw this.#parts.fail('WINDOW_CLOSED', OWN_ORIGIN);
+    const isKept = this.hasKeptWindow;
     const window = new HostWindow(await this.#opener.open(this.#place(look)), this.#windowNeeds());
     window.on('closed', () => {
       this.windows.delete(window);
       void this.#endWithLastWindow();
     });
     this.windows.add(window);
-    const placed = this.#readScreens().then(() => window.place(this.#place(look), look));
+    const placed = this.#readScreens().then(() =>
+      isKept ? window.place({}, {}) : window.place(this.#place(look), look),
+    );
     placed.catch(() => {}); // awaited with the page, if one can run at all
     try {
       // A page that loaded earlier could miss its bridge.
@@ -291,7 +335,10 @@ class DesktopHost implements Host {
       languages: () => this.#look.languages,
       dark: () => this.#look.dark,
       clipboard: {
-        write: async (content) => (await this.#livingWindow()?.writeClipboard(content)) ?? false,
+        write: async (content) => {
+          const window = this.#livingWindow();
+          return window ? window.services.writeClipboard(content, window.state.focused) : false;
+        },
       },
       secrets: this.#parts.secrets,
       fetch: systemFetch(),
@@ -306,7 +353,13 @@ class DesktopHost implements Host {
   }
 }
 
-function startAgain(args: readonly string[]): void {
-  const [node, main = ''] = process.argv;
-  spawn(node ?? process.execPath, [...process.execArgv, main, ...args], { detached: true, stdio: 'ignore' }).unref();
+function startAgain(args: readonly string[], kept?: KeptWindow): void {
+  const [node = process.execPath, main = ''] = process.argv;
+  startWithWindow(kept, ['ignore', 'ignore', 'ignore'], (stdio, variables) =>
+    spawn(node, [...process.execArgv, main, ...args], {
+      detached: true,
+      stdio: [...stdio],
+      env: { ...process.env, ...variables },
+    }),
+  ).unref();
 }

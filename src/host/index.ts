@@ -2,6 +2,7 @@
 // and what it needs of the system. Everybody else codes against the types here; nothing of the browser shows through.
 // When `quit` has ended, or the process ends in any way, nothing of it is left running.
 
+import type { KeptWindow } from './browser/handover.ts';
 import { startHost } from './host.ts';
 import type { ClipboardContent } from './system/clipboard.ts';
 import type { FileQuestion } from './system/fileDialog.ts';
@@ -11,6 +12,7 @@ import type { Secrets } from './system/secrets.ts';
 import type { Tray, TrayLook } from './system/tray.ts';
 import type { MenuItem } from './window/pageMenu.ts';
 
+export { giveToStarter, type KeptWindow, startWithWindow, windowKeptBy } from './browser/handover.ts';
 export { MEDIA_SCHEME, OWN_ORIGIN } from './origins.ts';
 export type { ClipboardContent } from './system/clipboard.ts';
 export type { FileFilter, FileQuestion } from './system/fileDialog.ts';
@@ -66,8 +68,11 @@ export interface HostOptions {
   readonly keyNameFile?: string;
   /** Opens an address in place of the system's programs. Headless hosts open none by themselves. */
   openAddress?(address: string): boolean | Promise<boolean>;
-  /** Starts the application again after `quit(arguments)`; by default its own command line, detached. */
-  relaunch?(args: readonly string[]): void;
+  /**
+   * Starts the application again after `quit(arguments)`; by default its own command line, detached. A kept window must
+   * reach the next process.
+   */
+  relaunch?(args: readonly string[], kept?: KeptWindow): void;
   log?(message: string, detail?: unknown): void;
 }
 
@@ -106,8 +111,13 @@ export interface Host {
   notify(notice: Notice): Promise<ShownNotice | undefined>;
   readonly system: System;
   on<E extends keyof HostEvents>(event: E, listener: (...args: HostEvents[E]) => unknown): Off;
-  /** Closes all windows and ends the browser. With arguments, even none in the list, the application starts again. */
-  quit(relaunchWith?: readonly string[]): Promise<void>;
+  /**
+   * Closes all windows and ends the browser. With arguments, even none in the list, the application starts again. Where the
+   * system allows it, the window to `keep` stays with the page that it shows, and the next process takes it over.
+   */
+  quit(relaunchWith?: readonly string[], keep?: Window): Promise<void>;
+  /** The window of the run before is still there: the next `open` takes it as it stands. */
+  readonly hasKeptWindow: boolean;
 }
 
 export type Content = string | { readonly html: string };
@@ -212,8 +222,8 @@ export interface Window {
   menu(items: readonly MenuItem[], at: { readonly x: number; readonly y: number }): Promise<string | undefined>;
   /** Does what the user's editing keys do, where the page has its focus. */
   edit(command: EditCommand): Promise<void>;
-  /** Puts a picture that the page shows on the clipboard; false when it can't be had. */
-  copyPicture(address: string): Promise<boolean>;
+  /** What the page has loaded from this address, such as a picture; fails for what it hasn't. */
+  resource(address: string): Promise<Buffer>;
   close(): Promise<void>;
 }
 

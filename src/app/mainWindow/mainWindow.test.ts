@@ -94,3 +94,15 @@ test('a page that dies comes back by itself; when it dies again, the user decide
   await until(() => mainWindow.current()?.address.endsWith('/index.html'));
   assert.deepEqual(questions[0]?.buttons, ['重新加载', '打开日志目录', '退出应用']);
 });
+
+test('when the browser goes down again and again, the user is asked as well', async () => {
+  const asked = questions.length;
+  const off = host.on('closed-all', () => mainWindow.comeBack());
+  const processes = execFileSync('ps', ['-axwwo', 'pid=,args='], { encoding: 'utf8' }).split('\n');
+  for (const line of processes) {
+    if (line.includes(folder) && !line.includes('--type=')) process.kill(Number.parseInt(line, 10), 'SIGKILL');
+  }
+  await until(() => questions.length > asked);
+  await until(() => mainWindow.current()?.address.endsWith('/index.html'));
+  off();
+});

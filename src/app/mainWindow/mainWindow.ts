@@ -8,6 +8,7 @@ import { bridgeScript } from '../../bridge/bundle.ts';
 import { BOOT_LOCALE_ARG_PREFIX } from '../../bridge/page/launchArguments.ts';
 import { send } from '../../bridge/pushes.ts';
 import type { Look, Window } from '../../host/index.ts';
+import { installContextMenu } from '../contextMenu/contextMenu.ts';
 import type { Desktop } from '../desktop.ts';
 import { closeSplashWindow } from '../splash.ts';
 import { persistWindowBounds, resolveInitialWindowBounds } from './bounds.ts';
@@ -69,6 +70,7 @@ export class MainWindow {
     this.#window = window;
     persistWindowBounds(window, stateFile);
     openLinksOutside(window, host, log);
+    installContextMenu(window, { system: host.system, log });
     tellAboutFullscreen(window);
     const { pendingPairings } = this.#options;
     if (pendingPairings) schedulePairingPendingSnapshots(window, pendingPairings);

@@ -22,7 +22,7 @@ for (const [platform, reason, buttons] of cases) {
     const asked: Question[] = [];
     // Every button but the last, from the last to the first.
     const ask = async (question: Question) => buttons.length - 1 - asked.push(question);
-    installDialogParentGuard({ ask }, () => undefined);
+    installDialogParentGuard({ ask, pick: async () => [] }, () => undefined);
     const desktop = {
       host: { system: { openAddress: note('family'), openPath: note('logs') } },
       log: { error: () => {} },

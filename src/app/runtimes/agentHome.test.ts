@@ -1,18 +1,35 @@
 import assert from 'node:assert/strict';
-import { mkdtempSync } from 'node:fs';
+import { appendFileSync, mkdtempSync, readFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { silentLog } from '../../base/log/log.ts';
+import { openRegistry } from '../../bridge/testing/askAsPage.ts';
 import { AccountScope } from '../../core/accounts/accountScope.ts';
 import { readQuorvaneModelConfig } from '../../core/models/agentHome/modelBlock.ts';
 import { prepareAgentHome } from './agentHome.ts';
 import type { RuntimeNeeds } from './runtimeNeeds.ts';
 
-test('an agent whose settings were lost starts with the model that the user chose', () => {
-  const scope = new AccountScope(mkdtempSync(join(tmpdir(), 'start-')));
-  const chosen = { provider: 'openai', model: 'gpt-5', baseUrl: 'https://a.example/v1', apiKey: 'key' };
+const chosen = { provider: 'openai', model: 'gpt-5', baseUrl: 'https://a.example/v1', apiKey: 'key' };
+
+function start(scope: AccountScope): () => string {
   const settings = { appConfig: { brain: { profiles: { default: chosen } } } };
-  const home = prepareAgentHome({ desktop: { log: silentLog }, scope, settings } as unknown as RuntimeNeeds);
+  const needs = { desktop: { log: silentLog }, handlers: openRegistry().registry, scope, settings };
+  return prepareAgentHome(needs as unknown as RuntimeNeeds);
+}
+const newDevice = () => new AccountScope(mkdtempSync(join(tmpdir(), 'start-')));
+
+test('settings that were damaged between two starts are repaired, and keep what can still be read', () => {
+  const scope = newDevice();
+  const path = join(start(scope)(), 'config.yaml');
+  appendFileSync(path, 'mcp_servers:\n  mine: {}\nbroken: [\n');
+  start(scope);
+  const repaired = readFileSync(path, 'utf8');
+  assert.match(repaired, /mine:/);
+  assert.doesNotMatch(repaired, /broken/);
+});
+
+test('an agent whose settings were lost starts with the model that the user chose', () => {
+  const home = start(newDevice());
   assert.partialDeepStrictEqual(readQuorvaneModelConfig(home()), { default: 'gpt-5', baseUrl: chosen.baseUrl });
 });

@@ -47,14 +47,15 @@ const desktopDefaults: readonly (readonly [write: (home: string) => boolean, mes
 ];
 
 /** Gives the home's place, which changes with the account. */
-export function prepareAgentHome({ desktop: { log }, scope, settings }: RuntimeNeeds): () => string {
+export function prepareAgentHome({ desktop: { log }, handlers, scope, settings }: RuntimeNeeds): () => string {
   const agentHome = () => currentAgentHome(settings.appConfig, scope);
   const home = agentHome();
   logAgentFilesTo(log);
   // They hold keys.
   for (const name of ['config.yaml', '.env']) removeAbandonedWrites(join(home, name));
   removeOldCopies(home);
-  const { notice } = repairConfigYamlFile(home, log);
+  const { notice = '' } = repairConfigYamlFile(home, log);
+  handlers.handle('MODELS_REPAIR_NOTICE', () => notice);
   // What the application knows of the model is newer than any backup.
   healAgentModelConfig(settings.appConfig, home, log);
   recoverOrphanedModelConfig(home, scope.deviceRoot(), scope.getActiveAccountKey(), log);

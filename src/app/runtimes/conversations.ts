@@ -29,6 +29,7 @@ export interface ConversationsNeeds extends RuntimeNeeds, Awaited<ReturnType<typ
   readonly approvals: ReturnType<typeof openApprovals>;
   readonly mainModel: AgentModelEditNeeds;
   readonly resolveBrainForRole: ResolveBrainForRole;
+  readonly readyForTurn: (provider: string) => Promise<void>;
   readonly yelvoApiProc: YelvoApiProc | null;
 }
 
@@ -43,9 +44,17 @@ export async function openConversations(needs: ConversationsNeeds) {
   const workFolders = openWorkFolders(needs);
   const turnContext = openTurnContext({
     ...needs,
+    beganAt: (id) => conversations.beganAt(id),
     onInstructionsHeldBack: (conversationId, files) => void tellHeldBack(turns, conversationId, files),
   });
   const { instructions, runtimeState } = turnContext;
+  const agentMemory = new AgentMemory({
+    conversations,
+    runtimeState,
+    eraseSession: agentSessionReset(yelvoApiProc, log),
+    isAtWork: (id) => engineRegistry.getAll().some((engine) => engine.getSession(id)?.hasActiveTurn()),
+    log,
+  });
 
   const turns = conversationOrchestrator({
     ...needs,
@@ -62,6 +71,7 @@ export async function openConversations(needs: ConversationsNeeds) {
       conversations,
       defaultFolder: () => workFolders.workDir(),
     }),
+    settleMemory: agentMemory.settle,
     log,
   });
   const { orchestrator, saveRunningReplies } = turns;
@@ -79,7 +89,6 @@ export async function openConversations(needs: ConversationsNeeds) {
   scope.beforeAccountKeyChange(saveRunningReplies);
   settings.accountResets.onAccountReset(saveRunningReplies);
 
-  const agentMemory = new AgentMemory({ ...turns, runtimeState, eraseSession: agentSessionReset(yelvoApiProc, log) });
   yelvoApiProc?.on('status', ({ status }) => {
     if (status === 'ready') void agentMemory.catchUp();
   });

@@ -56,6 +56,14 @@ for (const [what, profile, written, env] of [
   });
 }
 
+test('whoever chose a model hears what is saved while the agent’s settings are damaged', async () => {
+  const home = emptyFolder();
+  writeFileSync(join(home, 'config.yaml'), 'x: [');
+  const appConfig = { brain: { profiles: { default: { provider: 'ollama', model: 'm', baseUrl: local } } } };
+  const needs = { appConfig, agentHome: () => home, saveUserConfigOverrides: () => {}, log: silentLog };
+  await assert.rejects(writeInboundConfigYaml(needs), { code: 'AGENT_SETTINGS_DAMAGED', message: /^已保存/ });
+});
+
 for (const [before, after, savedTimes] of [
   ['https://api.deepseek.com/', 'https://api.deepseek.com/v1', 1],
   ['https://api.deepseek.com/v1', 'https://api.deepseek.com/v1', 0],

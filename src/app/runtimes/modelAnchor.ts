@@ -1,9 +1,12 @@
 // Writes the model that the user chose into the agent's own settings, so that everything of the agent talks through it:
 // its service, its chats and the messaging gateway.
 
+import { CodedError } from '../../base/codedError.ts';
 import { messageOf } from '../../base/errors/messageOf.ts';
 import type { Log } from '../../base/log/log.ts';
+import { t } from '../../base/texts/translate.ts';
 import type { AppConfig } from '../../core/accounts/appConfig.ts';
+import { isConfigError } from '../../core/models/agentHome/configFile.ts';
 import { agentHomeFiles } from '../../core/models/agentHome/envFile.ts';
 import { upsertQuorvaneConfigModelDict } from '../../core/models/agentHome/modelBlock.ts';
 import { resolveModelAnchorFromAppConfig } from '../../core/models/agentHome/recovery.ts';
@@ -49,7 +52,12 @@ export async function writeInboundConfigYaml(needs: ModelAnchorNeeds): Promise<v
     upsertQuorvaneConfigModelDict(home, anchor);
   } catch (error) {
     log.warn('engine', '写 config.yaml model dict 失败', { error: messageOf(error) });
-    throw error;
+    if (!isConfigError(error, 'corrupt')) throw error;
+    // The settings themselves are saved, and chats go by them.
+    const message = t(
+      '已保存，对话会使用它。但智能体的配置文件 config.yaml 有损坏，它的后台服务还没有换过来：重启应用会尝试自动修复',
+    );
+    throw new CodedError('AGENT_SETTINGS_DAMAGED', message);
   }
   log.info('engine', 'config.yaml 已锚定 brain provider', { brainProvider: provider, model, baseUrl, apiMode });
 }

@@ -5,17 +5,24 @@ import { messageOf } from '../../base/errors/messageOf.ts';
 import type { AccountModels } from '../../core/accounts/accountContext.ts';
 import { ModelChanges } from '../../core/engines/modelChange.ts';
 import type { EngineRegistry } from '../../core/engines/registry.ts';
+import { modelReplyErrorContext } from '../../core/engines/replyErrorContext.ts';
 import { agentHomeFiles, readAgentEnv } from '../../core/models/agentHome/envFile.ts';
 import { isAgentModelOutdated } from '../../core/models/agentHome/recovery.ts';
+import { adviseBy } from '../../core/models/calls/replyErrors.ts';
 import { registerModelGatewayAuthHandlers } from '../../core/models/gatewaySignIn/commands.ts';
 import { applyGatewayCredential } from '../../core/models/gatewaySignIn/credential.ts';
 import type { YelvoApiBridge } from '../../core/models/runtimeBridge/bridge.ts';
-import { claudeHomeOfUser, withdrawClaudeCodeKeys } from '../../core/models/settings/claudeCode.ts';
+import {
+  claudeHomeOfUser,
+  withdrawClaudeCodeKeys,
+  writeClaudeCodeSettings,
+} from '../../core/models/settings/claudeCode.ts';
 import { registerModelHandlers } from '../../core/models/settings/commands.ts';
 import { alignRuntime } from '../../core/models/settings/defaultModel.ts';
 import { syncApiKey } from '../../core/models/settings/keySync.ts';
 import { localIdentity } from '../../core/models/settings/localIdentity.ts';
 import { modelChangeQueue } from '../../core/models/settings/modelChange.ts';
+import { readModelSettings } from '../../core/models/settings/modelSettings.ts';
 import type { YelvoApiProc } from '../../core/runtime/service.ts';
 import { writeInboundConfigYaml } from './modelAnchor.ts';
 import type { RuntimeNeeds } from './runtimeNeeds.ts';
@@ -28,7 +35,7 @@ export interface ModelSettingsNeeds extends RuntimeNeeds {
 }
 
 export function openModelSettings(needs: ModelSettingsNeeds) {
-  const { agentHome, desktop, engineRegistry, handlers, scope, settings, yelvoApiBridge } = needs;
+  const { account, agentHome, desktop, engineRegistry, handlers, scope, settings, yelvoApiBridge } = needs;
   const { host, log } = desktop;
   const { appConfig, gatewaySignIn, modelRegistry, userSettings } = settings;
   const oneAtATime = modelChangeQueue();
@@ -58,6 +65,11 @@ export function openModelSettings(needs: ModelSettingsNeeds) {
     oneAtATime,
   });
 
+  adviseBy(() => ({
+    ...modelReplyErrorContext(models),
+    loggedIn: account.serviceAuth.getAuthState().loggedIn,
+  }));
+
   oneAtATime(async () => {
     // The last run may have ended before a choice had reached the agent.
     if (isAgentModelOutdated(appConfig, agentHome())) await alignRuntime(models);
@@ -79,12 +91,20 @@ export function openModelSettings(needs: ModelSettingsNeeds) {
       log.warn('billing', '赠送额度变化后切换模型失败', { error: messageOf(error) }),
     );
   });
-  // Another program keeps no key of an account that is no longer in use here.
-  const withdrawKeys = () => {
+  // Another program keeps no key of an account that is no longer in use here, and gets them back with the account.
+  const inClaudeCode = (change: (claudeHome: string) => void) => {
     try {
-      withdrawClaudeCodeKeys(claudeHomeOfUser(), readAgentEnv(agentHome()), log);
+      change(claudeHomeOfUser());
     } catch (error) {
-      log.warn('models', '未能从 Claude Code 的设置中移除密钥', { error: messageOf(error) });
+      log.warn('models', '未能更新 Claude Code 设置中的密钥', { error: messageOf(error) });
+    }
+  };
+  const withdrawKeys = () => inClaudeCode((home) => withdrawClaudeCodeKeys(home, readAgentEnv(agentHome()), log));
+  const returnKeys = () => {
+    const { baseUrls, keys } = readModelSettings(appConfig);
+    for (const [provider, apiKey] of keys) {
+      if (gatewaySignIn.enteredKeys.isToken(apiKey)) continue;
+      inClaudeCode((home) => writeClaudeCodeSettings(home, { provider, apiKey, baseUrl: baseUrls.get(provider) }, log));
     }
   };
   settings.accountResets.onAccountReset(withdrawKeys);
@@ -98,13 +118,17 @@ export function openModelSettings(needs: ModelSettingsNeeds) {
         agentFiles: agentHomeFiles,
         logger: log,
       }),
-    applyModelRuntimeChange: (reason) => applyModelRuntimeChange(reason, { force: true, throwOnImFailure: false }),
+    applyModelRuntimeChange: (reason) => {
+      returnKeys();
+      return applyModelRuntimeChange(reason, { force: true, throwOnImFailure: false });
+    },
   };
   return {
     applyModelRuntimeChange,
     broadcastBrainConfigChanged,
     changeModelsOneAtATime: oneAtATime,
     accountModels,
+    readyForTurn: gatewaySignIn.readyForTurn,
     mainModel: { ...models, oneAtATime },
     requireLocalIdentity,
   };

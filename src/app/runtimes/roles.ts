@@ -1,6 +1,5 @@
 // The AI employees: those that are shipped with the application and the account's own, whose files are followed.
 
-import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { codeVersion, shellResource } from '../../base/places/resources.ts';
 import { onAppWillQuit } from '../../base/quitCleanups.ts';
@@ -18,7 +17,6 @@ export function openRoles({ desktop, scope, settings, engineRegistry }: RolesNee
   const { installation } = desktop;
   const rolesBaseDir = shellResource(installation, 'roles');
   const custom = scope.accountPath('roles', 'custom');
-  mkdirSync(custom, { recursive: true });
   const roleLoader = new RoleLoader({
     directories: [
       { path: join(rolesBaseDir, 'bundled'), source: 'bundled' },

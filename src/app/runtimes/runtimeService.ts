@@ -1,4 +1,4 @@
-// The agent's local service: starts beside the application's windows and goes with the account when it signs out.
+// The agent's local service: starts beside the application's windows once somebody is signed in, and goes with the account.
 
 import { messageOf } from '../../base/errors/messageOf.ts';
 import { record } from '../../base/loose.ts';
@@ -7,6 +7,7 @@ import type { AgentReport } from '../../core/engines/agentReport.ts';
 import { resolveAgentLaunch } from '../../core/engines/launch/forms.ts';
 import { agentVendorDir } from '../../core/engines/launch/installed.ts';
 import { recordAgentFeaturesFromHealth } from '../../core/engines/worker/features.ts';
+import { withdrawAccountKey } from '../../core/models/agentHome/accountKey.ts';
 import { readAutomationChoiceFiles } from '../../core/runtime/automationChoice.ts';
 import { YelvoApiProc } from '../../core/runtime/service.ts';
 import type { RuntimeNeeds } from './runtimeNeeds.ts';
@@ -33,13 +34,28 @@ export function startRuntimeService(needs: RuntimeServiceNeeds): YelvoApiProc {
       agentReport.noteAgentSandboxFromHealth(record(answer));
     },
   });
+  const withdrawKey = () => {
+    try {
+      withdrawAccountKey(agentHome());
+    } catch (error) {
+      log.warn('auth', '未能从智能体目录中移除账号的模型密钥', { error: messageOf(error) });
+    }
+  };
   account.services.add('yelvo', {
     // Also one that had given up: a new sign-in gives it another chance.
     isRunning: () => true,
     start: () => service.restart('relogin'),
-    stop: () => service.stop(),
+    stop: () => {
+      withdrawKey();
+      return service.stop();
+    },
   });
   onAppWillQuit('yelvo-api', () => service.stop());
+  if (!account.serviceAuth.getAuthState().loggedIn) {
+    withdrawKey(); // the last run may have ended before it could
+    account.services.startAtSignIn('yelvo');
+    return service;
+  }
   // Nobody waits for it: whoever needs the service asks whether it is ready.
   service.start().catch((error) => log.warn('yelvo-api', '[yelvo-api] 启动失败', { error: messageOf(error) }));
   return service;

@@ -2,6 +2,7 @@
 // that answer them.
 
 import { homedir } from 'node:os';
+import { onAppWillQuit } from '../../base/quitCleanups.ts';
 import { resolveSessionProvider } from '../../core/engines/provider.ts';
 import type { ResolvedBrain } from '../../core/models/settings/brain.ts';
 import { ComingTurns } from '../../features/conversations/context/comingTurns.ts';
@@ -13,24 +14,26 @@ import {
 } from '../../features/conversations/context/turnContext.ts';
 import { Lineage } from '../../features/conversations/lineage.ts';
 import { OutputCaps } from '../../features/conversations/settings/outputCap.ts';
-import { RuntimeState } from '../../features/conversations/settings/runtimeState.ts';
+import { RuntimeState, type RuntimeStateNeeds } from '../../features/conversations/settings/runtimeState.ts';
 import { turnOptionsResolver } from '../../features/conversations/settings/turnOptions.ts';
 import type { openEngines } from './engines.ts';
 import type { RuntimeNeeds } from './runtimeNeeds.ts';
 
 export type TurnContextNeeds = Pick<RuntimeNeeds, 'desktop' | 'scope' | 'settings'> &
   Awaited<ReturnType<typeof openEngines>> &
-  Pick<TurnContextOptions, 'onInstructionsHeldBack'>;
+  Pick<TurnContextOptions, 'onInstructionsHeldBack'> &
+  Pick<RuntimeStateNeeds, 'beganAt'>;
 
 export function openTurnContext(needs: TurnContextNeeds) {
-  const { desktop, onInstructionsHeldBack, scope } = needs;
+  const { beganAt, desktop, onInstructionsHeldBack, scope } = needs;
   const { company, settingsStore: settings } = needs.settings;
   const { log } = desktop;
   const comingTurns = new ComingTurns();
   const hooks = new ConversationHooks(log);
   const lineage = new Lineage({ scope, log });
   const outputCaps = new OutputCaps();
-  const runtimeState = new RuntimeState({ scope, company, log });
+  const runtimeState = new RuntimeState({ scope, company, beganAt, log });
+  onAppWillQuit('conversation-choices', () => runtimeState.save());
   const instructions = new Instructions({ scope, homeDir: homedir(), settings, log });
   const turnContext = conversationTurnContext({
     resolveTurnRuntimeOptions: turnOptionsResolver({ runtimeState, settings, company, log }),

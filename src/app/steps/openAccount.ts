@@ -8,7 +8,7 @@ import { send } from '../../bridge/pushes.ts';
 import type { AccountContext, AuthState } from '../../core/accounts/accountContext.ts';
 import type { AccountScope } from '../../core/accounts/accountScope.ts';
 import { noteAccountOnDevice, readOrCreateInstallId } from '../../core/accounts/deviceMarkers.ts';
-import { AccountServices } from '../../core/accounts/logout.ts';
+import { AccountServices, clearAccountStateOnLogout } from '../../core/accounts/logout.ts';
 import type { SealedFields } from '../../core/accounts/sealedFields.ts';
 import { createServiceAuth, type ServiceAuth } from '../../core/accounts/service/serviceAuth.ts';
 import { userIdOf } from '../../core/accounts/userRecord.ts';
@@ -38,6 +38,8 @@ export function openAccount(needs: AccountNeeds): AccountContext & { readonly se
   const { auth } = appConfig;
   const accountSwitch = new AccountSwitch({ desktop, mainWindow, scope, userSettings });
   const authState: AuthState = { authenticated: false, deviceId: '' };
+  const services = new AccountServices(log);
+  const onLogout = () => accountResets.notifyAccountReset();
   let lastIdentity = '';
 
   const serviceAuth = createServiceAuth({
@@ -56,8 +58,12 @@ export function openAccount(needs: AccountNeeds): AccountContext & { readonly se
       log.warn('auth-service', '会话被服务端强制下线', { message });
       lastIdentity = '';
       authState.authenticated = false;
-      accountResets.notifyAccountReset();
+      clearAccountStateOnLogout({ onLogout, services });
       send(mainWindow.current(), 'AUTH_SESSION_EVICTED', { message, ts: Date.now() });
+    },
+    onUserIdChanged: (user) => {
+      const home = scope.getActiveAccountKey();
+      if (home) scope.registry.renewOwner(home, user);
     },
     onProviderConfigs: (configs) => {
       const taker = needs.serverProviders?.();
@@ -74,6 +80,8 @@ export function openAccount(needs: AccountNeeds): AccountContext & { readonly se
   });
   const { loggedIn, user } = serviceAuth.getAuthState();
   Object.assign(authState, { authenticated: loggedIn, deviceId: userIdOf(user) });
+  // Whoever signed out before this start has left nothing in use. Before the first sign-in there is nobody's yet.
+  if (!loggedIn && scope.getActiveAccountKey()) onLogout();
   return {
     serviceAuth,
     authState,
@@ -83,8 +91,8 @@ export function openAccount(needs: AccountNeeds): AccountContext & { readonly se
     writeUserConfigOverrides: userSettings.writeUserConfigOverrides,
     isAccountSwitchPending: accountSwitch.isPending,
     scheduleAccountResync: accountSwitch.scheduleAccountResync,
-    onLogout: () => accountResets.notifyAccountReset(),
-    services: new AccountServices(log),
+    onLogout,
+    services,
   };
 }
 

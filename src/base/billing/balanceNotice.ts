@@ -1,6 +1,8 @@
 // What people read when a balance has run out: which one, why, and what they can do. Recognises such failures in any text.
 
-import { hasHttpStatus } from '../errors/httpStatus.ts';
+import { hasHttpStatus, httpStatusIn } from '../errors/httpStatus.ts';
+import { SAYS_THAT_ACCOUNT_IS_EMPTY } from '../errors/emptyAccount.ts';
+import { withoutQuotedNames } from '../errors/quotedNames.ts';
 import { i18nKey, t } from '../texts/translate.ts';
 
 export type BalanceAction = 'retry' | 'recharge' | 'configure' | 'switch-paid' | 'switch-free' | 'relogin';
@@ -100,6 +102,9 @@ const signs: readonly (readonly [sign: RegExp, kind: BalanceNoticeKind])[] = [
 const insufficientFunds =
   /insufficient[_\s-]+(?:quota|balance|credits?|funds?)|credit balance (?:is )?too low|exceeded (?:your |the )?(?:current )?quota|quota[_\s]*exhausted|payment[_\s-]*required|余额不足|额度不足|额度已用完|欠费|账户.{0,6}(?:余额|额度).{0,4}(?:不足|用完)/i;
 
+/** With another status, a word about money may be one that the service repeats. */
+const statusesOfMoney: ReadonlySet<number | undefined> = new Set([undefined, 401, 402, 403, 429]);
+
 export function balanceNoticeFor(kind: BalanceNoticeKind): BalanceNotice {
   const { actions, title, message } = notices[kind];
   return { kind, title: t(title), message: t(message), actions: [...actions] };
@@ -118,9 +123,16 @@ export function situationNotice(situation: BillingSituation): BalanceNotice {
   return notice;
 }
 
-/** The notice for a failure text that speaks of an empty balance. `velmaro`: whether our own relay failed, when known. */
-export function detectBalanceError(text: string, { velmaro }: { velmaro?: boolean } = {}): BalanceNotice | undefined {
-  const kind = noticeKindIn(text) ?? (speaksOfFunds(text) ? fundsKind(velmaro) : undefined);
+export interface FailureOrigin {
+  /** Whether our own relay failed, when known. */
+  readonly velmaro?: boolean | undefined;
+  /** With which it failed, when known. */
+  readonly status?: number | undefined;
+}
+
+/** The notice for a failure text that speaks of an empty balance. */
+export function detectBalanceError(text: string, { velmaro, status }: FailureOrigin = {}): BalanceNotice | undefined {
+  const kind = noticeKindIn(text) ?? (speaksOfFunds(text, status) ? fundsKind(velmaro) : undefined);
   return kind && balanceNoticeFor(kind);
 }
 
@@ -131,10 +143,15 @@ function noticeKindIn(text: string): BalanceNoticeKind | undefined {
     return text.includes(message) || text.includes(t(message));
   });
   const earlier = earlierMessages.find(([message]) => text.includes(message));
-  return shown ?? earlier?.[1] ?? signs.find(([sign]) => sign.test(text))?.[1];
+  const words = withoutQuotedNames(text);
+  return shown ?? earlier?.[1] ?? signs.find(([sign]) => sign.test(words))?.[1];
 }
 
-const speaksOfFunds = (text: string) => insufficientFunds.test(text) || hasHttpStatus(text, 402);
+function speaksOfFunds(text: string, status: number | undefined): boolean {
+  const words = withoutQuotedNames(text);
+  if (hasHttpStatus(words, 402)) return true;
+  return (statusesOfMoney.has(status ?? httpStatusIn(words)) ? insufficientFunds : SAYS_THAT_ACCOUNT_IS_EMPTY).test(words);
+}
 
 function fundsKind(velmaro: boolean | undefined): BalanceNoticeKind {
   if (velmaro === undefined) return 'generic';

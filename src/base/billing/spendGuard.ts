@@ -2,7 +2,13 @@
 // out. Under a brand with its own model channel it is silent; unknown balances never cause a warning.
 
 import { AccountBalances, type BillingSource } from './accountBalances.ts';
-import { type BalanceNotice, type BillingSituation, detectBalanceError, situationNotice } from './balanceNotice.ts';
+import {
+  type BalanceNotice,
+  type BillingSituation,
+  detectBalanceError,
+  type FailureOrigin,
+  situationNotice,
+} from './balanceNotice.ts';
 import { formatQuotaOrvel } from './units.ts';
 
 /** The vendor's own model relay. */
@@ -135,7 +141,7 @@ export interface BillingFinding {
 }
 
 /** What to tell people about a failure that speaks of an empty balance; nothing for any other failure. */
-export function billingSituationFor(failure: string, origin: { velmaro?: boolean } = {}): BillingFinding | undefined {
+export function billingSituationFor(failure: string, origin: FailureOrigin = {}): BillingFinding | undefined {
   if (options.branded()) return undefined;
   const notice = detectBalanceError(failure, origin);
   if (!notice) return undefined;

@@ -29,7 +29,7 @@ for (const [what, requested, mainWindow, parent, reveals] of [
       asked.push(shown);
       return 0;
     };
-    const off = installDialogParentGuard({ ask }, () => mainWindow);
+    const off = installDialogParentGuard({ ask, pick: async () => [] }, () => mainWindow);
     assert.equal(await askUser({ ...question, parent: requested }), 0);
     assert.equal(asked[0]?.parent, parent);
     assert.equal(revealed.length, reveals);

@@ -1,29 +1,38 @@
-// Every question to the user goes through `askUser`: it appears over a window that the user can see, never behind a
-// hidden one.
+// Every question to the user goes through `askUser`, or `pickFiles` for files and folders: it appears over a window that the
+// user can see, never behind a hidden one.
 
-import type { Host, Off, Question, Window } from '../../host/index.ts';
+import type { FileQuestion, Host, Off, Question, Window } from '../../host/index.ts';
 
 type MainWindow = () => Window | undefined;
 
-let ask: Host['ask'] | undefined;
+let host: Pick<Host, 'ask' | 'pick'> | undefined;
 let mainWindow: MainWindow = () => undefined;
 
 /** Start-up hands in the host and where to find the main window. */
-export function installDialogParentGuard(host: Pick<Host, 'ask'>, resolveMainWindow: MainWindow): Off {
-  ask = (question) => host.ask(question);
+export function installDialogParentGuard(dialogs: Pick<Host, 'ask' | 'pick'>, resolveMainWindow: MainWindow): Off {
+  host = dialogs;
   mainWindow = resolveMainWindow;
   return () => {
-    ask = undefined;
+    host = undefined;
     mainWindow = () => undefined;
   };
 }
 
 /** Gives the index of the chosen button. Without a host nobody can answer, which counts as cancelling. */
 export async function askUser(question: Question): Promise<number> {
-  if (!ask) return question.cancel ?? question.buttons.length - 1;
+  if (!host) return question.cancel ?? question.buttons.length - 1;
+  return host.ask(await overVisibleWindow(question));
+}
+
+/** Gives the chosen paths; none when the user cancels. */
+export async function pickFiles(question: FileQuestion): Promise<readonly string[]> {
+  return host ? host.pick(await overVisibleWindow(question)) : [];
+}
+
+async function overVisibleWindow<Asked extends Question | FileQuestion>(question: Asked): Promise<Asked> {
   const { parent: requested, ...rest } = question;
   const parent = await resolveDialogParent(requested, mainWindow);
-  return ask({ ...rest, ...(parent && { parent }) });
+  return { ...rest, ...(parent && { parent }) } as Asked;
 }
 
 export function isUsableDialogParent(window: Window | undefined, main: Window | undefined): boolean {

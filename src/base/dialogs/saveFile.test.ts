@@ -29,7 +29,7 @@ test('the dialog proposes the name and its kind; cancelling writes nothing', asy
       dialog: async ({ at, filters }) => {
         assert.equal(at, join('/downloads/报告.pdf'));
         assert.deepEqual(filters, [{ name: 'PDF 文档', extensions: ['pdf'] }]);
-        return answer;
+        return answer ? [answer] : [];
       },
       exists: () => false,
       writeFile: async (path) => void written.push(path),

@@ -3,8 +3,9 @@
 import { existsSync } from 'node:fs';
 import { writeFile } from 'node:fs/promises';
 import { extname, join } from 'node:path';
-import type { Window } from '../../host/index.ts';
+import type { FileFilter, FileQuestion, Window } from '../../host/index.ts';
 import { t } from '../texts/translate.ts';
+import { pickFiles } from './dialogParent.ts';
 
 const MAX_COPIES = 999;
 
@@ -20,26 +21,11 @@ const labels: readonly (readonly [string, () => string])[] = [
   ['mp4 mov webm mkv avi', () => t('视频文件')],
 ];
 
-export interface FileFilter {
-  readonly name: string;
-  readonly extensions: readonly string[];
-}
-
-export interface SaveQuestion {
-  readonly kind: 'save';
-  readonly parent?: Window;
-  readonly title: string;
-  /** The proposed file: a whole path, or its name alone. */
-  readonly at: string;
-  readonly filters: readonly FileFilter[];
-}
-
 export interface SaveDependencies {
   readonly title: string;
   readonly defaultDir?: string;
   readonly win?: Window;
-  /** Shows the system's dialog; gives nothing when the user cancels. */
-  readonly dialog: (question: SaveQuestion) => Promise<string | undefined>;
+  readonly dialog?: (question: FileQuestion) => Promise<readonly string[]>;
   readonly exists?: (path: string) => boolean;
   readonly writeFile?: (path: string, bytes: Uint8Array) => Promise<void>;
 }
@@ -78,9 +64,9 @@ export function ensureSaveExtension(
 export async function saveBufferViaDialog(
   name: string,
   bytes: Uint8Array,
-  { title, defaultDir, win, dialog, exists = existsSync, writeFile: write = writeFile }: SaveDependencies,
+  { title, defaultDir, win, dialog = pickFiles, exists = existsSync, writeFile: write = writeFile }: SaveDependencies,
 ): Promise<string | undefined> {
-  const chosen = await dialog({
+  const [chosen] = await dialog({
     kind: 'save',
     title,
     at: defaultDir ? join(defaultDir, name) : name,

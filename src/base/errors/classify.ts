@@ -4,6 +4,7 @@
 import { type BalanceNotice, detectBalanceError } from '../billing/balanceNotice.ts';
 import { hasHttpStatus, httpStatusIn } from './httpStatus.ts';
 import { messageOf } from './messageOf.ts';
+import { withoutQuotedNames } from './quotedNames.ts';
 import { collapsePythonTraceback } from './traceback.ts';
 
 export type ErrorKind =
@@ -140,12 +141,13 @@ export function classifyError(raw: unknown, options: ClassifyOptions = {}): Erro
     return kind === 'quota' ? quota(findBalance(`HTTP ${options.status} ${detail}`), status) : result(kind, status);
   }
   if (source === '') return result('other');
-  const worker = workerRules.find(({ re }) => re.test(source));
+  const words = withoutQuotedNames(source);
+  const worker = workerRules.find(({ re }) => re.test(words));
   if (worker) return result(worker.kind, codeOf(worker));
   const notice = findBalance(source);
   if (notice) return quota(notice);
-  const rule = ERROR_TEXT_RULES.find(({ re, status = [] }) => re.test(source) || hasHttpStatus(source, status));
-  const status = httpStatusIn(source);
+  const rule = ERROR_TEXT_RULES.find(({ re, status = [] }) => re.test(words) || hasHttpStatus(words, status));
+  const status = httpStatusIn(words);
   return result(rule?.kind ?? 'other', { ...(rule && codeOf(rule)), ...(status !== undefined && { status }) });
 }
 

@@ -1,6 +1,8 @@
 import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import fs, { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { open } from 'node:fs/promises';
+import { syncBuiltinESMExports } from 'node:module';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
@@ -54,6 +56,26 @@ async function killWhileWriting(): Promise<void> {
 test('a process killed at any moment leaves whole files, none older than its last write', async () => {
   // 320 files are caught at 20 random moments.
   for (let round = 0; round < 5; round++) await Promise.all(Array.from({ length: 4 }, killWhileWriting));
+});
+
+test('file and folder are forced to disk, unless somebody asks for speed', async (context) => {
+  const path = join(emptyFolder(), 'a');
+  let flushes = 0;
+  const count = () => void flushes++;
+  const handle = await open(path, 'w');
+  const handles: { sync(): Promise<void> } = Object.getPrototypeOf(handle);
+  await handle.close();
+  context.mock.method(handles, 'sync', async () => count());
+  context.mock.method(fs, 'fsyncSync', count);
+  syncBuiltinESMExports();
+  writeFileAtomicSync(path, 'x');
+  await writeFileAtomic(path, 'x');
+  assert.equal(flushes, process.platform === 'win32' ? 2 : 4);
+  writeFileAtomicSync(path, 'x', { fsync: false });
+  await writeFileAtomic(path, 'x', { fsync: false });
+  assert.equal(flushes, process.platform === 'win32' ? 2 : 4);
+  context.mock.restoreAll();
+  syncBuiltinESMExports();
 });
 
 test('a write that fails leaves the old file and nothing else', async () => {

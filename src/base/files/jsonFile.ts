@@ -8,6 +8,9 @@ import { retryOnLock } from './lockRetry.ts';
 
 type Warn = (text: string) => void;
 
+/** Editors of Windows put a byte order mark before what people wrote. */
+export const parseJsonFile = (content: string): unknown => JSON.parse(content.replace(/^\ufeff/, ''));
+
 /** Where the file is now; nothing when it could not be moved. Then it must not be written over. */
 export function quarantineCorruptFile(path: string, reason: string, onWarn: Warn = () => {}): string | undefined {
   const stamped = `${path}.corrupt-${Date.now()}`;
@@ -29,8 +32,7 @@ export function quarantineCorruptFile(path: string, reason: string, onWarn: Warn
 export function readJsonSafe<T extends object>(path: string, fallback: T, onWarn: Warn = () => {}): T {
   let value: unknown;
   try {
-    // Editors of Windows put a byte order mark before what people wrote.
-    value = JSON.parse(retryOnLock(() => readFileSync(path, 'utf8')).replace(/^\ufeff/, ''));
+    value = parseJsonFile(retryOnLock(() => readFileSync(path, 'utf8')));
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'ENOENT') quarantineCorruptFile(path, messageOf(error), onWarn);
     return fallback;

@@ -43,6 +43,12 @@ for (const [what, stored, parseIt] of [
   });
 }
 
+test('a file that was saved with a byte order mark counts', () => {
+  const path = newFile();
+  writeFileSync(path, '\ufeff["a"]');
+  assert.deepEqual(new StateFile(path, parse).read(), ['a']);
+});
+
 test('a file that cannot be read now is not written over, and is read again later', () => {
   const path = newFile();
   // A folder in its place fails to be read, as a locked file does.

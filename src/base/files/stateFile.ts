@@ -6,7 +6,7 @@ import { basename } from 'node:path';
 import { CodedError } from '../codedError.ts';
 import { t } from '../texts/translate.ts';
 import { writeJsonAtomic } from './atomicWrite.ts';
-import { quarantineCorruptFile } from './jsonFile.ts';
+import { parseJsonFile, quarantineCorruptFile } from './jsonFile.ts';
 import { newRetryBudget, retryOnLock } from './lockRetry.ts';
 
 export class StateFile<T> {
@@ -16,6 +16,7 @@ export class StateFile<T> {
   readonly #budget = newRetryBudget();
   #known: { readonly value: T } | undefined;
   #unreadable = false;
+  #damaged = false;
 
   /** `parse` gets undefined when nothing is stored. When it throws, the file counts as damaged. */
   constructor(path: string, parse: (stored: unknown) => T) {
@@ -36,6 +37,12 @@ export class StateFile<T> {
   isReadable(): boolean {
     this.read();
     return !this.#unreadable;
+  }
+
+  /** True when the file's content was set aside, and this is the state of an empty one since then. */
+  wasDamaged(): boolean {
+    this.read();
+    return this.#damaged;
   }
 
   write(value: T): void {
@@ -61,10 +68,11 @@ export class StateFile<T> {
       return this.#parse(undefined);
     }
     try {
-      return this.#parse(JSON.parse(text));
+      return this.#parse(parseJsonFile(text));
     } catch (error) {
       const warn = (warning: string) => process.emitWarning(warning, 'StateFileWarning');
-      this.#unreadable = quarantineCorruptFile(this.#path, (error as Error).message, warn) === undefined;
+      this.#damaged = quarantineCorruptFile(this.#path, (error as Error).message, warn) !== undefined;
+      this.#unreadable = !this.#damaged;
       return this.#parse(undefined);
     }
   }

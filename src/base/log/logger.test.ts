@@ -92,6 +92,7 @@ test('never fails its caller, and writes again once it can', (context) => {
   });
   rmSync(folder, { recursive: true });
   writeFileSync(folder, 'in the way');
+  new Logger({ logDir: folder });
   log.info('test', 'lost');
   rmSync(folder);
   new Logger({ logDir: folder });

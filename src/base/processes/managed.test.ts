@@ -11,6 +11,7 @@ import {
   launchManaged,
 } from './managed.ts';
 import { terminateChild, waitExit } from './tree.ts';
+import { noteCommand, takeNotedCommand } from './windowsLeftovers.ts';
 
 const skip = process.platform === 'win32';
 
@@ -79,6 +80,31 @@ test('the watchdog for Windows ends once the application is gone', { timeout: 20
   await once(gone, 'exit');
   const watchdog = spawn(process.execPath, ['-e', buildParentWatchdogWinScript(gone.pid ?? 0, process.pid)]);
   assert.deepEqual(await once(watchdog, 'exit'), [0, null]);
+});
+
+test('what a program runs is known once it has ended, unless it was over by then', () => {
+  noteCommand(4711);
+  assert.deepEqual([takeNotedCommand(process.pid), takeNotedCommand(process.pid)], [4711, undefined]);
+  noteCommand(4711)();
+  assert.equal(takeNotedCommand(process.pid), undefined);
+});
+
+test('a child with its own group ends with whoever was killed in the middle of waiting for it', {
+  skip,
+  timeout: 20_000,
+}, async () => {
+  const program = `
+    import { spawn } from 'node:child_process';
+    import { endWithUs } from '${new URL('./managed.ts', import.meta.url)}';
+    const child = spawn('sleep', ['60'], { detached: true, stdio: 'ignore' });
+    endWithUs(child);
+    console.log(child.pid);`;
+  const waiting = spawn(process.execPath, ['--input-type=module', '-e', program], {
+    stdio: ['ignore', 'pipe', 'inherit'],
+  });
+  const [line] = await once(waiting.stdout, 'data');
+  waiting.kill('SIGKILL');
+  await untilGone(Number(String(line)));
 });
 
 for (const pid of [0, 1, -5, 2.5, Number.NaN]) {

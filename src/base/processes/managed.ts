@@ -4,6 +4,7 @@
 import { type ChildProcess, type SpawnOptions, spawn } from 'node:child_process';
 import { spawnWithWinCmdCompat } from '../childProcess.ts';
 import { createProcTreeSys, forceKillChildSync, hasExited, type TreeOptions, treeOwned } from './tree.ts';
+import { noteCommand, takeNotedCommand } from './windowsLeftovers.ts';
 
 interface Managed {
   readonly child: ChildProcess;
@@ -25,6 +26,8 @@ export function launchManaged(
   const entry = { child, protect };
   managed.add(entry);
   if (ownGroup) treeOwned.add(child);
+  // Of an earlier program with the same number.
+  else if (child.pid !== undefined) takeNotedCommand(child.pid);
   child.once('exit', () => managed.delete(entry));
   child.once('error', () => {
     if (child.pid === undefined) managed.delete(entry);
@@ -33,11 +36,12 @@ export function launchManaged(
 }
 
 /**
- * Ends the child's process group when this process is gone, whatever ended it. A small shell waits for that: its input
- * closes with us. Gives the function that lets the child go.
+ * Ends the child with all that it started when this process is gone, whatever ended it. A small shell waits for that: its
+ * input closes with us. Gives the function that lets the child go.
  */
 export function endWithUs(child: ChildProcess): () => void {
-  if (process.platform === 'win32' || child.pid === undefined) return () => {};
+  if (child.pid === undefined) return () => {};
+  if (process.platform === 'win32') return noteCommand(child.pid);
   const script = `read -r word || kill -s KILL -- -${child.pid}`;
   const guard = spawn('/bin/sh', ['-c', script], { detached: true, stdio: ['pipe', 'ignore', 'ignore'] });
   // Without it a child is one safety poorer, no more.

@@ -3,6 +3,7 @@
 
 import { type ChildProcess, execFile, execFileSync } from 'node:child_process';
 import { promisify } from 'node:util';
+import { endLeftOnWindows } from './windowsLeftovers.ts';
 
 export interface ProcessRow {
   readonly pid: number;
@@ -162,7 +163,8 @@ export async function endTree(child: ChildProcess, options: TreeOptions = {}): P
   if (pid === undefined || isUnsafePid(pid, sys)) return;
   const leadsGroup = treeOwned.has(child);
   if (hasExited(child)) {
-    if (leadsGroup && isThere(-pid, sys)) sweepGroup(await sys.listProcsSoon(), pid, options);
+    if (sys.platform === 'win32') await endLeftOnWindows(pid);
+    else if (leadsGroup && isThere(-pid, sys)) sweepGroup(await sys.listProcsSoon(), pid, options);
     return;
   }
   if (sys.platform === 'win32') return sys.taskkillTreeSoon(pid);

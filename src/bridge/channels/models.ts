@@ -10,6 +10,7 @@ export const MODELS_CHANNELS = {
   MODELS_ALIGN_RUNTIME: 'settings:models-align-runtime',
   MODELS_TEST_PROVIDER: 'settings:models-test-provider',
   MODELS_FETCH_REMOTE: 'settings:models-fetch-remote',
+  MODELS_REPAIR_NOTICE: 'models:repair-notice',
   MODEL_LAST_AUTO_SWITCH: 'model:last-auto-switch',
   MODEL_ACK_AUTO_SWITCH: 'model:ack-auto-switch',
   MODEL_CATALOG_GET: 'model-catalog:get',

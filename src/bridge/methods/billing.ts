@@ -6,7 +6,7 @@ export const billingMethods = {
   billingEnsureDefaultKey: ask('BILLING_ENSURE_DEFAULT_KEY'),
   billingGetSummary: ask('BILLING_GET_SUMMARY'),
   billingSpendCheck: ask('BILLING_SPEND_CHECK'),
-  billingSetSpendConfirm: local('billingSetSpendConfirm'),
+  billingSetSpendConfirm: local<(confirm: ((check: string) => unknown) | null) => void>('billingSetSpendConfirm'),
   billingListModels: ask('BILLING_LIST_MODELS'),
   billingUsageDashboard: ask('BILLING_USAGE_DASHBOARD'),
   billingPaymentMethods: ask(

@@ -53,7 +53,7 @@ export const conversationRuntime = {
   respondElicitation: planned.ask('CONVERSATION_ELICITATION_RESPOND', copied),
   respondClarify: planned.ask('CONVERSATION_CLARIFY_RESPOND', copied),
   controlSubagent: planned.ask('CONVERSATION_SUBAGENT_CONTROL', copied),
-  search: planned.ask('CONVERSATION_SEARCH', copied),
+  search: ask('CONVERSATION_SEARCH', copied),
   rename: ask('CONVERSATION_RENAME', fields('conversationId', 'title')),
   lineage: planned.ask('CONVERSATION_LINEAGE_GET', fields('conversationId')),
   getWorktree: planned.ask('CONVERSATION_WORKTREE_GET', fields('conversationId')),

@@ -3,6 +3,7 @@
 
 import { dropErrorCodeSuffix, parseErrorCodePrefix } from '../../base/errors/codePrefix.ts';
 import { IPC_META_SENTINEL } from '../../base/errors/ipcMeta.ts';
+import { withoutQuotedNames } from '../../base/errors/quotedNames.ts';
 import { looksTechnical } from '../../base/errors/technicalText.ts';
 import { record, text } from '../../base/loose.ts';
 import { containsHanText } from '../../base/texts/hanText.ts';
@@ -24,8 +25,6 @@ const ENVELOPE_PATTERNS = [
 const PRE_HUMANIZED_RE = /^(?:CustomMediaError|ConnectorParkedError):\s*(\S[\s\S]*)$/;
 const STACK_LINE = /\r?\n\s*at\s/i;
 const ONLY_A_CODE = /^\[[A-Z][A-Z0-9_]+\]|^[A-Z][A-Z0-9_]{2,}$/;
-/** What people named themselves may be in any language, and a path. Technical messages have plain quotes. */
-const QUOTED_NAMES = /“[^”]*”|「[^」]*」|«[^»]*»|《[^》]*》/g;
 const ARABIC = /[\u0600-\u06FF]/;
 const LATIN = /[A-Za-z]/;
 
@@ -68,7 +67,7 @@ export function localizeIpcErrorForLocale(raw: unknown, locale: UiLocale): strin
 
   const written = PRE_HUMANIZED_RE.exec(message)?.[1];
   if (written !== undefined) return readable(written);
-  const withoutNames = message.replace(QUOTED_NAMES, '');
+  const withoutNames = withoutQuotedNames(message);
   const kind = errorKindOf(withoutNames, codeOf(raw));
   if (kind) return tIn(locale, TEXT[kind]);
   if (message === '' || looksTechnical(withoutNames) || ONLY_A_CODE.test(message)) return generic;
@@ -99,7 +98,7 @@ const codeOf = (error: unknown): string | undefined => text(record(error).code) 
 
 /** Whether a reader of this language could not read the text. */
 function scriptMismatches(sentence: string, locale: UiLocale): boolean {
-  const words = sentence.replace(QUOTED_NAMES, '');
+  const words = withoutQuotedNames(sentence);
   const [han, arabic, latin] = [containsHanText(words), ARABIC.test(words), LATIN.test(words)];
   if (locale === 'zh-CN') return arabic || (latin && !han);
   if (locale === 'ar') return han || (latin && !arabic);

@@ -27,6 +27,12 @@ export interface ConversationRequests {
   /** By the conversation's id. */
   CONVERSATION_RESTORE: { asks: string; gets: Done };
 
+  /** In titles and messages. */
+  CONVERSATION_SEARCH: {
+    asks: { readonly query: string; readonly limit?: number; readonly includeArchived?: boolean };
+    gets: SearchAnswer;
+  };
+
   CONVERSATION_SEND_MESSAGE: { asks: OutgoingMessage; gets: SendAnswer };
   CONVERSATION_DELETE_MESSAGE: {
     asks: InConversation & { readonly messageId: string };
@@ -114,6 +120,8 @@ export interface Conversation {
   readonly workflowRunId?: string;
   readonly workflowRunStatus?: 'running' | 'waiting_human' | 'success' | 'failed' | 'cancelled';
   readonly title: string;
+  /** The user chose the title. */
+  readonly renamed?: true;
   readonly status: ConversationStatus;
   readonly unreadCount: number;
   /** ISO 8601, UTC, as `createdAt`. */
@@ -138,6 +146,28 @@ export interface OpenedConversation extends TranscriptPage {
   readonly busy: boolean;
   /** The user's lines that nobody has read yet, as "CONVERSATION_WAITING" tells them. */
   readonly waiting: readonly string[];
+}
+
+export interface SearchAnswer {
+  /** Titles first, then messages, those of the newest conversations before others. */
+  readonly hits: readonly SearchHit[];
+  /** There may be more. */
+  readonly truncated: boolean;
+}
+
+export interface SearchHit {
+  readonly conversationId: string;
+  /** The conversation's. */
+  readonly title: string;
+  readonly archived: boolean;
+  readonly field: 'title' | 'message';
+  /** The line in the transcript, who said it, and when. */
+  readonly utteranceId?: string;
+  readonly speakerName?: string;
+  readonly at?: number;
+  readonly snippet: string;
+  /** Where the text that was found stands in the snippet; the end is excluded. */
+  readonly match: readonly [start: number, end: number];
 }
 
 export interface OutgoingMessage {

@@ -22,6 +22,10 @@ export interface ModelRequests {
   MODELS_ALIGN_RUNTIME: { gets: { readonly ok: true } };
   /** Blank fields are taken from what is stored. */
   MODELS_TEST_PROVIDER: { asks: ProviderSettings; gets: TestResult };
+  /** The ids of the models that the endpoint offers. Fields as above. */
+  MODELS_FETCH_REMOTE: { asks: Omit<ProviderSettings, 'model'>; gets: readonly string[] };
+  /** For people: what the agent's settings have lost since the last start; mostly empty. */
+  MODELS_REPAIR_NOTICE: { gets: string };
   /** Names the provider, the media service's variable or the agent's slot. */
   SECRET_REVEAL: {
     asks: {

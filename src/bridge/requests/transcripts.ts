@@ -106,6 +106,8 @@ export interface UtteranceMeta {
   readonly excludeFromContext?: boolean;
   /** The reply as it came, in place of `content` for whoever shows it. */
   readonly segments?: readonly Segment[];
+  /** The whole reply, when paragraphs of it were taken out because they repeat the system's own rules. */
+  readonly original?: string;
   readonly reasoning?: { readonly text: string; readonly startedAt: number; readonly endedAt: number };
   readonly turnDiff?: readonly { readonly path: string; readonly added: number; readonly removed: number }[];
   /** What only the model gets to read beside the user's text. */

@@ -26,6 +26,11 @@ export class AccountFile<T> {
     return this.#current().isReadable();
   }
 
+  /** True when the file's content was set aside, and this is the state of an empty one since then. */
+  wasDamaged(): boolean {
+    return this.#current().wasDamaged();
+  }
+
   /** On disk before it returns; fails when it can't be saved. */
   write(value: T): void {
     this.#current().write(value);

@@ -5,7 +5,14 @@ import { readdirSync, readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { StateFile } from '../../base/files/stateFile.ts';
 import { type Loose, record, text } from '../../base/loose.ts';
-import { fieldText, phoneOf, type RegistryEntry, userIdOf } from './userRecord.ts';
+import {
+  deriveAccountKey,
+  fieldText,
+  phoneOf,
+  type RegistryEntry,
+  registryEntryForUser,
+  userIdOf,
+} from './userRecord.ts';
 
 export interface Registry {
   /** The account that the next start opens. */
@@ -46,6 +53,16 @@ export class AccountRegistry {
     const serverUserId = known?.serverUserId || entry.serverUserId;
     const merged = { ...known, ...entry, ...(serverUserId && { serverUserId }) };
     this.writeRegistry({ activeKey: key, accounts: { ...accounts, [key]: merged } });
+  }
+
+  /** The account in this home has a new id, which leads here from now on. */
+  renewOwner(key: string, user: unknown): void {
+    const { activeKey, accounts } = this.readRegistry();
+    const entry = { ...accounts[key], ...registryEntryForUser(user, new Date().toISOString()) };
+    const ownKey = deriveAccountKey(user);
+    const { [key]: _, ...links } = this.listAccountLinks();
+    if (ownKey && ownKey !== key) this.#links.write({ links: { ...links, [ownKey]: key } });
+    this.writeRegistry({ activeKey, accounts: { ...accounts, [key]: entry } });
   }
 
   removeRegistryAccount(key: string): void {

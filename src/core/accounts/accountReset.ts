@@ -16,6 +16,7 @@ const resets: Readonly<Record<string, (appConfig: AppConfig, key: string) => voi
     appConfig.globalApiKey = '';
   },
   workerApiKeys: empty,
+  serviceKeyMarks: remove,
   workerBaseUrls: empty,
   workerModels: empty,
   customLlmChannels: empty,

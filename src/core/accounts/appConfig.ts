@@ -26,6 +26,8 @@ export interface AppConfig {
   globalApiKey?: unknown;
   /** By provider or custom channel. */
   workerApiKeys?: Record<string, unknown>;
+  /** By provider: marks of the keys that came from the account service, not from people. */
+  serviceKeyMarks?: Record<string, unknown>;
   workerBaseUrls?: Record<string, unknown>;
   workerModels?: Record<string, unknown>;
   customLlmChannels?: Record<string, unknown>;

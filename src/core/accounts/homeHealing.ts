@@ -1,5 +1,6 @@
 // Brings a session that was saved in another user's home back to its own. The session stays where it was found until its
-// own home and the registry have it, so a start that ends half-way is made good by the next.
+// own home and the registry have it, so a start that ends half-way is made good by the next. Where only the id changed,
+// since the service merged two accounts, the home gets the new one.
 
 import { existsSync, rmSync } from 'node:fs';
 import { messageOf } from '../../base/errors/messageOf.ts';
@@ -7,7 +8,13 @@ import { writeFileAtomicSync } from '../../base/files/atomicWrite.ts';
 import type { Log } from '../../base/log/log.ts';
 import type { Loose } from '../../base/loose.ts';
 import type { AccountScope } from './accountScope.ts';
-import { deriveAccountKey, registryEntryForUser, userIdOf } from './userRecord.ts';
+import {
+  deriveAccountKey,
+  isRegisteredPhone,
+  type RegistryEntry,
+  registryEntryForUser,
+  userIdOf,
+} from './userRecord.ts';
 
 export interface HealResult {
   readonly evicted: number;
@@ -23,11 +30,17 @@ export function selfHealAccountHomes(scope: AccountScope, log: Log): HealResult 
     const stray = findStraySession(scope, home);
     if (!stray) continue;
     try {
+      if (isRegisteredPhone(stray.owner, stray.session.user)) {
+        scope.registry.renewOwner(home, stray.session.user);
+        continue;
+      }
       const wasActive = home === activeBefore;
       bringHome(scope, home, stray, wasActive);
       evicted += 1;
       repointedActive ||= wasActive;
-      const [from, to, ownerId, sid] = [home, stray.key, stray.ownerId, stray.userId].map((text) => text.slice(0, 6));
+      const [from, to, ownerId, sid] = [home, stray.key, stray.owner.serverUserId ?? '', stray.userId].map((text) =>
+        text.slice(0, 6),
+      );
       log.info('account', '自愈：驱逐寄生 session 回正确 home', { from, to, ownerId, sid });
     } catch (error) {
       log.warn('account', '自愈寄生 session 失败（不致命）', { home: home.slice(0, 6), error: messageOf(error) });
@@ -39,8 +52,8 @@ export function selfHealAccountHomes(scope: AccountScope, log: Log): HealResult 
 interface StraySession {
   readonly session: Loose;
   readonly userId: string;
-  /** The user to whom the home belongs. */
-  readonly ownerId: string;
+  /** What the registry says of whoever the home belongs to. */
+  readonly owner: RegistryEntry;
   /** The account that the session belongs to. */
   readonly key: string;
 }
@@ -48,10 +61,10 @@ interface StraySession {
 function findStraySession({ registry }: AccountScope, home: string): StraySession | undefined {
   const session = registry.readHomeSession(home);
   const userId = userIdOf(session?.user);
-  const ownerId = registry.readRegistry().accounts[home]?.serverUserId;
-  if (!session || !userId || !ownerId || ownerId === userId) return undefined;
+  const owner = registry.readRegistry().accounts[home];
+  if (!session || !userId || !owner?.serverUserId || owner.serverUserId === userId) return undefined;
   const key = registry.resolveAccountKey(deriveAccountKey(session.user));
-  return key && key !== home ? { session, userId, ownerId, key } : undefined;
+  return key && key !== home ? { session, userId, owner, key } : undefined;
 }
 
 function bringHome(

@@ -133,10 +133,44 @@ test('the owner of the active home stays there, whatever key the record gives', 
 test('an account is switched and the application restarted even if the registry can not be written', () => {
   const scope = new AccountScope(emptyDevice());
   signIn(scope, anna);
+  writeFiles(scope.deviceRoot(), { 'accounts/registry.json.tmp/in-the-way': '' });
   const told: string[] = [];
-  const isRegistry = 1;
-  interruptAt(isRegistry, 'once', () => signIn(scope, ben, (key) => told.push(key)));
+  assert.throws(() => signIn(scope, ben, (key) => told.push(key)));
   assert.deepEqual([scope.getActiveAccountKey(), ...told], [bensKey, bensKey]);
+});
+
+test('whatever fails at the first sign-in, its data never goes to the next account', async () => {
+  for (let step = 1; ; step++) {
+    const device = deviceBeforeSignIn();
+    const scope = new AccountScope(device);
+    const wasReached = interruptAt(step, 'once', () => signIn(scope, anna));
+    useStores(scope);
+    signIn(scope, ben);
+    assert.equal(contentOf(scope.accountPath('conversations.json')), undefined, `after step ${step}`);
+    const started = await startAccounts(device);
+    assert.deepEqual(
+      [started.getActiveAccountKey(), contentOf(started.accountPath('conversations.json'))],
+      [bensKey, undefined],
+    );
+    signIn(started, anna);
+    assertNothingLost(await startAccounts(device), `after step ${step}`);
+    if (!wasReached) break;
+  }
+});
+
+test('an account that the service merges with another keeps its home', async () => {
+  const device = emptyDevice();
+  const before = new AccountScope(device);
+  signIn(before, anna);
+  writeFiles(before.privateRoot(), {
+    'tasks.json': ['hers'],
+    [sessionFile]: { accessToken: 'x', user: { ...anna, id: 9 } },
+  });
+  const scope = await startAccounts(device);
+  assert.equal(scope.getActiveAccountKey(), annasKey);
+  signIn(scope, ben);
+  signIn(scope, { id: 9 });
+  assert.equal(contentOf(scope.accountPath('tasks.json')), '["hers"]');
 });
 
 test('a session in the wrong home goes to its own, whatever step fails', async () => {

@@ -4,7 +4,7 @@ import { messageOf } from '../../base/errors/messageOf.ts';
 import { flushCoalescedWritesSync } from '../../base/files/coalescedWrite.ts';
 import type { Log } from '../../base/log/log.ts';
 import type { AccountScope } from './accountScope.ts';
-import { migrateLegacyToAccount } from './moving/movePass.ts';
+import { keepDeviceRootFor, migrateLegacyToAccount } from './moving/movePass.ts';
 import { deriveAccountKey, registryEntryForUser, userIdOf } from './userRecord.ts';
 
 export interface HomeSwitch {
@@ -20,9 +20,9 @@ export interface HomeSwitchOptions {
 }
 
 /**
- * Call it before the new session is saved. At the first sign-in on a device a failure means that nothing has changed:
- * the user goes on in the device root, and the next start moves everything. Later the switch is made in any case and the
- * failure thrown after it.
+ * Call it before the new session is saved. What the first user on a device wrote before the sign-in comes along, and
+ * nobody else ever gets it. While it can't move, that user goes on in the device root, and the next start moves
+ * everything. In every other case the switch is made, and what failed is thrown after it.
  */
 export function switchAccountHomeForUser(
   scope: AccountScope,
@@ -39,16 +39,25 @@ export function switchAccountHomeForUser(
     return { switched: false, key: previous };
   }
 
-  // The data moves before the stores look into the new home: what they create there would stand in its way.
   const now = new Date().toISOString();
-  let failure: { readonly error: unknown } | undefined;
-  try {
-    flushCoalescedWritesSync();
-    registry.setRegistryActive(key, registryEntryForUser(user, now));
-    migrateLegacyToAccount(scope, key, now, log);
-  } catch (error) {
-    if (!previous) throw error;
-    failure = { error };
+  const failures: unknown[] = [];
+  const succeeds = (work: () => unknown): boolean => {
+    try {
+      work();
+      return true;
+    } catch (error) {
+      failures.push(error);
+      return false;
+    }
+  };
+  succeeds(flushCoalescedWritesSync);
+  // Without an active account, the registry still knows who had to go on in the device root.
+  const holder = previous ?? registry.resolveAccountKey(registry.readRegistry().activeKey) ?? key;
+  if (holder === key || succeeds(() => keepDeviceRootFor(scope, holder, now, log))) {
+    // The data moves before the stores look into the new home: what they create there would stand in its way.
+    const hasMoved = succeeds(() => migrateLegacyToAccount(scope, key, now, log));
+    succeeds(() => registry.setRegistryActive(key, registryEntryForUser(user, now)));
+    if (!hasMoved && holder === key) throw failures[0];
   }
   scope.setActiveAccountKey(key);
   log.info('account', '登录切到账号 home（进程内重作用域）', {
@@ -60,6 +69,6 @@ export function switchAccountHomeForUser(
   } catch (error) {
     log.warn('account', '切换账号后的重启安排失败', { error: messageOf(error) });
   }
-  if (failure) throw failure.error;
+  if (failures.length > 0) throw failures[0];
   return { switched: true, key };
 }

@@ -16,7 +16,7 @@ import { deriveAccountKey } from './userRecord.ts';
 
 let cloud: Cloud;
 before(async () => {
-  cloud = await startCloud({ folder: mkdtempSync(join(tmpdir(), 'cloud-')), port: 0 });
+  cloud = await startCloud({ folder: mkdtempSync(join(tmpdir(), 'cloud-')), port: 0, control: true });
 });
 after(() => cloud.close());
 
@@ -46,6 +46,22 @@ test("the account's keys go wherever models are called from, and only changes ar
   );
   await applyUserApiKeysFromService(context);
   assert.deepEqual(events.slice(4), ['key deepseek', 'key kimi']);
+});
+
+test('what people typed here stays, with its address; what came from the service follows it', async () => {
+  const { context, events } = await signedIn();
+  const own = { provider: 'deepseek', apiKey: 'sk-company', baseUrl: 'https://proxy.example/v1' };
+  context.appConfig.brain = { profiles: { default: { ...own } } };
+  const renewed = [keys[0], { provider: 'kimi', apiKey: 'sk-kimi-2' }];
+  await play(cloud.url, '/api/user/api-keys', { reply: keys }, { reply: renewed }, { reply: renewed });
+  await applyUserApiKeysFromService(context);
+  await applyUserApiKeysFromService(context);
+  assert.deepEqual(context.appConfig.brain?.profiles?.default, own);
+  assert.deepEqual(context.appConfig.workerApiKeys, { kimi: 'sk-kimi-2' });
+  context.appConfig.workerApiKeys = { kimi: 'sk-typed' };
+  await applyUserApiKeysFromService(context);
+  assert.deepEqual(context.appConfig.workerApiKeys, { kimi: 'sk-typed' });
+  assert.ok(!events.includes('key deepseek'));
 });
 
 test('a key that the cluster hands out is left alone; one that reaches no agent still counts', async () => {

@@ -1,11 +1,16 @@
-// Whoever signs in can use their models at once: the account's own keys go wherever models are called from. Everything
-// here runs beside the sign-in and never fails it. Keys that arrive after a sign-out or a change of account are dropped.
+// Whoever signs in can use their models at once: the account's own keys go wherever models are called from. What people
+// typed here wins. Everything here runs beside the sign-in and never fails it. Keys that arrive after a sign-out or a change
+// of account are dropped.
 
 import { VELMARO_PROVIDER } from '../../base/billing/spendGuard.ts';
 import { getRestrictedBrand } from '../../base/brand/current.ts';
+import { sha256Hex } from '../../base/digest.ts';
 import { messageOf } from '../../base/errors/messageOf.ts';
+import { text } from '../../base/loose.ts';
 import type { AccountContext, AccountModels, ProviderKey } from './accountContext.ts';
 import { resolveRelayBaseUrl } from './cloudAddresses.ts';
+
+const MARK_DIGITS = 16;
 
 /** Returns at once. `tag` names the cause in the log. */
 export function injectKeysAfterAuth(context: AccountContext, tag: string, includeDefault = true): void {
@@ -28,11 +33,12 @@ export async function applyUserApiKeysFromService(context: AccountContext): Prom
   if (!serviceAuth || !models || getRestrictedBrand()) return;
   const fetched = await serviceAuth.fetchUserApiKeys();
   const managed = models.managedKeyProviderForAccountInjection?.();
-  const entries = fetched.filter(({ provider }) => provider !== managed);
+  const entries = fetched.filter((entry) => entry.provider !== managed && !isTypedHere(context, entry));
   let hasChanged = false;
   for (const entry of entries) {
     if (!mayTakeKeys(context)) return;
-    const isNewKey = keepKey(context, models, entry);
+    const isNewForDefault = renewDefaultModel(context, entry);
+    const isNewKey = keepKey(context, models, entry) || isNewForDefault;
     const isNewElsewhere = await syncKey(models, entry);
     const isNewAddress = takeAddress(context, entry);
     hasChanged ||= isNewKey || isNewElsewhere || isNewAddress;
@@ -59,7 +65,7 @@ export async function ensureDefaultQuorvaneKey(context: AccountContext): Promise
     return;
   }
   const entry = { provider: VELMARO_PROVIDER, apiKey, baseUrl: resolveRelayBaseUrl() };
-  const isNewForDefault = renewDefaultModel(context, apiKey);
+  const isNewForDefault = renewDefaultModel(context, entry);
   const isNewKey = keepKey(context, models, entry) || isNewForDefault;
   const isNewElsewhere = await syncKey(models, entry);
   if (!isNewKey && !isNewElsewhere) return;
@@ -72,18 +78,35 @@ export async function ensureDefaultQuorvaneKey(context: AccountContext): Promise
 const mayTakeKeys = ({ authState, isAccountSwitchPending }: AccountContext) =>
   authState.authenticated && !isAccountSwitchPending();
 
+/**
+ * Whether the settings hold another key for this provider than the service ever gave. It may be for another address, such as
+ * a company's own, so neither may change.
+ */
+function isTypedHere({ appConfig }: AccountContext, { provider, apiKey }: ProviderKey): boolean {
+  if (provider === VELMARO_PROVIDER) return false;
+  const profile = appConfig.brain?.profiles?.default;
+  const held = [appConfig.workerApiKeys?.[provider], profile?.provider === provider && profile.apiKey];
+  const given = [markOf(apiKey), appConfig.serviceKeyMarks?.[provider]];
+  return held.some((key) => text(key) !== '' && !given.includes(markOf(text(key))));
+}
+
+/** Tells keys apart without being one. */
+const markOf = (key: string) => sha256Hex(key).slice(0, MARK_DIGITS);
+
 /** True when it is another key than before. */
 function keepKey({ appConfig }: AccountContext, { registry }: AccountModels, { provider, apiKey }: ProviderKey) {
   const previous = appConfig.workerApiKeys?.[provider];
   registry.setApiKey(provider, apiKey);
   appConfig.workerApiKeys = { ...appConfig.workerApiKeys, [provider]: apiKey };
+  appConfig.serviceKeyMarks = { ...appConfig.serviceKeyMarks, [provider]: markOf(apiKey) };
   return previous !== apiKey;
 }
 
 /** The default model keeps a key of its own, which must not outlive the account's. True when it held another one. */
-function renewDefaultModel({ appConfig }: AccountContext, apiKey: string): boolean {
+function renewDefaultModel({ appConfig }: AccountContext, { provider, apiKey }: ProviderKey): boolean {
   const profile = appConfig.brain?.profiles?.default;
-  if (profile?.provider !== VELMARO_PROVIDER || profile.apiKey === apiKey) return false;
+  const hasOwn = provider === VELMARO_PROVIDER || text(profile?.apiKey) !== '';
+  if (profile?.provider !== provider || !hasOwn || profile.apiKey === apiKey) return false;
   profile.apiKey = apiKey;
   return true;
 }

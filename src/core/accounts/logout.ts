@@ -16,11 +16,13 @@ export interface AccountService {
 const labels = { yelvo: 'yelvo-api', gateway: 'IM 网关', cluster: '集群发现', pairing: '配对审批' } as const;
 type ServiceName = keyof typeof labels;
 const names = Object.keys(labels) as ServiceName[];
+type WhichServices = Readonly<Record<ServiceName, boolean>>;
+const none: WhichServices = { yelvo: false, gateway: false, cluster: false, pairing: false };
 
 export class AccountServices {
   readonly #log: Log;
   readonly #services = new Map<ServiceName, AccountService>();
-  #stoppedByLogout: Readonly<Record<ServiceName, boolean>> | undefined;
+  #stoppedByLogout: WhichServices | undefined;
 
   constructor(log: Log) {
     this.#log = log;
@@ -29,6 +31,11 @@ export class AccountServices {
   /** For whoever builds the service. */
   add(name: ServiceName, service: AccountService): void {
     this.#services.set(name, service);
+  }
+
+  /** For a service that waits since the application started with nobody signed in. */
+  startAtSignIn(name: ServiceName): void {
+    this.#stoppedByLogout = { ...none, ...this.#stoppedByLogout, [name]: true };
   }
 
   /** A second sign-out doesn't forget what the first one stopped. */
@@ -74,7 +81,7 @@ export class AccountServices {
 /** Whatever it throws, now or later, is the promise's failure. */
 const attempt = async (action: () => unknown) => action();
 
-export function clearAccountStateOnLogout({ onLogout, services }: AccountContext): void {
+export function clearAccountStateOnLogout({ onLogout, services }: Pick<AccountContext, 'onLogout' | 'services'>): void {
   onLogout();
   services.stopForLogout();
 }

@@ -1,7 +1,6 @@
 // Expert roles of the account in use: after an account reset the role loader reads that account's own roles, besides
 // those that everybody has.
 
-import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import type { AccountResets } from './accountReset.ts';
 import type { AccountScope } from './accountScope.ts';
@@ -32,11 +31,6 @@ export function bindRoleLoaderAccountReset<Role>(reset: RoleReset<Role>): () => 
   return accountResets.onAccountReset(() => {
     roleLoader.stopWatching();
     const custom = scope.accountPath('roles', 'custom');
-    try {
-      mkdirSync(custom, { recursive: true });
-    } catch {
-      // Saving a role tells what is wrong.
-    }
     if (roleLoader.config) {
       roleLoader.config.directories = [
         { path: join(rolesBaseDir, 'bundled'), source: 'bundled' },

@@ -39,13 +39,22 @@ export function isUserProfile(user: unknown): user is Loose {
 
 export function userIdOf(user: unknown): string {
   const { id, userId, _id } = record(user);
-  return fieldText(id) || fieldText(userId) || fieldText(_id);
+  return idText(id) || idText(userId) || idText(_id);
 }
+
+/** A number too large to be exact would stand for several users, so it names nobody. */
+const idText = (id: unknown) => (typeof id === 'number' && !Number.isSafeInteger(id) ? '' : fieldText(id));
 
 /** The same for every record of one account; empty when the record names none. */
 export const identityKeyOf = userIdOf;
 
 export const phoneOf = (user: unknown): string => fieldText(record(user).phone);
+
+/** Whether a home is registered for this user's phone. The service may merge two accounts under one; then the id changes. */
+export function isRegisteredPhone({ identityKind, maskedIdentity }: RegistryEntry, user: unknown): boolean {
+  const phone = phoneOf(user);
+  return phone !== '' && identityKind === 'phone' && maskedIdentity === maskPhone(phone);
+}
 
 /**
  * The name of the user's home folder. It depends on the id alone, so a record with nothing else leads to the same home.

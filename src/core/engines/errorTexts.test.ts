@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { classifyError } from '../../base/errors/classify.ts';
 import { classifyEngineStartFailure } from '../../base/errors/engineStart.ts';
+import { adviseBy } from '../models/calls/replyErrors.ts';
 import { humanizeExit, humanizeFailure, humanizeSpawnError, humanizeStreamError } from './errorTexts.ts';
 
 for (const raw of ['HTTP 401: invalid api key', 'HTTP 402 insufficient balance', 'model not found: m-1']) {
@@ -23,6 +24,23 @@ for (const [kind, message, shown] of [
     assert.match(humanizeFailure({ kind, message }), shown);
   });
 }
+
+test('a service that wants a pause is not called out of order', () => {
+  const failure = { kind: 'server_overloaded', message: 'slow down' } as const;
+  assert.match(humanizeFailure({ ...failure, status: 429 }), /过于频繁/);
+  assert.match(humanizeFailure({ ...failure, status: 503 }), /不可用/);
+});
+
+test('advice goes by what is known of the model settings', () => {
+  const refused = { kind: 'unauthorized', message: 'bad key' } as const;
+  adviseBy(() => ({ credentialReentryProvider: 'openai' }));
+  assert.match(humanizeFailure(refused), /已保存的 openai API Key/);
+  adviseBy(() => {
+    throw new Error('unreadable');
+  });
+  assert.match(humanizeFailure(refused), /无效或已失效/);
+  adviseBy(() => ({}));
+});
 
 test('what the agent wrote for people stays, what it wrote for engineers goes', () => {
   assert.equal(humanizeStreamError('这一轮没有正常做完，请重试'), '这一轮没有正常做完，请重试');

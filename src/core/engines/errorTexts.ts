@@ -22,15 +22,18 @@ const sortedAs: Partial<Readonly<Record<FailureKind, string>>> = {
   context_limit: 'payload too large',
   network: 'network error',
 };
+const TOO_MANY_REQUESTS = 429;
 
 /** The network is there, but nobody answers at the service's address. */
 const isUnanswered = /ECONNREFUSED|ENOTFOUND|EHOSTUNREACH|ETIMEDOUT|Connect Timeout/;
 
 /** Why a turn failed. A model service speaks to engineers, in its own language. */
-export function humanizeFailure({ kind, message }: Pick<TurnFailure, 'kind' | 'message'>): string {
-  const detail = `${sortedAs[kind] ?? kind}: ${message}`;
+export function humanizeFailure({ kind, message, status }: Pick<TurnFailure, 'kind' | 'message' | 'status'>): string {
+  // A service that is there and wants a pause isn't out of order.
+  const isTooFast = kind === 'server_overloaded' && status === TOO_MANY_REQUESTS;
+  const detail = `${isTooFast ? 'rate limit' : (sortedAs[kind] ?? kind)}: ${message}`;
   const channelIsToken = currentBrain()?.provider === VELMARO_PROVIDER;
-  const found = classifyReplyError(detail, { channelIsToken });
+  const found = classifyReplyError(detail);
   if (!found.untranslated) return found.message;
   if (kind === 'network' && !channelIsToken && isUnanswered.test(message)) {
     return t('连不上模型服务，请检查网络和「设置 → AI 模型」里的接口地址后重试');

@@ -5,6 +5,7 @@ import { EventEmitter } from 'node:events';
 import { messageOf } from '../../base/errors/messageOf.ts';
 import type { Loose } from '../../base/loose.ts';
 import { t } from '../../base/texts/translate.ts';
+import type { RenewedKey } from '../models/settings/keySync.ts';
 import type { BrainConfigPatch, EngineResult } from '../models/settings/patch.ts';
 import type { EngineProcessOptions, EngineSession } from './session.ts';
 
@@ -31,6 +32,8 @@ export interface AgentEngine {
   getBuiltinTools?(): readonly { readonly name: string }[];
   /** By provider. */
   updateApiKeys?(keys: Readonly<Record<string, string>>): unknown;
+  /** For turns that run: others begin with it anyway. */
+  renewModelKey?(renewed: RenewedKey): void;
   shutdown(): Promise<void>;
 }
 

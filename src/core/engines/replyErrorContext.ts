@@ -1,6 +1,8 @@
 // What has to be known of the model settings to say why a model gave no reply.
 
 import { readQuorvaneModelConfig } from '../models/agentHome/modelBlock.ts';
+import type { ReplyErrorContext } from '../models/calls/replyErrors.ts';
+import { PLATFORM_CHANNEL_PROVIDER } from '../models/catalog/providers.ts';
 import { isRuntimeModelConfigured } from '../models/settings/credentials.ts';
 import {
   getConfigurationSummary,
@@ -8,16 +10,15 @@ import {
   providerStatuses,
 } from '../models/settings/providerStatus.ts';
 
-export interface ModelReplyErrorContext {
-  /** The provider in use, when its key has to be entered again. */
-  readonly credentialReentryProvider?: string;
-  /** The agent has a model that it can talk with. */
-  readonly hasProviderConfigured: boolean;
-}
+type ModelReplyErrorContext = Pick<
+  ReplyErrorContext,
+  'channelIsToken' | 'credentialReentryProvider' | 'hasProviderConfigured'
+>;
 
 export function modelReplyErrorContext(needs: ProviderStatusNeeds): ModelReplyErrorContext {
   const { activeProvider, issue } = getConfigurationSummary(needs, providerStatuses(needs));
   return {
+    channelIsToken: activeProvider === PLATFORM_CHANNEL_PROVIDER,
     hasProviderConfigured: isRuntimeModelConfigured(readQuorvaneModelConfig(needs.agentHome())),
     ...(issue === 'legacy_macos_reentry_required' && { credentialReentryProvider: activeProvider }),
   };

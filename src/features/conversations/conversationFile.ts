@@ -3,10 +3,11 @@
 // What was deleted stays in the file's margin until its traces are gone as well, whatever happens in between.
 
 import { readFileSync } from 'node:fs';
+import { basename } from 'node:path';
 import { BoundedMap } from '../../base/boundedMap.ts';
 import { messageOf } from '../../base/errors/messageOf.ts';
 import { writeFileCoalesced } from '../../base/files/coalescedWrite.ts';
-import { quarantineCorruptFile } from '../../base/files/jsonFile.ts';
+import { parseJsonFile, quarantineCorruptFile } from '../../base/files/jsonFile.ts';
 import { newRetryBudget, retryOnLock } from '../../base/files/lockRetry.ts';
 import type { Log } from '../../base/log/log.ts';
 import { type Loose, list, number, record, text } from '../../base/loose.ts';
@@ -22,6 +23,12 @@ const FRAME_BYTES = 1024;
 
 /** A conversation that is gone from the list. */
 export type PurgedConversation = Pick<Conversation, 'id' | 'sessionRef' | 'ephemeral'>;
+
+export interface Damage {
+  readonly content: string;
+  /** The name under which the file was set aside. */
+  readonly copy: string;
+}
 
 export class ConversationFile {
   readonly path: string;
@@ -39,6 +46,7 @@ export class ConversationFile {
   /** Those that an earlier run left. */
   #leftovers: readonly PurgedConversation[] = [];
   #unread = 0;
+  #damage: Damage | undefined;
   seededDefault = false;
 
   constructor(path: string, log: Log) {
@@ -72,6 +80,13 @@ export class ConversationFile {
     const leftovers = this.#leftovers.filter(({ id }) => !inUse.has(id));
     this.#leftovers = [];
     return leftovers;
+  }
+
+  /** What was wrong with the file when it was read. Told once. */
+  drainDamage(): Damage | undefined {
+    const damage = this.#damage;
+    this.#damage = undefined;
+    return damage;
   }
 
   /** Its traces are gone too. */
@@ -155,16 +170,13 @@ export class ConversationFile {
 
   /** Adds the stored list in front of what is new. */
   #take(content: string): boolean {
-    const warn = (message: string) => this.#log.warn(SOURCE, message);
     let stored: Loose;
     try {
-      stored = record(JSON.parse(content));
+      stored = record(parseJsonFile(content));
     } catch (error) {
-      return quarantineCorruptFile(this.path, (error as Error).message, warn) !== undefined;
+      return this.#setAside(content, messageOf(error));
     }
-    if (!Array.isArray(stored.conversations)) {
-      return quarantineCorruptFile(this.path, t('缺少 conversations 列表'), warn) !== undefined;
-    }
+    if (!Array.isArray(stored.conversations)) return this.#setAside(content, t('缺少 conversations 列表'));
     const added = this.all();
     for (const { id } of added) this.remove(id);
     for (const purged of list(stored.purged).map(record).flatMap(purgedOf)) this.purge(purged);
@@ -177,13 +189,20 @@ export class ConversationFile {
     this.#leftovers = [...this.#purged.values()];
     return true;
   }
+
+  /** False when the file had to stay. */
+  #setAside(content: string, reason: string): boolean {
+    const copy = quarantineCorruptFile(this.path, reason, (message) => this.#log.warn(SOURCE, message));
+    if (copy !== undefined) this.#damage = { content, copy: basename(copy) };
+    return copy !== undefined;
+  }
 }
 
 const purgedOf = ({ id, sessionRef, ephemeral }: Loose): PurgedConversation[] =>
   isConversationId(id) ? [{ id, sessionRef: text(sessionRef), ...(ephemeral === true && { ephemeral }) }] : [];
 
 /** Fields that other components add stay; an entry without an id can't be opened by anybody. */
-function conversationOf(stored: Loose): Conversation[] {
+export function conversationOf(stored: Loose): Conversation[] {
   if (text(stored.id) === '') return [];
   return [
     {

@@ -1,5 +1,6 @@
 // One small record for each conversation, together in a file of the active account; the records changed longest ago make
-// room for new ones. A change that can't be saved counts all the same and is saved with the next one.
+// room for new ones. A change that can't be saved counts all the same and is saved with the next one, or at the end of the
+// application. When damage has cost records, that stays known.
 
 import { BoundedMap } from '../../base/boundedMap.ts';
 import { messageOf } from '../../base/errors/messageOf.ts';
@@ -48,13 +49,23 @@ export class ConversationRecords<Kept extends object> {
     return this.#file.isReadable();
   }
 
-  /** Fields set to undefined go. Nothing is kept under an id that can't be a conversation's. */
-  update(conversationId: string, change: (before: Partial<Kept>) => Kept): void {
-    if (!isConversationId(conversationId)) return;
-    const updatedAt = (this.#options.now ?? Date.now)();
-    this.#change((records) => {
+  /** Until then there may have been records that damage to the file took away. */
+  lostUntil(): number | undefined {
+    return this.#records().lostUntil;
+  }
+
+  /** Fields set to undefined go. Nothing is kept under an id that can't be a conversation's. Gives why it isn't saved. */
+  update(conversationId: string, change: (before: Partial<Kept>) => Kept): unknown {
+    if (!isConversationId(conversationId)) return undefined;
+    const updatedAt = this.#now();
+    return this.#change((records) => {
       records.set(conversationId, { ...change(records.get(conversationId) ?? {}), updatedAt });
     });
+  }
+
+  /** Tries again what could not be saved. */
+  save(): void {
+    if (this.#unsavedChanges().length > 0) this.#change(() => {});
   }
 
   forget(conversationId: string): void {
@@ -64,21 +75,32 @@ export class ConversationRecords<Kept extends object> {
   #records(): Records<Kept> {
     const stored = this.#file.read();
     const changes = this.#unsavedChanges();
-    if (changes.length === 0) return stored;
-    const changed = new Records(stored);
+    const changed = changes.length === 0 ? stored : new Records(stored, stored.lostUntil);
     for (const change of changes) change(changed);
-    return changed;
+    if (changed.lostUntil !== undefined || !this.#file.wasDamaged()) return changed;
+    const lostUntil = this.#now();
+    this.#change((records) => {
+      records.lostUntil = lostUntil;
+    });
+    return this.#records();
   }
 
-  #change(change: Change<Kept>): void {
+  #now(): number {
+    return (this.#options.now ?? Date.now)();
+  }
+
+  /** Gives why it isn't saved. */
+  #change(change: Change<Kept>): unknown {
     const { scope, fileName, log } = this.#options;
     const path = scope.accountPath(fileName);
     this.#unsaved = { path, changes: [...this.#unsavedChanges(), change] };
     try {
       this.#file.write(this.#records());
       this.#unsaved = { path, changes: [] };
+      return undefined;
     } catch (error) {
       log.warn('conversations', `${fileName} not saved: ${messageOf(error)}`);
+      return error;
     }
   }
 
@@ -90,13 +112,16 @@ export class ConversationRecords<Kept extends object> {
 
 /** Changed longest ago first, as the file holds them. */
 class Records<Kept> extends BoundedMap<string, Dated<Kept>> {
-  constructor(records: Iterable<readonly [string, Dated<Kept>]>) {
+  lostUntil: number | undefined;
+
+  constructor(records: Iterable<readonly [string, Dated<Kept>]>, lostUntil?: number) {
     super(MAX_RECORDS);
+    this.lostUntil = lostUntil;
     for (const [id, kept] of records) this.set(id, kept);
   }
 
   toJSON() {
-    return { version: 1, conversations: Object.fromEntries(this) };
+    return { version: 1, conversations: Object.fromEntries(this), lostUntil: this.lostUntil };
   }
 }
 
@@ -106,5 +131,6 @@ function parseRecords<Kept extends object>(stored: unknown, parse: (stored: Loos
     const isValid = isConversationId(id) && kept === value;
     return isValid ? [[id, { ...parse(kept), updatedAt: number(kept.updatedAt) }] as const] : [];
   });
-  return new Records(entries.sort(([, one], [, other]) => one.updatedAt - other.updatedAt));
+  const oldestFirst = entries.sort(([, one], [, other]) => one.updatedAt - other.updatedAt);
+  return new Records(oldestFirst, number(record(stored).lostUntil) || undefined);
 }

@@ -66,6 +66,14 @@ test('a chat is named by its first message, counts what is unread and survives a
   assert.equal((await store.findByGatewaySession('g'))?.id, im.id);
 });
 
+test('a title that the user chose stays, even one that new chats have', async () => {
+  const { store } = newDesk();
+  const { id } = await store.create(chat);
+  await store.update(id, { title: '通用助手', renamed: true });
+  await store.appendMessage(id, '写一份周报');
+  assert.equal((await store.get(id))?.title, '通用助手');
+});
+
 test('a temporary fork is told to nobody and gone after a restart', async () => {
   const desk = newDesk();
   let fork: Conversation | undefined;
@@ -163,6 +171,40 @@ for (const [what, stored] of [
     assert.equal(readFileSync(join(desk.path, '..', aside), 'utf8'), stored);
   });
 }
+
+test('a list with a byte order mark, as some editors write it, is read like any other', async () => {
+  const desk = newDesk();
+  const { id } = await desk.store.create(chat);
+  await flushCoalescedWrites();
+  writeFileSync(desk.path, `\ufeff${readFileSync(desk.path, 'utf8')}`);
+  assert.equal((await desk.open().list())[0]?.id, id);
+});
+
+test('after damage the chats are there again, and one of them says what happened', async () => {
+  const desk = newDesk();
+  const { store, transcripts } = desk;
+  const [kept, lost] = [await store.create({ ...chat, title: 'My own title' }), await store.create(chat)];
+  for (const { id } of [kept, lost]) {
+    await store.update(id, { sessionRef: id });
+    transcripts.appendUtterance(id, { speakerId: 'user', speakerName: '我', content: '写一份周报', kind: 'trigger' });
+    transcripts.appendUtterance(id, { speakerId: 'writer', speakerName: 'W', content: '好', kind: 'node' });
+  }
+  await flushCoalescedWrites();
+  const content = readFileSync(desk.path, 'utf8');
+  writeFileSync(desk.path, content.slice(0, content.indexOf(lost.id)));
+  const rescued = await desk.open().list();
+  assert.deepEqual(
+    new Map(rescued.map(({ id, title, members }) => [id, [title, ...members]])),
+    new Map([
+      [kept.id, ['My own title', 'writer']],
+      [lost.id, ['写一份周报', 'writer']],
+    ]),
+  );
+  assert.match(transcripts.getTranscript(kept.id).at(-1)?.content ?? '', /2 .*\.corrupt-/);
+  assert.equal(desk.badge, 1);
+  await flushCoalescedWrites();
+  assert.equal((await desk.open().list()).length, 2);
+});
 
 test('a list that can’t be read is never written over, and what is new joins it', async () => {
   const desk = newDesk();

@@ -11,6 +11,7 @@ import type { AccountScope } from '../../core/accounts/accountScope.ts';
 import { type Conversation, type ConversationOrigin, type ConversationStatus, previewOf } from './conversation.ts';
 import { ConversationFile, type PurgedConversation } from './conversationFile.ts';
 import { greeting, greetingTranslator, isDefaultChat, newDefaultChat } from './defaultChat.ts';
+import { rescueChats } from './rescuedChats.ts';
 import { taskNavigator, type WorkspaceTasks } from './taskConversations.ts';
 import { deriveTitle, isDefaultTitle } from './titles.ts';
 import type { TranscriptStore } from './transcripts/transcriptStore.ts';
@@ -38,7 +39,7 @@ export interface NewConversation {
 
 export interface ConversationStoreNeeds {
   readonly scope: Pick<AccountScope, 'accountPath'>;
-  readonly transcripts: Pick<TranscriptStore, 'appendUtterance'>;
+  readonly transcripts: Pick<TranscriptStore, 'appendUtterance' | 'chatIds' | 'getTranscript'>;
   readonly badge: UnreadBadge;
   readonly log: Log;
   readonly now?: () => number;
@@ -75,6 +76,12 @@ export class ConversationStore {
 
   async get(id: string | undefined): Promise<Conversation | undefined> {
     return id ? this.#current().get(id) : undefined;
+  }
+
+  /** Milliseconds since 1970. */
+  beganAt(id: string): number | undefined {
+    const conversation = this.#current().get(id);
+    return Date.parse(conversation?.createdAt ?? '') || undefined;
   }
 
   async findByTaskId(taskId: string): Promise<Conversation | undefined> {
@@ -141,13 +148,13 @@ export class ConversationStore {
     const file = this.#current();
     const conversation = file.get(id);
     if (!conversation) return;
-    const { title, members, ephemeral, origin, unreadCount } = conversation;
+    const { title, renamed, members, ephemeral, origin, unreadCount } = conversation;
     const isUnread = incrementUnread && !ephemeral && !origin;
     void this.#put(file, {
       ...conversation,
       lastMessageAt: this.#time(),
       lastMessagePreview: previewOf(message),
-      title: (isDefaultTitle(title, members[0]) && deriveTitle(message).title) || title,
+      title: (!renamed && isDefaultTitle(title, members[0]) && deriveTitle(message).title) || title,
       unreadCount: unreadCount + (isUnread ? 1 : 0),
     });
   }
@@ -206,13 +213,23 @@ export class ConversationStore {
   #current(): ConversationFile {
     const path = this.#needs.scope.accountPath('conversations.json');
     const known = this.#files.get(path);
-    known?.read();
-    if (known) return known;
+    if (known) return this.#read(known);
     for (const other of this.#files.keys()) if (!hasPendingWrite(other)) this.#files.delete(other);
     const file = new ConversationFile(path, this.#needs.log);
     this.#files.set(path, file);
-    file.read();
+    this.#read(file);
     this.#needs.badge.update(file.unread);
+    return file;
+  }
+
+  /** A damaged list is put together again as well as it can be. */
+  #read(file: ConversationFile): ConversationFile {
+    file.read();
+    const damage = file.drainDamage();
+    if (!damage) return file;
+    const isListed = (id: string) => file.get(id) !== undefined;
+    const chats = rescueChats(damage, { transcripts: this.#needs.transcripts, isListed, time: this.#time() });
+    for (const chat of chats) void this.#put(file, chat);
     return file;
   }
 

@@ -13,6 +13,9 @@ for (const [message, title] of [
   ['你好', '你好'],
   ['看看 report.xlsx 的第 3.5 节\n谢谢', '看看 report.xlsx 的第 3.5 节'],
   ['```js\nlet a\n```\n这段代码有什么问题？', '这段代码有什么问题'],
+  ['1. 第一点\n2. 第二点', '第一点'],
+  ['- 3.5 版改了什么？', '3.5 版改了什么'],
+  ['3.5 版改了什么？', '3.5 版改了什么'],
   ['  ', ''],
 ] as const) {
   test(`${JSON.stringify(message)} names its chat "${title}"`, () => {

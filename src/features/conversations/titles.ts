@@ -7,6 +7,8 @@ const TITLE_MAX = 40;
 const MAX_GREETINGS = 4;
 
 const leadingCode = /^```[\s\S]*?```/;
+/** Of a list, a heading or a quotation. */
+const LINE_MARK = /^(?:(?:[-*+•>]|#{1,6}|\d{1,3}[.)])\s+|\d{1,3}[、．]\s*)/;
 const GREETING_PREFIX =
   /^\s*(?:(?:你好|您好|(?:hi|hello)(?![a-z\d_])(?: there(?=[,，.!！]))?|嗨|请问)(?:[,，!！。~～]+|\.(?!\S))?|麻烦[你您]?[,，]?|帮我|帮忙|我想|我要|能不能|可以帮我|请帮我|请)\s*/i;
 /** A dot inside a word belongs to a file name, an address or a number. */
@@ -21,7 +23,7 @@ export interface DerivedTitle {
 
 export function deriveTitle(firstMessage: string): DerivedTitle {
   const message = firstMessage.trim();
-  const base = withoutGreeting(message.replace(leadingCode, '').trim() || message);
+  const base = withoutGreeting((message.replace(leadingCode, '').trim() || message).replace(LINE_MARK, ''));
   const end = base.search(SENTENCE_END);
   const sentence = (end > 0 ? base.slice(0, end) : base).trim().replace(TRAILING_NOISE, '');
   if (displayWidth(sentence) > TITLE_MAX) return { title: clampByWidth(sentence, TITLE_MAX - 1), needsSummary: true };

@@ -1,13 +1,15 @@
 // Runs one browser process and speaks DevTools with it over a pipe. When the pipe breaks, whatever the reason, the
 // browser ends by itself, so it never outlives this process. Nothing else in the application knows the driver.
 
-import { type ChildProcess, spawn } from 'node:child_process';
+import { spawn } from 'node:child_process';
+import { Socket } from 'node:net';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { Protocol } from 'puppeteer-core';
 import { type CDPSession, CDPSessionEvent } from 'puppeteer-core/internal/api/CDPSession.js';
 import { Connection } from 'puppeteer-core/internal/cdp/Connection.js';
 import { PipeTransport } from 'puppeteer-core/internal/node/PipeTransport.js';
 import type { Rect } from '../index.ts';
+import type { KeptBrowser, KeptWindow } from './handover.ts';
 
 const QUIT_PATIENCE_MS = 3000;
 /** A browser whose owner was killed holds the profile for up to a second more. */
@@ -73,24 +75,37 @@ export interface Browser {
   /** Resolves when the process is gone: true if it crashed. */
   readonly ended: Promise<boolean>;
   close(): Promise<void>;
+  /** Leaves the browser to the next process. Nothing here reaches it any more. */
+  letGo(): Promise<Omit<KeptWindow, 'facts'> & { readonly pid: number }>;
+}
+
+/** A browser's process, ours or one that another process of ours has begun. */
+interface Running {
+  readonly pid: number;
+  readonly commands: Socket;
+  readonly events: Socket;
+  /** True if it crashed. */
+  readonly ended: Promise<boolean>;
+  readonly complaint: () => string;
+  /** It was asked to end. */
+  isEnding?: boolean;
+  kill(): void;
 }
 
 /**
  * `found` hears of every page after the first one before that loads anything; until told to run it stands still. The signal
- * ends a browser that is still starting.
+ * ends a browser that is still starting. A kept browser is tried first.
  */
 export async function startBrowser(
   options: BrowserOptions,
   found: (page: PageTarget) => void,
   signal?: AbortSignal,
+  kept?: KeptBrowser,
 ): Promise<Browser> {
   if (!options.program) throw new Error('Chromium, Google Chrome or Microsoft Edge is missing');
   for (let attempt = 1; ; attempt += 1) {
-    const { process, complaint } = launch(options);
-    const ended = new Promise<boolean>((resolve) => {
-      process.once('exit', (code, signal) => resolve(code !== 0 || signal !== null));
-      process.once('error', () => resolve(true));
-    });
+    const process = kept && attempt === 1 ? takeUp(kept) : launch(options);
+    const { ended, complaint } = process;
     const connection = connect(process);
     const first = Promise.withResolvers<PageTarget>();
     let receive = (page: PageTarget) => {
@@ -122,6 +137,7 @@ export async function startBrowser(
         send: connection.send.bind(connection),
         ended,
         close: () => close(connection, process),
+        letGo: () => letGo(connection, process),
       };
     }
     if ((await ended) || attempt === START_ATTEMPTS || signal?.aborted) throw new Error(complaint());
@@ -130,12 +146,8 @@ export async function startBrowser(
 }
 
 /** Before its first page a browser may wait for an answer of the user, and doesn't notice that its owner has gone. */
-async function endedIfStuck<T>(
-  browser: ChildProcess,
-  signal: AbortSignal | undefined,
-  started: Promise<T>,
-): Promise<T> {
-  const end = () => void browser.kill('SIGKILL');
+async function endedIfStuck<T>(browser: Running, signal: AbortSignal | undefined, started: Promise<T>): Promise<T> {
+  const end = () => browser.kill();
   const patience = setTimeout(end, START_PATIENCE_MS);
   signal?.addEventListener('abort', end);
   process.once('exit', end);
@@ -149,7 +161,7 @@ async function endedIfStuck<T>(
   }
 }
 
-function launch({ program, profile, headless, address, bounds, hosts }: BrowserOptions) {
+function launch({ program, profile, headless, address, bounds, hosts }: BrowserOptions): Running {
   const { x, y, width, height } = bounds;
   const process = spawn(
     program,
@@ -178,23 +190,58 @@ function launch({ program, profile, headless, address, bounds, hosts }: BrowserO
   process.once('error', ({ message }) => {
     complaints = message;
   });
-  return { process, complaint: () => complaints.trim() || `${program} ended at once` };
+  const [, , , commands, events] = process.stdio;
+  return {
+    pid: process.pid ?? 0,
+    commands: commands as Socket,
+    events: events as Socket,
+    ended: new Promise((resolve) => {
+      process.once('exit', (code, signal) => resolve(code !== 0 || signal !== null));
+      process.once('error', () => resolve(true));
+    }),
+    complaint: () => complaints.trim() || `${program} ended at once`,
+    kill: () => void process.kill('SIGKILL'),
+  };
+}
+
+function takeUp({ commands, events, pid }: KeptBrowser): Running {
+  const fromBrowser = new Socket({ fd: events });
+  const process: Running = {
+    pid,
+    commands: new Socket({ fd: commands }),
+    events: fromBrowser,
+    // Nobody tells how another one's child has ended.
+    ended: new Promise((resolve) => fromBrowser.once('close', () => resolve(!process.isEnding))),
+    complaint: () => 'The browser of the run before has ended',
+    kill: () => {
+      try {
+        globalThis.process.kill(pid, 'SIGKILL');
+      } catch {} // gone already
+    },
+  };
+  return process;
 }
 
 const silent = () => undefined;
 
-function connect({ stdio }: ChildProcess): Connection {
-  const [, , , commands, events] = stdio;
-  const transport = new PipeTransport(commands as NodeJS.WritableStream, events as NodeJS.ReadableStream, silent);
+function connect({ commands, events }: Running): Connection {
+  const transport = new PipeTransport(commands, events, silent);
   return new Connection('', transport, undefined, undefined, undefined, undefined, silent);
 }
 
-async function close(connection: Connection, process: ChildProcess): Promise<void> {
-  if (process.exitCode !== null || process.signalCode !== null) return;
-  const gone = new Promise((resolve) => process.once('exit', resolve));
-  const patience = setTimeout(() => process.kill('SIGKILL'), QUIT_PATIENCE_MS);
+async function close(connection: Connection, process: Running): Promise<void> {
+  process.isEnding = true;
+  const patience = setTimeout(() => process.kill(), QUIT_PATIENCE_MS);
   // The answer may be lost in the end that it announces.
   connection.send('Browser.close').catch(() => {});
-  await gone;
+  await process.ended;
   clearTimeout(patience);
+}
+
+async function letGo(connection: Connection, { commands, events, pid }: Running) {
+  await connection.send('Target.setAutoAttach', { autoAttach: false, waitForDebuggerOnStart: false, flatten: true });
+  events.pause();
+  // Only the bare handles can be given to another process.
+  const pipes = [commands, events].map((pipe) => (pipe as unknown as { _handle: KeptWindow['pipes'][number] })._handle);
+  return { pipes, pid };
 }

@@ -11,6 +11,7 @@ import { START_ADDRESS } from '../window/pageServer.ts';
 import type { HostWindow } from '../window/window.ts';
 import { within } from '../within.ts';
 import { type Browser, type BrowserOptions, type PageTarget, startBrowser } from './browser.ts';
+import type { KeptBrowser, KeptWindow } from './handover.ts';
 import { beginAnew, dropForeignLock, isNewer, lastVersionIn } from './profile.ts';
 
 /** What our own pages may do without the browser asking the user. */
@@ -26,6 +27,8 @@ const LONGEST_SECRET_MS = 1000;
 export interface OpenerNeeds {
   readonly start: Omit<BrowserOptions, 'address' | 'bounds'>;
   readonly windows: ReadonlySet<HostWindow>;
+  /** With a window of the run before. */
+  readonly kept?: KeptBrowser | undefined;
   readonly fail: Fail;
   readonly log: (error: unknown) => void;
 }
@@ -45,9 +48,25 @@ export class WindowOpener {
   readonly #needs: OpenerNeeds;
   readonly #over = new AbortController();
   #expected: Expected | undefined;
+  #kept: KeptBrowser | undefined;
 
   constructor(needs: OpenerNeeds) {
     this.#needs = needs;
+    this.#kept = needs.kept;
+  }
+
+  /** The next window is there already, in its place. */
+  get hasKeptWindow(): boolean {
+    return this.#kept !== undefined;
+  }
+
+  /** Leaves the browser to the next process; `port` is where it looks for our pages. */
+  async letGo(port: number): Promise<KeptWindow | undefined> {
+    const { browser } = this;
+    this.browser = undefined;
+    if (!browser) return undefined;
+    const { pipes, pid } = await browser.letGo();
+    return { pipes, facts: [pid, port] };
   }
 
   /** Gives a window that shows the empty start page. One at a time. */
@@ -95,7 +114,11 @@ export class WindowOpener {
   async #start(bounds: Partial<Rect>): Promise<Browser> {
     const { start } = this.#needs;
     const options = { ...start, address: newStartAddress(), bounds };
-    const launch = () => startBrowser(options, (page) => void this.#receive(page), this.#over.signal);
+    const kept = this.#kept;
+    this.#kept = undefined;
+    const launch = (before?: KeptBrowser) =>
+      startBrowser(options, (page) => void this.#receive(page), this.#over.signal, before);
+    if (kept) return launch(kept);
     dropForeignLock(start.profile);
     const lastVersion = lastVersionIn(start.profile);
     const browser = await launch();

@@ -37,20 +37,36 @@ const zenity: Asker = (title, text, buttons) => [
   `--text=${text}`,
   ...buttons.map((label) => `--extra-button=${label}`),
 ];
+/** Prints the button's place. */
+const kdialog: Asker = (title, text, buttons) => [
+  'kdialog',
+  `--title=${title}`,
+  '--menu',
+  text,
+  ...buttons.flatMap((label, index) => [String(index), label]),
+];
 const macBox = `on run argv
   button returned of (display alert (item 1 of argv) message (item 2 of argv) buttons (items 3 thru -1 of argv))
 end run`;
 
-const askers: Partial<Record<NodeJS.Platform, Asker>> = {
-  win32: () => ['powershell', '-NoProfile', '-STA', '-Command', windowsBox],
-  darwin: (title, text, buttons) => ['osascript', '-e', macBox, title, text, ...buttons],
+const askers: Partial<Record<NodeJS.Platform, readonly Asker[]>> = {
+  win32: [() => ['powershell', '-NoProfile', '-STA', '-Command', windowsBox]],
+  darwin: [(title, text, buttons) => ['osascript', '-e', macBox, title, text, ...buttons]],
 };
 
 /** Gives the index of the button pressed; nothing when the system has no program for that. */
-export function askBySystem(question: Question): Promise<number | undefined> {
+export async function askBySystem(question: Question): Promise<number | undefined> {
+  for (const asker of askers[process.platform] ?? [zenity, kdialog]) {
+    const pressed = await ask(asker, question);
+    if (pressed !== undefined) return pressed;
+  }
+  return undefined;
+}
+
+function ask(asker: Asker, question: Question): Promise<number | undefined> {
   const { title = '', message, detail = '', buttons, cancel = buttons.length - 1 } = question;
   const text = `${message}\n\n${detail}`.trim();
-  const [program, ...args] = (askers[process.platform] ?? zenity)(title, text, buttons);
+  const [program, ...args] = asker(title, text, buttons);
   const env = { ...process.env, BOX_TITLE: title, BOX_TEXT: text, BOX_BUTTONS: buttons.join('\n') };
   const { promise, resolve } = Promise.withResolvers<number | undefined>();
   // Else Windows would hide what the program shows.
@@ -59,7 +75,7 @@ export function askBySystem(question: Question): Promise<number | undefined> {
     const said = output.trim();
     const pressed = buttons.findIndex((label, index) => [label, String(index)].includes(said));
     if (pressed >= 0) return resolve(pressed);
-    const closedSilently = program === 'zenity' && error?.code === 1 && !/open display/.test(complaints);
+    const closedSilently = error?.code === 1 && process.platform === 'linux' && !/display/.test(complaints);
     resolve(said === '-1' || closedSilently ? cancel : undefined);
   });
   const endBox = () => box.kill();

@@ -51,8 +51,9 @@ export async function openSecrets(nameFile: string | undefined, fail: Fail): Pro
 /** Undefined unless the keyring really keeps it. */
 async function keyFromKeyring(nameFile: string): Promise<Buffer | undefined> {
   const { AsyncEntry } = await import('@napi-rs/keyring');
+  const name = existsSync(nameFile) ? readFileSync(nameFile, 'utf8') : randomUUID();
   // The kernel's own keyring would forget it when the computer restarts.
-  const entry = new AsyncEntry(SERVICE, readOrChooseName(nameFile), { linux: { store: 'secret-service' } });
+  const entry = new AsyncEntry(SERVICE, name, { linux: { store: 'secret-service' } });
   const read = async () => {
     const key = Buffer.from((await entry.getPassword()) ?? '', 'base64');
     return key.length === KEY_BYTES ? key : undefined;
@@ -60,16 +61,13 @@ async function keyFromKeyring(nameFile: string): Promise<Buffer | undefined> {
   const known = await read();
   if (known) return known;
   await entry.setPassword(randomBytes(KEY_BYTES).toString('base64'));
-  return read();
+  const key = await read();
+  if (key) writeWhole(nameFile, name);
+  return key;
 }
 
-/** The name moves with the data, so that the key is found from there too. */
-function readOrChooseName(nameFile: string): string {
-  if (existsSync(nameFile)) return readFileSync(nameFile, 'utf8');
-  const name = randomUUID();
-  mkdirSync(dirname(nameFile), { recursive: true, mode: 0o700 });
-  const whole = `${nameFile}.tmp`;
-  writeFileSync(whole, name, { mode: 0o600, flush: true });
-  renameSync(whole, nameFile);
-  return name;
+function writeWhole(file: string, content: string): void {
+  mkdirSync(dirname(file), { recursive: true, mode: 0o700 });
+  writeFileSync(`${file}.tmp`, content, { mode: 0o600, flush: true });
+  renameSync(`${file}.tmp`, file);
 }

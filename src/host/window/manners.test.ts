@@ -106,13 +106,15 @@ test('editing commands and the clipboard work together', async () => {
 
 test('a picture of the page goes to the clipboard, whatever its format', async () => {
   await window.devtools('Browser.grantPermissions', { permissions: ['clipboardReadWrite', 'clipboardSanitizedWrite'] });
-  assert.equal(await window.copyPicture('http://quorvane.localhost/picture.svg'), true);
+  const picture = await window.resource('http://quorvane.localhost/picture.svg');
+  assert.equal(await host.system.clipboard.write({ picture }), true);
   const size = await window.run(`navigator.clipboard.read().then(async ([item]) => {
     const { width, height } = await createImageBitmap(await item.getType('image/png'));
     return [width, height];
   })`);
   assert.deepEqual(size, [7, 5]);
-  assert.equal(await window.copyPicture('http://quorvane.localhost/none.png'), false);
+  await assert.rejects(window.resource('http://quorvane.localhost/none.png'));
+  assert.equal((await window.resource('data:,a%20b')).toString(), 'a b');
 });
 
 test('what is dropped beside its place, and the browser’s own keys, change nothing', async () => {
@@ -124,9 +126,13 @@ test('what is dropped beside its place, and the browser’s own keys, change not
     const key = (key) => !document.body.dispatchEvent(
       new KeyboardEvent('keydown', { key, ctrlKey: true, bubbles: true, cancelable: true }));
     const field = document.querySelector('input');
-    return [drop(document.body), drop(field), key('n'), key('p'), key('c')];
+    // The page has its say first.
+    let wasPrevented = true;
+    window.addEventListener('keydown', (event) => { wasPrevented = event.defaultPrevented; }, { once: true });
+    key('t');
+    return [wasPrevented, drop(document.body), drop(field), key('n'), key('p'), key('c')];
   })()`);
-  assert.deepEqual(refused, [true, true, true, true, false]);
+  assert.deepEqual(refused, [false, true, true, true, true, false]);
 });
 
 test('a page that hangs holds up neither the clipboard nor notices', async () => {

@@ -41,8 +41,8 @@ function boxPage({ title = '', tone = 'info', message, detail = '', buttons }: Q
   return `<!doctype html><html lang="${escaped(language)}" dir="${direction}"><meta charset="utf-8"><title>${escaped(title || message)}</title>
 <style>
   :root { color-scheme: light dark; font: 14px/1.5 system-ui, sans-serif; accent-color: #2f6feb; }
-  body { margin: 0; padding: 20px; display: grid; grid-template-columns: auto 1fr; gap: 6px 14px; cursor: default;
-    background: light-dark(#fff, #24262b); color: light-dark(#1d2129, #e8eaed); box-sizing: border-box; }
+  body { margin: 0; background: light-dark(#fff, #24262b); color: light-dark(#1d2129, #e8eaed); cursor: default; }
+  main { padding: 20px; display: grid; grid-template-columns: auto 1fr; gap: 6px 14px; }
   i { font: 600 20px/34px system-ui; width: 34px; height: 34px; border-radius: 50%; text-align: center; color: #fff;
     background: #2f6feb; grid-row: span 2; }
   i.warning { background: #d98200; } i.error { background: #d0393e; }
@@ -54,10 +54,10 @@ function boxPage({ title = '', tone = 'info', message, detail = '', buttons }: Q
   button.usual { background: #2f6feb; border-color: #2f6feb; color: #fff; }
   button:focus-visible { outline: 2px solid #2f6feb; outline-offset: 2px; }
 </style>
-<body role="alertdialog" aria-modal="true" aria-labelledby="message" aria-describedby="detail">
+<main role="alertdialog" aria-modal="true" aria-labelledby="message" aria-describedby="detail">
 <i class="${tone}" aria-hidden="true">${marks[tone]}</i><h1 id="message" dir="auto">${escaped(message)}</h1>
 <p id="detail" dir="auto">${escaped(detail)}</p>
-<div>${buttons.map((label) => `<button>${escaped(label)}</button>`).join('')}</div>
+<div>${buttons.map((label) => `<button>${escaped(label)}</button>`).join('')}</div></main>
 <script>
   const answered = (usual, cancel) => new Promise((resolve) => {
     const buttons = [...document.querySelectorAll('button')];

@@ -11,6 +11,15 @@ export type Manners =
   | readonly ['reload'];
 
 export function keepManners(tell: (...message: Manners) => void): void {
+  /** Has the page's own listeners decide first, also those that it adds to the window later. */
+  const lastly = <E extends keyof WindowEventMap>(type: E, judge: (event: WindowEventMap[E]) => void) => {
+    const goLast = () => {
+      window.removeEventListener(type, judge);
+      window.addEventListener(type, judge);
+    };
+    window.addEventListener(type, goLast, true);
+  };
+
   // Windows that pages open and links that lead elsewhere are the main process's business. One click leads to one address.
   const clickMs = 500;
   let leftAt = Number.NEGATIVE_INFINITY;
@@ -39,8 +48,8 @@ export function keepManners(tell: (...message: Manners) => void): void {
     event.preventDefault();
     leave(link.href);
   };
-  window.addEventListener('click', follow);
-  window.addEventListener('auxclick', follow);
+  lastly('click', follow);
+  lastly('auxclick', follow);
 
   // Else the browser opens what is dropped in a window of its own.
   const refuse = (event: DragEvent) => {
@@ -52,13 +61,13 @@ export function keepManners(tell: (...message: Manners) => void): void {
     event.preventDefault();
     event.dataTransfer.dropEffect = 'none';
   };
-  window.addEventListener('dragover', refuse);
-  window.addEventListener('drop', refuse);
+  lastly('dragover', refuse);
+  lastly('drop', refuse);
 
   // New windows and tabs, printing, saving, history and the like.
   const isMac = navigator.platform.startsWith('Mac');
   const browserKeys = isMac ? 'dnopstuy' : 'dhjnopstu';
-  window.addEventListener('keydown', (event) => {
+  lastly('keydown', (event) => {
     const key = event.key.toLowerCase();
     const isCommand = (isMac ? event.metaKey : event.ctrlKey) && !event.altKey;
     const reloads = event.key === 'F5' || (isCommand && key === 'r');
@@ -67,7 +76,7 @@ export function keepManners(tell: (...message: Manners) => void): void {
     if (reloads && !event.repeat) tell('reload');
   });
 
-  window.addEventListener('contextmenu', (event) => {
+  lastly('contextmenu', (event) => {
     if (event.defaultPrevented) return;
     event.preventDefault();
     const path = event.composedPath();

@@ -25,7 +25,7 @@ function showMenu(items: readonly MenuItem[], { x, y }: Point): Promise<string |
       overflow: auto; box-sizing: border-box; border-radius: 8px; font: 13px/1.5 system-ui, sans-serif; cursor: default;
       color-scheme: ${isDark ? 'light dark' : 'light'}; background: light-dark(#fff, #2b2e34);
       color: light-dark(#1d2129, #e8eaed); border: 1px solid light-dark(#d5d8de, #484c55);
-      box-shadow: 0 6px 24px #0003; user-select: none; }
+      box-shadow: 0 6px 24px #0003; user-select: none; outline: none; }
     button { all: unset; display: block; box-sizing: border-box; width: 100%; padding: 4px 12px; border-radius: 5px;
       overflow: hidden; text-overflow: ellipsis; white-space: nowrap; }
     button:focus { background: light-dark(#e6eefd, #3b4254); outline: 1px solid transparent; }

@@ -30,6 +30,7 @@ const mediaHeaders = {
 };
 
 export interface PageServer {
+  readonly port: number;
   /** What the browser is told about our names. */
   readonly hosts: readonly string[];
   /** The address behind which a media address can be read. */
@@ -37,7 +38,11 @@ export interface PageServer {
   close(): void;
 }
 
-export async function openPageServer(serve: HostOptions['serve'], log: (error: unknown) => void): Promise<PageServer> {
+export async function openPageServer(
+  serve: HostOptions['serve'],
+  log: (error: unknown) => void,
+  wantedPort = 0,
+): Promise<PageServer> {
   const token = randomUUID();
   const answer = async (request: IncomingMessage, response: ServerResponse) => {
     const { host, range } = request.headers;
@@ -71,10 +76,11 @@ export async function openPageServer(serve: HostOptions['serve'], log: (error: u
     });
   });
   await new Promise<void>((resolve, reject) => {
-    http.once('error', reject).listen(0, '127.0.0.1', resolve);
+    http.once('error', reject).listen(wantedPort, '127.0.0.1', resolve);
   });
   const { port } = http.address() as AddressInfo;
   return {
+    port,
     hosts: [ownHost, mediaHost].map((name) => `MAP ${name}:80 127.0.0.1:${port}`),
     mediaAddress: (address) => `http://${mediaHost}/${token}/${address.slice(`${MEDIA_SCHEME}//`.length)}`,
     close: () => {

@@ -6,23 +6,18 @@ import type { Fail } from '../failure.ts';
 import type { Content, EditCommand, Look, Off, Rect, Window, WindowEvents, WindowState } from '../index.ts';
 import { Listeners } from '../listeners.ts';
 import { MEDIA_SCHEME, OWN_ORIGIN } from '../origins.ts';
-import { type ClipboardContent, clipboardScript } from '../system/clipboard.ts';
-import type { Notice, ShownNotice } from '../system/notice.ts';
-import { within } from '../within.ts';
 import { PageChannel, type Remark } from './channel.ts';
+import { CloseGuard } from './closeGuard.ts';
 import type { PageLook } from './pageLink.ts';
-import { type MenuItem, menuScript } from './pageMenu.ts';
+import type { MenuItem } from './pageMenu.ts';
 import { START_ADDRESS } from './pageServer.ts';
+import { PageServices } from './pageServices.ts';
 import { placementOf, WindowPlace } from './windowPlace.ts';
 
 /** Its document is the text that the window holds. */
 const INLINE_ADDRESS = `${OWN_ORIGIN}/@inline`;
 /** The browser's own page for a load that failed. */
 const ERROR_ADDRESS = 'chrome-error:';
-/** A page that hangs takes nothing to the clipboard. */
-const CLIPBOARD_PATIENCE_MS = 5000;
-/** The system may keep a notice back without a word. */
-const NOTICE_PATIENCE_MS = 10_000;
 
 export interface WindowNeeds {
   readonly fail: Fail;
@@ -39,9 +34,11 @@ export class HostWindow implements Window {
   crashed = false;
   address = '';
   readonly #session: Session;
+  readonly services: PageServices;
   readonly #needs: WindowNeeds;
   readonly #events: Listeners<WindowEvents>;
   readonly #channel: PageChannel;
+  readonly #closeGuard: CloseGuard;
   readonly #place: WindowPlace;
   /** The first page has spoken. */
   readonly #connected = Promise.withResolvers<void>();
@@ -52,12 +49,7 @@ export class HostWindow implements Window {
   #isOurs = false;
   /** How many loads that the main process asked for are under way. */
   #loads = 0;
-  #mayClose: Window['mayClose'];
-  #isHeldOpen = false;
-  #isAsking = false;
   #title = '';
-  #lastNotice = 0;
-  readonly #notices = new Map<number, Notice>();
 
   constructor(target: PageTarget, needs: WindowNeeds) {
     this.id = target.id;
@@ -70,6 +62,8 @@ export class HostWindow implements Window {
       answer: (channel, args) => needs.answer(this, channel, args),
       hear: (remark) => this.#hear(remark),
     });
+    this.services = new PageServices(this.#channel, this.devtools, target.id);
+    this.#closeGuard = new CloseGuard(this.#channel, this.devtools);
     this.#place = new WindowPlace(this.devtools, (state) => void this.#events.emit('state', state));
     target.onClosed(() => {
       this.alive = false;
@@ -90,7 +84,8 @@ export class HostWindow implements Window {
       void this.#events.emit('navigated');
     });
     session.on('Page.javascriptDialogOpening', ({ type }) => {
-      if (type === 'beforeunload') this.#askToLeave().catch((error) => this.#complain(error));
+      if (type !== 'beforeunload') return;
+      this.#closeGuard.answer(this.#loads > 0, () => this.close()).catch((error) => this.#complain(error));
     });
     session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
       if (frameId === this.id) this.address = url;
@@ -113,12 +108,11 @@ export class HostWindow implements Window {
   }
 
   get mayClose(): Window['mayClose'] {
-    return this.#mayClose;
+    return this.#closeGuard.ask;
   }
 
   set mayClose(ask) {
-    this.#mayClose = ask;
-    this.#holdOpen();
+    this.#closeGuard.ask = ask;
   }
 
   /** Puts a new window where it belongs. */
@@ -254,61 +248,15 @@ export class HostWindow implements Window {
   }
 
   menu(items: readonly MenuItem[], at: { readonly x: number; readonly y: number }): Promise<string | undefined> {
-    return this.run(menuScript(items, at));
+    return this.services.menu(items, at);
   }
 
-  async edit(command: EditCommand): Promise<void> {
-    // The browser takes the command from a key, whatever that is.
-    const commands = [command];
-    await this.devtools('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands });
-    await this.devtools('Input.dispatchKeyEvent', { type: 'keyUp' });
+  edit(command: EditCommand): Promise<void> {
+    return this.services.edit(command);
   }
 
-  async copyPicture(address: string): Promise<boolean> {
-    const picture = await this.#pictureAt(address).catch(() => undefined);
-    return picture ? this.writeClipboard({ picture }) : false;
-  }
-
-  /** As the page has loaded it, so from wherever it came. */
-  async #pictureAt(address: string): Promise<Buffer> {
-    if (/^(?:data|blob):/.test(address)) {
-      const bytes = `fetch(${JSON.stringify(address)}).then((answer) => answer.bytes()).then((bytes) => bytes.toBase64())`;
-      return Buffer.from(await this.run<string>(bytes), 'base64');
-    }
-    const { content, base64Encoded } = await this.devtools('Page.getResourceContent', {
-      frameId: this.id,
-      url: address,
-    });
-    return Buffer.from(content, base64Encoded ? 'base64' : 'utf8');
-  }
-
-  /** False when the page doesn't take it in time. */
-  async writeClipboard(content: ClipboardContent): Promise<boolean> {
-    const { focused } = this.state;
-    const emulateFocus = (enabled: boolean) => this.devtools('Emulation.setFocusEmulationEnabled', { enabled });
-    const write = async () => {
-      if (!focused) await emulateFocus(true);
-      try {
-        return await this.run<boolean>(clipboardScript(content));
-      } finally {
-        if (!focused) await emulateFocus(false);
-      }
-    };
-    return within(CLIPBOARD_PATIENCE_MS, write(), false);
-  }
-
-  /** Undefined when the system doesn't show it in time. */
-  async notify(notice: Notice): Promise<ShownNotice | undefined> {
-    const { title, body = '', silent = false } = notice;
-    this.#lastNotice += 1;
-    const id = this.#lastNotice;
-    this.#notices.set(id, notice);
-    const shown = this.#channel.call('notify', id, title, { body, silent });
-    if (await within(NOTICE_PATIENCE_MS, shown, false)) {
-      return { close: () => void this.#channel.call('closeNotice', id).catch(() => {}) }; // gone with its page
-    }
-    this.#notices.delete(id);
-    return undefined;
+  resource(address: string): Promise<Buffer> {
+    return this.services.resource(address);
   }
 
   /** While a message box waits for its answer, the window behind it takes no input. */
@@ -367,7 +315,7 @@ export class HostWindow implements Window {
         this.#connected.resolve();
         this.#needs.looked(remark[1]);
         this.#place.measure(remark[1]).catch((error) => this.#complain(error));
-        this.#holdOpen();
+        this.#closeGuard.pageSpoke();
         break;
       case 'screens':
         this.#needs.screensChanged();
@@ -382,30 +330,7 @@ export class HostWindow implements Window {
         void this.#events.emit('context', remark[1]);
         break;
       case 'notice':
-        this.#notices.get(remark[1])?.[remark[2]]?.();
-        if (remark[2] === 'closed') this.#notices.delete(remark[1]);
-    }
-  }
-
-  /** Pages keep a window open only once the user, or we in their name, have done something there. */
-  #holdOpen(): void {
-    const hold = this.#mayClose !== undefined;
-    if (hold === this.#isHeldOpen && !hold) return;
-    this.#isHeldOpen = hold;
-    this.#channel.call('holdOpen', hold).catch(() => {}); // the next document will hear it
-  }
-
-  /** The browser asks whether our document may go, and shows its own question unless it is answered. */
-  async #askToLeave(): Promise<void> {
-    const ask = this.#mayClose;
-    const accept = this.#loads > 0 || !ask;
-    await this.devtools('Page.handleJavaScriptDialog', { accept });
-    if (accept || this.#isAsking) return;
-    this.#isAsking = true;
-    try {
-      if (await ask()) await this.close();
-    } finally {
-      this.#isAsking = false;
+        this.services.noticed(remark[1], remark[2]);
     }
   }
 }

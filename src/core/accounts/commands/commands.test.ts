@@ -15,7 +15,7 @@ import { normSubAcctErr, subAcctGuard } from './team.ts';
 
 let cloud: Cloud;
 before(async () => {
-  cloud = await startCloud({ folder: mkdtempSync(join(tmpdir(), 'cloud-')), port: 0 });
+  cloud = await startCloud({ folder: mkdtempSync(join(tmpdir(), 'cloud-')), port: 0, control: true });
 });
 after(() => cloud.close());
 

@@ -13,7 +13,7 @@ const emptyFolder = () => mkdtempSync(join(tmpdir(), 'enterprise-'));
 
 let cloud: Cloud;
 before(async () => {
-  cloud = await startCloud({ folder: emptyFolder(), port: 0 });
+  cloud = await startCloud({ folder: emptyFolder(), port: 0, control: true });
 });
 after(() => cloud.close());
 beforeEach(() => {

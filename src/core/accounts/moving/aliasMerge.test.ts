@@ -1,5 +1,7 @@
 import assert from 'node:assert/strict';
-import { existsSync, readdirSync } from 'node:fs';
+import { execFileSync } from 'node:child_process';
+import fs, { existsSync, readdirSync, rmSync } from 'node:fs';
+import { syncBuiltinESMExports } from 'node:module';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { silentLog } from '../../../base/log/log.ts';
@@ -59,6 +61,39 @@ test('the old home is added to the one in use whatever step fails, and replaces 
     assert.equal(contentOf(device, 'accounts', alias, 'roles/writer.md'), 'my writer');
     if (!wasReached) break;
   }
+});
+
+test('what can not be copied holds up nothing else, and what people delete meanwhile stays deleted', async (context) => {
+  const device = emptyDevice();
+  const old = join(device, 'accounts', alias);
+  const home = join(device, 'accounts', canonical);
+  writeFiles(device, { ...links, ...registry });
+  writeFiles(old, { 'attachments/a': 'held', 'conversations.json': ['chat'], 'transcripts/chat': 'words' });
+  writeFiles(old, { [sessionFile]: { accessToken: 'from before the sign-out' } });
+  writeFiles(home, { 'conversations.json': [] });
+  execFileSync('mkfifo', [join(old, 'a')]);
+  const { copyFileSync } = fs;
+  const setCopy = (copy: typeof copyFileSync) => {
+    fs.copyFileSync = copy;
+    syncBuiltinESMExports();
+  };
+  context.after(() => setCopy(copyFileSync));
+  setCopy((from, ...rest) => {
+    if (from === join(old, 'attachments/a')) throw new Error('unreadable');
+    copyFileSync(from, ...rest);
+  });
+  await startAccounts(device);
+  assert.equal(contentOf(home, 'transcripts/chat'), 'words');
+  assert.deepEqual(JSON.parse(contentOf(home, 'conversations.json') ?? ''), ['chat']);
+  assert.equal(contentOf(home, sessionFile), undefined);
+
+  writeFiles(home, { 'conversations.json': [] });
+  rmSync(join(home, 'transcripts/chat'));
+  setCopy(copyFileSync);
+  const scope = await startAccounts(device);
+  assert.equal(contentOf(home, 'attachments/a'), 'held');
+  assert.deepEqual([contentOf(home, 'conversations.json'), contentOf(home, 'transcripts/chat')], ['[]', undefined]);
+  assert.deepEqual(Object.keys(scope.registry.readRegistry().accounts), [canonical]);
 });
 
 test('homes of different users are unlinked and never merged', async () => {

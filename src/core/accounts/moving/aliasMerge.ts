@@ -1,16 +1,18 @@
 // An account that got a new key keeps its old home. Here the old home's contents are added to the one in use, which only
-// gains: nothing there is replaced, and the old home stays as it is. Whatever stops a merge, the next start goes on.
+// gains: nothing there is replaced, and the old home stays as it is. What can't be copied now holds up nothing else: later
+// starts try that alone, so that nothing comes back that people have deleted meanwhile.
 
-import { existsSync, mkdirSync, readdirSync, statSync } from 'node:fs';
-import { join } from 'node:path';
+import { existsSync, lstatSync, mkdirSync, readdirSync, readFileSync } from 'node:fs';
+import { basename, join } from 'node:path';
 import { messageOf } from '../../../base/errors/messageOf.ts';
 import { writeFileAtomicSync } from '../../../base/files/atomicWrite.ts';
 import type { Log } from '../../../base/log/log.ts';
+import { list, text } from '../../../base/loose.ts';
 import type { AccountRegistry } from '../accountRegistry.ts';
 import type { AccountScope } from '../accountScope.ts';
 import { entriesOf } from './databaseFiles.ts';
 import { unionArrayStore } from './listUnion.ts';
-import { copyVerified, exists, isFolder } from './moveEntry.ts';
+import { copyVerified, exists, isFile, isFolder } from './moveEntry.ts';
 import { MIGRATED_FLAG } from './movePass.ts';
 
 export interface AliasMergeResult {
@@ -22,6 +24,10 @@ export interface AliasMergeResult {
 
 const LOG_SOURCE = 'account-merge';
 const MERGED_MARKER = '.merged-into-';
+/** Names what is still to be copied. */
+const UNFINISHED_MARKER = '.merging-into-';
+/** The old home's sign-in isn't today's. */
+const SIGN_IN_FOLDER = 'auth';
 const SCHEDULED_JOBS = join('quorvane-agent', 'cron', 'jobs.json');
 /** Made anew by whoever needs them; skills come from the library. */
 const COPY_DENY_DIRS = new Set(['logs', 'skills', '.venv', 'node_modules', 'cache', '__pycache__', 'tmp']);
@@ -78,45 +84,59 @@ export function mergeAccountData(scope: AccountScope, fromKey: string, toKey: st
   const to = scope.accountHomeRoot(toKey);
   if (!existsSync(from)) return { merged: false };
 
-  const failures: unknown[] = [];
-  const attempt = (step: string, work: () => number): number => {
+  const left: string[] = [];
+  const attempt = (name: string, work: () => number): number => {
     try {
       return work();
     } catch (error) {
-      failures.push(error);
-      log.warn(LOG_SOURCE, '旧账号数据没有全部并入，下次启动继续', { step, from: fromKey, error: messageOf(error) });
+      left.push(name);
+      log.warn(LOG_SOURCE, '旧账号数据没有全部并入，下次启动继续', { name, from: fromKey, error: messageOf(error) });
       return 0;
     }
   };
-  const union = (name: string) => attempt('union', () => unionArrayStore(join(from, name), join(to, name)));
-
-  attempt('copy-if-absent', () => copyMissing(from, to));
-  const cron = union(SCHEDULED_JOBS);
-  const isStore = (name: string) => name.endsWith('.json') && statSync(join(from, name)).isFile();
-  const stores = readdirSync(from)
-    .filter(isStore)
-    .reduce((sum, name) => sum + union(name), 0);
-  const details = { cron, stores };
-  log.info(LOG_SOURCE, '旧账号数据合并', { from: fromKey, to: toKey, ...details });
-  return { merged: failures.length === 0, details };
-}
-
-/** Each file appears whole or not at all, since what exists is never copied again. Gives the number of entries copied. */
-function copyMissing(from: string, to: string): number {
-  mkdirSync(to, { recursive: true });
-  let copied = 0;
-  for (const name of entriesOf(from).filter(isWanted)) {
-    const source = join(from, name);
-    const target = join(to, name);
-    if (isFolder(source) && (isFolder(target) || !exists(target))) copied += copyMissing(source, target);
-    else if (!exists(target)) {
-      copyVerified(source, target, { capped: false });
-      copied += 1;
+  /** Each file appears whole or not at all, since what exists is never copied again. */
+  const copyMissing = (name: string): number => {
+    const [source, target] = [join(from, name), join(to, name)];
+    if (isFolder(source) && (isFolder(target) || !exists(target))) {
+      mkdirSync(target, { recursive: true });
+      const inside = entriesOf(source).map((entry) => join(name, entry));
+      return inside.filter(isWanted).reduce((sum, entry) => sum + attempt(entry, () => copyMissing(entry)), 0);
     }
-  }
-  return copied;
+    if (exists(target) || !isCopyable(source)) return 0;
+    copyVerified(source, target, { capped: false });
+    return 1;
+  };
+  const addList = (name: string) => attempt(name, () => unionArrayStore(join(from, name), join(to, name)));
+
+  const unfinished = join(from, `${UNFINISHED_MARKER}${toKey}`);
+  const known = readUnfinished(unfinished);
+  if (known) for (const name of known) attempt(name, () => copyMissing(name));
+  else copyMissing('');
+  const stores = (known ?? readdirSync(from)).filter((name) => isFile(join(from, name)) && isStore(name));
+  const cron = !known || known.includes(SCHEDULED_JOBS) ? addList(SCHEDULED_JOBS) : 0;
+  const details = { cron, stores: stores.reduce((sum, name) => sum + addList(name), 0) };
+  if (left.length > 0) writeFileAtomicSync(unfinished, JSON.stringify([...new Set(left)]));
+  log.info(LOG_SOURCE, '旧账号数据合并', { from: fromKey, to: toKey, ...details });
+  return { merged: left.length === 0, details };
 }
+
+/** Nothing before the first attempt has gone through all there is. */
+function readUnfinished(path: string): readonly string[] | undefined {
+  try {
+    return list(JSON.parse(readFileSync(path, 'utf8'))).map((name) => text(name));
+  } catch {
+    return undefined;
+  }
+}
+
+const isStore = (name: string) => name.endsWith('.json') && basename(name) === name;
+
+/** Sockets and pipes of programs that ended can't be copied. */
+const isCopyable = (path: string): boolean => isFile(path) || lstatSync(path).isSymbolicLink();
 
 /** The marks of a home say what happened to that home alone. */
-const isWanted = (name: string) =>
-  !COPY_DENY_DIRS.has(name) && name !== MIGRATED_FLAG && !name.startsWith(MERGED_MARKER);
+const isWanted = (path: string) => {
+  const name = basename(path);
+  const isMark = name === MIGRATED_FLAG || name.startsWith(MERGED_MARKER) || name.startsWith(UNFINISHED_MARKER);
+  return path !== SIGN_IN_FOLDER && !COPY_DENY_DIRS.has(name) && !isMark;
+};

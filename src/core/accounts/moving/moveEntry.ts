@@ -1,7 +1,7 @@
 // Moves a file, a folder or a whole database. At every moment one complete version exists, at the old place or the new:
 // after a crash the same move can simply be made again.
 
-import { linkSync, lstatSync, mkdirSync, readdirSync, renameSync, rmSync } from 'node:fs';
+import { linkSync, lstatSync, mkdirSync, readdirSync, renameSync, rmSync, type Stats } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { CodedError } from '../../../base/codedError.ts';
 import { sha256Hex } from '../../../base/digest.ts';
@@ -16,8 +16,18 @@ export const COPY_FALLBACK_MAX_ENTRIES = 50_000;
 export const COPY_FALLBACK_MAX_BYTES = 2 * 1024 ** 3;
 
 /** A link counts as itself, wherever it leads. */
-export const exists = (path: string): boolean => lstatSync(path, { throwIfNoEntry: false }) !== undefined;
-export const isFolder = (path: string): boolean => lstatSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false;
+export const exists = (path: string): boolean => statusOf(path) !== undefined;
+export const isFile = (path: string): boolean => statusOf(path)?.isFile() ?? false;
+export const isFolder = (path: string): boolean => statusOf(path)?.isDirectory() ?? false;
+
+function statusOf(path: string): Stats | undefined {
+  try {
+    return lstatSync(path, { throwIfNoEntry: false });
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOTDIR') return undefined; // a file stands where its folder should be
+    throw error;
+  }
+}
 
 /** True for nothing at all and for folders without a file; false for what can't be looked into. */
 export function holdsNoFiles(path: string): boolean {

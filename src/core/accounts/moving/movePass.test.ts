@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import fs, { existsSync, readdirSync } from 'node:fs';
+import fs, { existsSync, readdirSync, rmSync } from 'node:fs';
 import { syncBuiltinESMExports } from 'node:module';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
@@ -122,6 +122,17 @@ test('once a start has failed on an item, the version that people work with stay
   assert.equal(contentOf(home(device), 'roles/a.md'), 'new a');
   assert.equal(contentOf(home(device), 'roles/b.md'), 'old b');
   assert.equal(contentOf(home(device), set, 'from-root/roles/a.md'), 'old a');
+});
+
+test('a list that people had to begin anew gains what the old one holds', async () => {
+  const device = emptyDevice();
+  writeFiles(device, { 'conversations.json': [{ id: 'old' }], [`accounts/${key}`]: 'in the way' });
+  await start(device);
+  rmSync(home(device));
+  writeFiles(home(device), { 'conversations.json': [{ id: 'new' }] });
+  await start(device);
+  const both = [{ id: 'new' }, { id: 'old' }];
+  assert.deepEqual(JSON.parse(contentOf(home(device), 'conversations.json') ?? ''), both);
 });
 
 test('what the account already has and nobody waits for is put away on the device', async () => {

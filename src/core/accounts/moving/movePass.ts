@@ -1,7 +1,6 @@
 // What was written on this device before anybody signed in moves into the home of the account that signs in first. What
 // can't move now stays where it is and is tried at each start; a version that gives way to another is kept aside.
 
-import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { CodedError } from '../../../base/codedError.ts';
@@ -62,6 +61,11 @@ export async function migrateLegacyToAccountAtBoot(
 ): Promise<MoveResult> {
   const pass = beginPass(scope, accountKey, isoNow, 'boot', log);
   if (!pass) return { moved: [], pending: [] };
+  try {
+    recordWhatMoves(pass);
+  } catch (error) {
+    warnOfUnwrittenList(log, error); // the moves themselves may go well
+  }
   moveItems(pass, PRIVATE_ITEMS);
   for (const delay of accountMigrationTiming.retryDelaysMs) {
     const locked = lockedItems(pass);
@@ -84,13 +88,29 @@ export async function migrateLegacyToAccountAtBoot(
 export function migrateLegacyToAccount(scope: AccountScope, accountKey: string, isoNow: string, log: Log): MoveResult {
   const pass = beginPass(scope, accountKey, isoNow, 'login', log);
   if (!pass) return { moved: [], pending: [] };
-  // The stores soon begin anew in the home. Whatever interrupts this pass, the next start must know that the items still
-  // here are no leftovers.
+  recordWhatMoves(pass);
+  moveItems(pass, PRIVATE_ITEMS);
+  return finishPass(pass);
+}
+
+/** Whoever else signs in or starts the application here, what lies in the device root now goes to this account alone. */
+export function keepDeviceRootFor(scope: AccountScope, accountKey: string, isoNow: string, log: Log): void {
+  const deviceRoot = scope.deviceRoot();
+  const records = readRecords(deviceRoot, log);
+  const unclaimed = PRIVATE_ITEMS.filter((item) => !records.has(item) && exists(join(deviceRoot, item)));
+  if (unclaimed.length === 0) return;
+  for (const item of unclaimed) records.set(item, recordOf(accountKey, isoNow));
+  writePendingItems(deviceRoot, records);
+}
+
+/**
+ * The stores soon begin anew in the home. Whatever interrupts this pass, the next start must know that the items still here
+ * are no leftovers.
+ */
+function recordWhatMoves(pass: Pass): void {
   const toMove = PRIVATE_ITEMS.filter((item) => nextStep(pass, item) === 'move');
   for (const item of toMove) pass.records.set(item, newRecord(pass, item, 'pending'));
   writePendingItems(pass.deviceRoot, pass.records);
-  moveItems(pass, PRIVATE_ITEMS);
-  return finishPass(pass);
 }
 
 /** What starts have failed to move so far. */
@@ -119,14 +139,19 @@ function beginPass(
 ): Pass | undefined {
   const deviceRoot = scope.deviceRoot();
   const home = scope.accountHomeRoot(accountKey);
-  const records = readPendingItems(deviceRoot, (reason) =>
-    log.warn(LOG_SOURCE, `[account-migration] 待搬清单读不出来，按空处理: ${reason}`),
-  );
+  const records = readRecords(deviceRoot, log);
   const isDone = exists(join(home, MIGRATED_FLAG)) && !ownRecords(records, accountKey).length;
   if (isDone) return undefined;
-  mkdirSync(home, { recursive: true });
   return { phase, accountKey, deviceRoot, home, startedAt, log, records, moved: [], failures: new Map() };
 }
+
+const readRecords = (deviceRoot: string, log: Log) =>
+  readPendingItems(deviceRoot, (reason) =>
+    log.warn(LOG_SOURCE, `[account-migration] 待搬清单读不出来，按空处理: ${reason}`),
+  );
+
+const warnOfUnwrittenList = (log: Log, error: unknown) =>
+  log.warn(LOG_SOURCE, `[account-migration] 待搬清单写入失败: ${messageOf(error)}`);
 
 function moveItems(pass: Pass, items: readonly string[], mayCopyLocked = false): void {
   for (const item of items) {
@@ -205,9 +230,16 @@ const asidePath = ({ home, startedAt }: Pass, reason: 'account-before-merge' | '
   join(home, ATTIC_DIR, startedAt.replace(/[:.]/g, '-'), reason, item);
 
 function newRecord({ records, accountKey, startedAt }: Pass, item: string, stage: PendingItem['stage']): PendingItem {
-  const fresh = { owner: accountKey, since: startedAt, bootFailures: 0, lastError: '' };
-  return { ...fresh, ...records.get(item), stage };
+  return { ...recordOf(accountKey, startedAt), ...records.get(item), stage };
 }
+
+const recordOf = (owner: string, since: string): PendingItem => ({
+  owner,
+  stage: 'pending',
+  since,
+  bootFailures: 0,
+  lastError: '',
+});
 
 function finishPass(pass: Pass): MoveResult {
   const { log, records, accountKey, deviceRoot, moved } = pass;
@@ -215,7 +247,7 @@ function finishPass(pass: Pass): MoveResult {
   try {
     writePendingItems(deviceRoot, records);
   } catch (error) {
-    log.warn(LOG_SOURCE, `[account-migration] 待搬清单写入失败: ${messageOf(error)}`);
+    warnOfUnwrittenList(log, error);
   }
   const isRemaining = (item: string) =>
     exists(join(deviceRoot, item)) && (records.get(item)?.owner ?? accountKey) === accountKey;

@@ -67,6 +67,10 @@ const labelOfItem: Readonly<Record<string, string>> = {
   'interaction-mode.json': labels.settings,
   'unattended-policy.json': labels.settings,
   'settings.json': labels.settings,
+  'cluster-role.json': labels.cluster,
+  'cluster-memory-path.json': labels.cluster,
+  'cluster-results-path.json': labels.cluster,
+  audit: labels.usage,
 };
 
 export const PRIVATE_ITEMS: readonly string[] = Object.keys(labelOfItem);

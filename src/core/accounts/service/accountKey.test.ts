@@ -9,7 +9,7 @@ import { type Device, newDevice, play, requestsTo } from './testing/newDevice.ts
 
 let cloud: Cloud;
 before(async () => {
-  cloud = await startCloud({ folder: mkdtempSync(join(tmpdir(), 'cloud-')), port: 0 });
+  cloud = await startCloud({ folder: mkdtempSync(join(tmpdir(), 'cloud-')), port: 0, control: true });
 });
 after(() => cloud.close());
 

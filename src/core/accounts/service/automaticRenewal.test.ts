@@ -7,7 +7,10 @@ const DAY = 86_400 * SECOND;
 
 beforeEach(() => mock.method(console, 'warn', () => {}));
 
-const tokenUntil = (time: number) => `x.${Buffer.from(JSON.stringify({ exp: time / 1000 })).toString('base64url')}.x`;
+const tokenUntil = (time: number, issuedAt?: number) => {
+  const claims = { exp: time / 1000, ...(issuedAt !== undefined && { iat: issuedAt / 1000 }) };
+  return `x.${Buffer.from(JSON.stringify(claims)).toString('base64url')}.x`;
+};
 
 /** Renewals with the time that each came at; `renew` gives the new token, if any. */
 function watched(t: TestContext, firstToken: string, renew: () => string | undefined = () => undefined) {
@@ -20,6 +23,7 @@ function watched(t: TestContext, firstToken: string, renew: () => string | undef
       renewals.push(Date.now());
       token = renew() ?? token;
     },
+    Date.now,
   );
   renewal.arm();
   const pass = async (time: number, step = SECOND) => {
@@ -50,6 +54,15 @@ test('a token that lives for weeks is left alone until it is due', async (t) => 
   assert.deepEqual(renewals, []);
   await pass(DAY, DAY / 2);
   assert.equal(renewals.length, 1);
+});
+
+test('a clock that is ahead leads to one needless renewal at most', async (t) => {
+  const hour = 3600 * SECOND;
+  const threeHoursAgo = () => tokenUntil(Date.now() - 2 * hour, Date.now() - 3 * hour);
+  const { renewal, renewals, pass } = watched(t, tokenUntil(-2 * hour, -3 * hour), threeHoursAgo);
+  await pass(hour, 5 * SECOND);
+  assert.equal(renewals.length, 2, 'at once, and before the new one ends');
+  renewal.stop();
 });
 
 test('failures are followed by ever longer waits, until a renewal succeeds', async (t) => {

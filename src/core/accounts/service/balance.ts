@@ -22,7 +22,7 @@ export function balanceOperations({ readSession, requireBearer, sessionEpoch, to
     requireBearer();
     const [epoch, identity] = [sessionEpoch(), identityKeyOf(readSession()?.user)];
     const isSame = lastMe?.epoch === epoch && lastMe.identity === identity;
-    if (lastMe && isSame && Date.now() - lastMe.finishedAt < maxAgeMs) return lastMe.reply;
+    if (lastMe && isSame && performance.now() - lastMe.finishedAt < maxAgeMs) return lastMe.reply;
     const asked: AskedMe = {
       epoch,
       identity,
@@ -32,7 +32,7 @@ export function balanceOperations({ readSession, requireBearer, sessionEpoch, to
     lastMe = asked;
     try {
       const reply = await asked.reply;
-      asked.finishedAt = Date.now();
+      asked.finishedAt = performance.now();
       return reply;
     } catch (error) {
       if (lastMe === asked) lastMe = undefined;

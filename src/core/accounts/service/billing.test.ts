@@ -10,7 +10,7 @@ import { type Device, newDevice, play, requestsTo } from './testing/newDevice.ts
 let cloud: Cloud;
 let client: Device['client'];
 before(async () => {
-  cloud = await startCloud({ folder: mkdtempSync(join(tmpdir(), 'cloud-')), port: 0 });
+  cloud = await startCloud({ folder: mkdtempSync(join(tmpdir(), 'cloud-')), port: 0, control: true });
 });
 beforeEach(async () => {
   const device = newDevice(cloud.url);
@@ -65,6 +65,16 @@ test('callers share one request for the balance, and its reply as long as they a
   assert.equal(await asked(), before + 1);
   await client.fetchTokenWebMe();
   assert.equal(await asked(), before + 2);
+});
+
+test('a clock that is set back makes no balance old or new', async (t) => {
+  const now = Date.now();
+  t.mock.method(Date, 'now', () => now + 8 * 3_600_000);
+  await client.fetchTokenWebMe();
+  t.mock.restoreAll();
+  const before = (await requestsTo(cloud.url, '/relay/api/auth/me')).length;
+  await client.fetchTokenWebMe();
+  assert.equal((await requestsTo(cloud.url, '/relay/api/auth/me')).length - before, 1);
 });
 
 test('credits that the service does not mention are unknown, not used up', async () => {

@@ -5,7 +5,7 @@ import { messageOf } from '../../../base/errors/messageOf.ts';
 import { record } from '../../../base/loose.ts';
 import { i18nKey, t } from '../../../base/texts/translate.ts';
 import { diagnose } from './diagnostics.ts';
-import { AuthHttpError } from './errors.ts';
+import { isServiceReply } from './errors.ts';
 
 /** What the service says when it gives no reason for a failed order. */
 export const PAY_CREATE_FAILED_DEFAULT = i18nKey('创建支付订单失败');
@@ -28,7 +28,7 @@ export class BillingRequestError extends CodedError {
 /** Nothing for an outage and for whatever else is no refusal. */
 export function billingErrorOf(error: unknown): BillingRequestError | null {
   if (error instanceof BillingRequestError) return error;
-  const isReply = error instanceof AuthHttpError;
+  const isReply = isServiceReply(error);
   if (record(error).code === SIGN_IN_EXPIRED || (isReply && error.status === 401)) {
     return new BillingRequestError(SIGN_IN_EXPIRED, t('登录已过期，请重新登录'), 401);
   }

@@ -2,8 +2,10 @@
 // two ways in which a reply becomes a session.
 
 import { mkdirSync } from 'node:fs';
+import { CodedError } from '../../../base/codedError.ts';
 import { type Loose, record, text } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
+import { deriveAccountKey, isUserProfile } from '../userRecord.ts';
 import { AutomaticRenewal } from './automaticRenewal.ts';
 import { diagnose, notify } from './diagnostics.ts';
 import { type Renewal, type RenewalConfig, renewal } from './renewal.ts';
@@ -21,8 +23,8 @@ export interface AuthConfig extends RequestConfig, SessionConfig, RenewalConfig 
 
 export interface ServiceClient extends ServiceRequests, SavedSession, Renewal {
   readonly config: AuthConfig;
-  /** Saves the reply to a sign-in as the new session. */
-  normalizeAndSave(reply: unknown, emailFallback?: string): AuthSession;
+  /** Saves the reply to a sign-in as the new session. Fails while nobody can say whose it is. */
+  normalizeAndSave(reply: unknown, emailFallback?: string): Promise<AuthSession>;
   /** Saves new tokens and user fields for the account that `current` belongs to. */
   mergeAndSaveCurrentSession(current: AuthSession, reply: unknown, emailFallback?: string): AuthSession;
 }
@@ -41,13 +43,20 @@ export function serviceClient(config: AuthConfig): ServiceClient {
     () => renewing.tryRefreshAndMe({ forceTokenRefresh: true }),
   );
 
-  function normalizeAndSave(reply: unknown, emailFallback = ''): AuthSession {
+  /** The home follows from the user. */
+  async function userOf(bearer: string): Promise<Loose> {
+    const user = await requests.apiRequest('GET', '/api/auth/me', { bearer });
+    if (isUserProfile(user) && deriveAccountKey(user)) return user;
+    throw new CodedError('SIGN_IN_WITHOUT_USER', t('账号服务没有说明这是哪个账号，请稍后重试'));
+  }
+
+  async function normalizeAndSave(reply: unknown, emailFallback = ''): Promise<AuthSession> {
     const { accessToken, refreshToken, user } = normalizePayload(reply);
     if (!accessToken) throw new Error(t('服务器未返回 accessToken'));
     const session = {
       accessToken,
       refreshToken,
-      user: withEmail(user ?? {}, emailFallback),
+      user: withEmail(user && deriveAccountKey(user) ? user : await userOf(accessToken), emailFallback),
       defaultApiKey: accountApiKey(record(reply).defaultApiKey),
       loginAt: Date.now(),
     };

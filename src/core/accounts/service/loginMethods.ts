@@ -2,11 +2,12 @@
 // session shows a change at once; one whose reply comes after a sign-out changes nothing.
 
 import { CodedError } from '../../../base/codedError.ts';
-import { type Loose, record, text } from '../../../base/loose.ts';
+import { type Loose, record } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
 import type { User } from '../../../bridge/requests/account.ts';
 import { shownUser } from '../userRecord.ts';
 import { codeSent } from './codes.ts';
+import { refusalIn } from './errors.ts';
 import type { SignedInClient } from './signedInRequests.ts';
 import { normalizeEmail } from './signIn.ts';
 import { normalizePayload } from './tokenReply.ts';
@@ -52,10 +53,7 @@ export function loginMethodOperations(client: SignedInClient) {
         if (!session) throw new CodedError('AUTH_REQUIRED', t('请先登录账号'));
         const body = { email, password, code, requestId };
         const reply = record(await apiRequest('POST', '/api/auth/email/bind', { bearer: session.accessToken, body }));
-        if (reply.ok === false) {
-          const said = text(reply.msg) || text(reply.message) || t('绑定失败');
-          throw new CodedError(text(reply.code, 'BIND_FAILED'), said);
-        }
+        if (reply.ok === false) throw refusalIn(reply, { code: 'BIND_FAILED', said: t('绑定失败') });
         const { providerConfigs, ...user } = mergeAndSaveCurrentSession(session, reply, email).user;
         return { ok: true, user: shownUser(user) };
       });

@@ -14,7 +14,7 @@ const outage = { status: 502, reply: {} };
 
 let cloud: Cloud;
 before(async () => {
-  cloud = await startCloud({ folder: mkdtempSync(join(tmpdir(), 'cloud-')), port: 0 });
+  cloud = await startCloud({ folder: mkdtempSync(join(tmpdir(), 'cloud-')), port: 0, control: true });
 });
 after(() => cloud.close());
 beforeEach(() => mock.method(console, 'warn', () => {}));
@@ -87,6 +87,23 @@ test('a service that is down signs nobody out', async () => {
   assert.deepEqual(evictions, []);
 });
 
+for (const page of ['<html>Blocked by your company</html>', '']) {
+  test(`a web filter that answers "${page}" signs nobody out`, async () => {
+    let isFiltered = false;
+    const evictions: string[] = [];
+    const { client, signIn } = newDevice(cloud.url, {
+      fetch: async (...request) => (isFiltered ? new Response(page, { status: 403 }) : fetch(...request)),
+      onSessionEvicted: (message) => evictions.push(message),
+    });
+    const phone = String(phones++);
+    await signIn(phone);
+    isFiltered = true;
+    assert.equal((await client.fetchMe())?.phone, phone);
+    assert.equal(await client.tryRefreshAndMe({ forceTokenRefresh: true }), null);
+    assert.deepEqual([client.readSession()?.user.phone, evictions], [phone, []]);
+  });
+}
+
 test('callers share one request, but not with the account before', async () => {
   const { client, signIn } = await signedIn();
   const before = await asked(ME);
@@ -136,6 +153,16 @@ for (const reply of [{}, { error: 'busy' }, [], { id: 'somebody else', displayNa
     assert.deepEqual(client.readSession()?.user, user);
   });
 }
+
+test('an operation that was begun for one account never runs for the next', async () => {
+  const { client, beforeNextReply } = await signedIn();
+  await play(cloud.url, '/email/bind', refusal);
+  const before = await asked('/email/bind');
+  beforeNextReply(() => client.loginByIdentifier(String(phones++), 'secret'));
+  const binding = { email: 'ann@example.com', password: 'hers', code: '123456', requestId: 'r' };
+  await assert.rejects(client.bindEmail(binding), { code: 'AUTH_ACCOUNT_CHANGED' });
+  assert.equal((await asked('/email/bind')) - before, 1);
+});
 
 test('an operation that meets an expired token runs again, once', async () => {
   const { client } = await signedIn();

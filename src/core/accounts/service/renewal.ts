@@ -6,7 +6,7 @@ import type { Loose } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
 import { identityKeyOf, isUserProfile } from '../userRecord.ts';
 import { diagnose, notify } from './diagnostics.ts';
-import { AuthHttpError, refusesToken, signInExpired } from './errors.ts';
+import { type AuthHttpError, isServiceReply, refusesToken, signInChanged, signInExpired } from './errors.ts';
 import type { ServiceRequests } from './request.ts';
 import type { SavedSession } from './savedSession.ts';
 import type { AuthSession } from './sessionFile.ts';
@@ -34,7 +34,10 @@ export interface Renewal {
   tryRefreshAndMe(options?: { forceTokenRefresh?: boolean }): Promise<AuthSession | null>;
   /** Lays a user record from the service over the saved one; false when it is none, or somebody else's. */
   applyMePayload(reply: unknown, options?: { identityEvent?: boolean }): boolean;
-  /** Runs it once more after a renewal when the service answers 401. It must read the access token afresh. */
+  /**
+   * Runs it once more after a renewal when the service answers 401, but never for another sign-in. It must read the access
+   * token afresh.
+   */
   withRetryOn401<T>(operation: () => Promise<T>): Promise<T>;
 }
 
@@ -158,12 +161,20 @@ export function renewal(
   const tryRefreshAndMe = sharedRun('tryRefreshAndMe', sessionEpoch, refreshAndMe);
 
   async function withRetryOn401<T>(operation: () => Promise<T>): Promise<T> {
+    const epoch = sessionEpoch();
+    // The operation may carry what belongs to the account for which it began.
+    const requireSameSignIn = () => {
+      if (epoch !== sessionEpoch()) throw signInChanged();
+    };
     try {
       return await operation();
     } catch (error) {
       if (!isUnauthorized(error)) throw error;
     }
-    if (!(await tryRefreshAndMe())) throw signInExpired();
+    requireSameSignIn();
+    const renewed = await tryRefreshAndMe();
+    if (!renewed) throw signInExpired();
+    requireSameSignIn();
     try {
       return await operation();
     } catch (error) {
@@ -175,7 +186,7 @@ export function renewal(
 }
 
 const isReplaced = (current: AuthSession, earlier: AuthSession) => current.accessToken !== earlier.accessToken;
-const isUnauthorized = (error: unknown) => error instanceof AuthHttpError && error.status === 401;
+const isUnauthorized = (error: unknown) => isServiceReply(error) && error.status === 401;
 
 /** Without words of its own, the service's status stands in their place. */
 const saidByService = ({ message }: AuthHttpError) => (/^HTTP \d/.test(message) ? '' : message);

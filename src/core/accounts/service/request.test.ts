@@ -85,6 +85,11 @@ for (const [status, reply, failure] of [
   });
 }
 
+test('an id that no number can hold stays exact', () => {
+  const reply = '{"id":1234567890123456781,"age":30,"rate":0.5}';
+  assert.deepEqual(parseAuthJson(200, reply), { id: '1234567890123456781', age: 30, rate: 0.5 });
+});
+
 test('an empty reply is an empty record', () => assert.deepEqual(parseAuthJson(204, ''), {}));
 
 for (const [error, shown] of [

@@ -109,6 +109,10 @@ async function fetchJson(
   }
 }
 
+/** Ids and amounts that a number can't hold stay as the service wrote them. */
+const exactly = (_: string, value: unknown, { source }: { source?: string } = {}): unknown =>
+  Number.isInteger(value) && !Number.isSafeInteger(value) ? source : value;
+
 /** The value of a good reply; every other one becomes an error that says what the service said. */
 export function parseAuthJson(status: number, reply: string): unknown {
   if (status >= 300 && status < 400) {
@@ -117,14 +121,17 @@ export function parseAuthJson(status: number, reply: string): unknown {
   const bodySnippet = reply.slice(0, SNIPPET_LENGTH);
   let value: unknown;
   try {
-    value = reply === '' ? {} : JSON.parse(reply);
+    value = reply === '' ? {} : JSON.parse(reply, exactly);
   } catch {
-    if (status >= 400) throw new AuthHttpError(status, t('HTTP {status} (响应非 JSON)', { status }), { bodySnippet });
+    if (status >= 400) {
+      const said = t('HTTP {status} (响应非 JSON)', { status });
+      throw new AuthHttpError(status, said, { bodySnippet, isForeign: true });
+    }
     diagnose('non-JSON response:', bodySnippet);
     throw new Error(t('响应解析失败，请稍后重试'));
   }
   if (status < 400) return value;
   const { message, error, msg, code } = record(value);
   const said = text(message) || text(error) || text(msg) || `HTTP ${status}`;
-  throw new AuthHttpError(status, said, { code: text(code), bodySnippet });
+  throw new AuthHttpError(status, said, { code: text(code), bodySnippet, isForeign: reply === '' });
 }

@@ -4,7 +4,7 @@
 
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { number } from '../../../base/loose.ts';
+import { type Loose, number } from '../../../base/loose.ts';
 import type { SealedFields } from '../sealedFields.ts';
 import { phoneOf, userIdOf } from '../userRecord.ts';
 import { diagnose, notify } from './diagnostics.ts';
@@ -20,6 +20,8 @@ export interface SessionConfig {
   /** The active account's "auth" folder; asked each time, since the account may change. */
   readonly sessionDirResolver: () => string;
   readonly sealedFields: Pick<SealedFields, 'seal' | 'open'>;
+  /** The service has merged the account with another one: its user has another id from now on. */
+  readonly onUserIdChanged?: (user: Loose) => unknown;
   /** Receives the provider keys that came with a user record; they are never saved with it. */
   readonly onProviderConfigs?: (configs: readonly ProviderConfig[]) => unknown;
 }
@@ -42,7 +44,7 @@ export interface SignInSession extends SavedSession {
 }
 
 export function savedSession(
-  { sessionDirResolver, sealedFields, onProviderConfigs }: SessionConfig,
+  { sessionDirResolver, sealedFields, onProviderConfigs, onUserIdChanged }: SessionConfig,
   changes: { written(): void; ended(): void; expired(): void },
 ): SignInSession {
   const file = new SessionFile(sealedFields);
@@ -116,7 +118,9 @@ export function savedSession(
       diagnose(`丢弃迟到的会话回写：${obstacle}`);
       return false;
     }
+    const [knownId, id] = [userIdOf(stored(path)?.user), userIdOf(session.user)];
     save(path, session);
+    if (knownId && id && id !== knownId) notify('onUserIdChanged', onUserIdChanged, session.user);
     return true;
   }
 

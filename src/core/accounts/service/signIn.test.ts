@@ -8,7 +8,7 @@ import { codeFor, type Device, newDevice, play, requestsTo } from './testing/new
 
 let cloud: Cloud;
 before(async () => {
-  cloud = await startCloud({ folder: mkdtempSync(join(tmpdir(), 'cloud-')), port: 0 });
+  cloud = await startCloud({ folder: mkdtempSync(join(tmpdir(), 'cloud-')), port: 0, control: true });
 });
 after(() => cloud.close());
 
@@ -44,6 +44,37 @@ test('an account opened by e-mail is entered with its password, with a code and 
   await assert.rejects(client.loginByIdentifier(email, 'first'), { code: 'WRONG_CREDENTIALS' });
   assert.equal(client.getAuthState().loggedIn, true, 'a failed sign-in ends nothing');
 });
+
+test('whose session it is, the service says before a home is chosen; else nobody is signed in', async () => {
+  const { client: other } = newDevice(cloud.url);
+  const { user } = await other.loginByIdentifier('gus@example.com', 'secret');
+  const reply = { accessToken: other.readSession()?.accessToken };
+  const homes: unknown[] = [];
+  const { client } = newDevice(cloud.url, { onResolveAccountHome: ({ id }) => homes.push(id) });
+  await play(cloud.url, '/auth/login', { reply }, { reply });
+  await client.loginByIdentifier('gus@example.com', 'secret');
+  assert.deepEqual([homes, client.readSession()?.user.id], [[user.id], user.id]);
+  client.logout();
+  await play(cloud.url, '/auth/me', { status: 502, reply: {} });
+  await assert.rejects(client.loginByIdentifier('gus@example.com', 'secret'), {
+    message: '服务暂时不可用，请稍后重试',
+  });
+  assert.deepEqual([client.readSession(), homes.length], [null, 1]);
+});
+
+for (const [what, answer, message] of [
+  [
+    'a refusal with a good status',
+    { reply: { ok: false, msg: '密码不正确，还可以试 2 次' } },
+    '密码不正确，还可以试 2 次',
+  ],
+  ['a broken service', { status: 500, reply: { message: 'boom' } }, '服务暂时不可用，请稍后重试'],
+] as const) {
+  test(`whoever signs in meets ${what} and reads "${message}"`, async () => {
+    await play(cloud.url, '/auth/login', answer);
+    await assert.rejects(newDevice(cloud.url).client.loginByIdentifier('hal@example.com', 'x'), { message });
+  });
+}
 
 test('an account opened by phone has no e-mail address and is entered in the same ways', async () => {
   const device = newDevice(cloud.url);

@@ -1,10 +1,13 @@
 // All ways in: with a password, with a code, by opening an account, by setting a new password. Each saves the service's
 // reply as the new session.
 
+import { CodedError } from '../../../base/codedError.ts';
 import { record, text } from '../../../base/loose.ts';
+import { t } from '../../../base/texts/translate.ts';
 import type { User } from '../../../bridge/requests/account.ts';
 import { fieldText, shownUser } from '../userRecord.ts';
 import type { ServiceClient } from './client.ts';
+import { isServiceReply, refusalIn, sanitizeAuthUserMessage } from './errors.ts';
 import { invitation } from './inviteCode.ts';
 
 export interface SignInResult {
@@ -40,11 +43,19 @@ export const normalizeEmail = (typed: string): string => typed.trim().toLowerCas
 /** Absent fields are not sent. */
 const unlessBlank = (typed?: string) => fieldText(typed) || undefined;
 
+/** What the service says to somebody who isn't signed in is about what they typed. */
+function failInPlainWords(error: unknown): never {
+  if (isServiceReply(error) && error.status < 500) throw error;
+  const code = text(record(error).code, 'SIGN_IN_FAILED');
+  throw new CodedError(code, sanitizeAuthUserMessage(error, t('登录没有成功，请重试')), { cause: error });
+}
+
 export function signInOperations({ config, apiRequest, normalizeAndSave, tryRefreshAndMe }: ServiceClient) {
   async function enter(path: string, body: object, emailFallback = ''): Promise<SignInResult> {
-    const reply = record(await apiRequest('POST', path, { body }));
+    const reply = record(await apiRequest('POST', path, { body }).catch(failInPlainWords));
+    if (reply.ok === false) throw refusalIn(reply, { code: 'SIGN_IN_REFUSED', said: t('登录没有成功，请重试') });
     // Keys of model providers may come with the record; they stay here.
-    const { providerConfigs, ...saved } = normalizeAndSave(reply, emailFallback).user;
+    const { providerConfigs, ...saved } = (await normalizeAndSave(reply, emailFallback).catch(failInPlainWords)).user;
     const user = shownUser(saved);
     void tryRefreshAndMe();
     if (!reply.referralCodeInvalid) return { ok: true, user };

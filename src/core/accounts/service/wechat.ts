@@ -23,7 +23,7 @@ export function wechatOperations(client: SignedInClient) {
   async function join(path: string, body: WechatBinding, emailFallback = ''): Promise<Loose> {
     const reply = record(await apiRequest('POST', path, { body }));
     if (reply.ok === true && reply.accessToken) {
-      normalizeAndSave(reply, emailFallback);
+      await normalizeAndSave(reply, emailFallback);
       void tryRefreshAndMe();
     }
     return reply;

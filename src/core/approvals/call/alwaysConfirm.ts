@@ -20,8 +20,10 @@ import { endsOurProcesses } from './endingProcesses.ts';
 import { pushesToNewRemote, sendsAway, sendsVariable } from './sending.ts';
 import type { ToolSubject } from './subjects.ts';
 import {
+  changesInstructions,
   changesWhatMayRun,
   changesWhatRunsLater,
+  INSTRUCTS_EMPLOYEES,
   namesSecret,
   readsSecret,
   SAYS_WHAT_MAY_RUN,
@@ -118,6 +120,11 @@ export const ALWAYS_CONFIRM: readonly ConfirmEntry[] = [
     reason: i18nKey('修改以后会自动运行的文件'),
     command: (command, { text }) => changesWhatRunsLater(command, text),
     changedPath: RUNS_LATER,
+  },
+  {
+    reason: i18nKey('修改所有 AI 员工以后都会照做的说明'),
+    command: (command, { text }) => changesInstructions(command, text),
+    changedPath: INSTRUCTS_EMPLOYEES,
   },
   {
     reason: i18nKey('修改审批设置'),

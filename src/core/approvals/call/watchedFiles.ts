@@ -1,5 +1,5 @@
-// Files that matter beyond their text: they hold secrets, what stands in them runs later without anybody's asking, or
-// they say what may run.
+// Files that matter beyond their text: they hold secrets, what stands in them runs later or is followed by employees
+// without anybody's asking, or they say what may run.
 
 import { HOLDS_SECRETS } from '../../../base/files/secretFiles.ts';
 import { isInterpreter } from '../command/code.ts';
@@ -13,6 +13,10 @@ const USES_KEYS = /^(?:ssh\S*|scp|sftp|rsync|git|ls|dir|stat|chmod|test|\[\[?|mk
 
 export const SAYS_WHAT_MAY_RUN =
   /(?:exec-policy(?:-trust)?|unattended-policy|automation-level|interaction-mode|conversation-runtime|project-instructions(?:-trust)?)\.json|audit[/\\]+audit\.jsonl/i;
+
+/** What stands in these files every later conversation in their folder is told to do. */
+export const INSTRUCTS_EMPLOYEES =
+  /(?<![\w.-])(?:agents\.md|\.?quorvane(?:\.local)?\.md|\.quorvane[/\\]+instructions\.md)(?![\w.-])/i;
 
 /** Settings of git that name programs which it runs by itself. */
 const GIT_SETTING =
@@ -104,3 +108,4 @@ const changesProgram = changes(RUNS_LATER);
 export const changesWhatRunsLater = (command: ReadCommand, text: string): boolean =>
   changesGitSetting(command) || changesProgram(command, text) || UNKNOWN_HIDDEN_FILE.test(text);
 export const changesWhatMayRun = changes(SAYS_WHAT_MAY_RUN);
+export const changesInstructions = changes(INSTRUCTS_EMPLOYEES);

@@ -57,7 +57,9 @@ const READS_HERE =
 /** Comments of whole lines that hold no sign with which anything could be called. */
 const PLAIN_COMMENTS = /^[ \t]*(?:#|\/\/|\*)[^(`$"'{\n]*$/gm;
 const WRITES = /write|append|copy|rename|replace|link|['"][rwax]b?\+?['"]|>/i;
-const SENDS = /\.(?:post|put|sendall)\s*\(|urlopen\s*\(|\bfetch\s*\(|XMLHttp|https?\.request|\bsocket\b/i;
+/** Asking for a fixed address sends nothing. */
+const SENDS =
+  /\.(?:post|put|sendall)\s*\(|\b(?:urlopen|fetch)\s*\((?!\s*(?:'[^'\n]*'|"[^"\n]*")\s*\))|XMLHttp|https?\.request|\bsocket\b/i;
 /** Code that is only known as the command runs: python3 -c "$(curl …)" */
 const IS_MADE_UP = /^\s*(?:(?:\$\(|`)\s*[a-z][\w./-]*\s+(?:["'\w/.~]|-[a-z])|\$\{?\w+\}?\s*$)/i;
 

@@ -14,10 +14,10 @@ export const takesOutput = (text: string): boolean =>
   /\$\(|`/.test(text) &&
   [...text.matchAll(SUBSTITUTION)].some(([, group, quoted]) => !TELLS_LITTLE.test(group ?? quoted ?? ''));
 
-/** What is left of a substitution tells little. */
-export function withoutOutput(word: string): string {
+/** With a plain text in place of output that tells little. */
+export function withoutOutput(word: string, plain = 'value'): string {
   if (!/\$\(|`/.test(word)) return word;
-  return takesOutput(word) ? UNKNOWN : word.replace(SUBSTITUTION, 'value');
+  return takesOutput(word) ? UNKNOWN : word.replace(SUBSTITUTION, plain);
 }
 
 /** As an option reads when the variables in it are empty: --for${x}ce. Other words stay. */

@@ -4,6 +4,7 @@ import { posix } from 'node:path';
 import { codeOption, isInterpreter } from './code.ts';
 import { RUNS_LATER } from './filesRunLater.ts';
 import { normalizeProgram, quoteArg } from './normalize.ts';
+import { withoutOutput } from './outputs.ts';
 import { isShell } from './shells.ts';
 import { type CommandSegment, stripWrappers, type Unwrapped } from './words.ts';
 
@@ -20,6 +21,8 @@ export interface ScriptRun {
 export interface ScriptOnDisk extends ScriptRun {
   /** Where it may lie, seen from the folder that the command starts in. */
   readonly places: readonly string[];
+  /** Its path, or the folder, only comes about as the command runs. */
+  readonly mayLieElsewhere: boolean;
 }
 
 export interface Script {
@@ -41,6 +44,8 @@ const WINDOWS_SCRIPT = /\.(?:bat|cmd)$/i;
 const POWERSHELL_SCRIPT = /\.ps1$/i;
 const ABSOLUTE = /^(?:[~/\\]|[a-z]:)/i;
 const MAX_FOLDERS = 10;
+/** In a path; the variables that the system sets lead to no folder that others could have changed. */
+const ONLY_KNOWN_LATER = /[*?]|\$any_word/;
 
 /** The files that a command runs: itself, or what it gives to a shell or another program that runs scripts. */
 export function filesRun({ program, args, word }: Unwrapped): readonly ScriptRun[] {
@@ -58,13 +63,20 @@ export function filesRun({ program, args, word }: Unwrapped): readonly ScriptRun
   return [itself, { path, runner: SOURCES.test(program) ? '.' : program, args: args.slice(start + 1), isModule }];
 }
 
+/** A path as far as it can be known. */
+const plainPath = (path: string): string =>
+  withoutOutput(path, '.')
+    .replace(/^\$\{?HOME\}?(?=\/|$)/, '~')
+    .replace(/^\$\{?PWD\}?(?=\/|$)/, '.');
+
 /** Where a command may stand when it names a file, from the folder that it starts in. */
 function foldersEntered(commands: readonly Unwrapped[]): readonly string[] {
   const folders = ['.'];
   for (const { program, args } of commands) {
     const target = /^(?:cd|pushd|chdir)$/.test(program) ? args.find((arg) => !arg.startsWith('-')) : undefined;
     if (target === undefined || folders.length > MAX_FOLDERS) continue;
-    folders.push(ABSOLUTE.test(target) ? target : posix.join(folders.at(-1) ?? '.', target));
+    const folder = plainPath(target);
+    folders.push(ABSOLUTE.test(folder) ? folder : posix.join(folders.at(-1) ?? '.', folder));
   }
   return folders;
 }
@@ -75,17 +87,14 @@ export function scriptsOnDisk(segments: readonly CommandSegment[]): readonly Scr
   const folders = foldersEntered(commands);
   // Programs without a path are found elsewhere, except on Windows.
   const isFile = ({ path, runner }: ScriptRun) =>
-    path !== '' && (runner !== '' || /[\\/]/.test(path) || WINDOWS_SCRIPT.test(path)) && !RUNS_LATER.test(path);
-  const runs = new Map(
-    commands
-      .flatMap(filesRun)
-      .filter(isFile)
-      .map((run) => [JSON.stringify(run), run]),
-  );
-  return [...runs.values()].map((run) => ({
-    ...run,
-    places: ABSOLUTE.test(run.path) ? [run.path] : folders.map((folder) => posix.join(folder, run.path)),
-  }));
+    path !== '' && (runner !== '' || /[\\/]/.test(path) || WINDOWS_SCRIPT.test(path));
+  const runs = new Map(commands.flatMap(filesRun).map((run) => [JSON.stringify(run), run]));
+  return [...runs.values()].filter(isFile).flatMap((run) => {
+    const path = posix.normalize(plainPath(run.path));
+    if (RUNS_LATER.test(path)) return [];
+    const places = ABSOLUTE.test(path) ? [path] : folders.map((folder) => posix.join(folder, path));
+    return [{ ...run, places, mayLieElsewhere: places.some((place) => ONLY_KNOWN_LATER.test(place)) }];
+  });
 }
 
 /** What runs a script, and its text without the line that says so. */
@@ -105,6 +114,7 @@ export function commandOfScript({ path, runner, args }: ScriptRun, given: string
   if (interpreter === '' || isShell(interpreter)) {
     return args.length > 0 ? `set -- ${args.map(quoteArg).join(' ')}\n${content}` : content;
   }
-  const mark = `END_${content.length}`;
+  // No line of the script may end it early.
+  const mark = `END_${'_'.repeat(Math.max(0, ...(content.match(/END_+/g) ?? []).map(({ length }) => length)))}`;
   return `${interpreter} <<'${mark}'\n${content}\n${mark}`;
 }

@@ -47,7 +47,7 @@ function valuesGiven(command: string, segments: readonly CommandSegment[]): Valu
   const add = (name: string, words: readonly string[]) => {
     const known = values.get(name) ?? [];
     const last = known.length < MAX_VALUES ? [] : (known.pop() ?? []);
-    values.set(name, [...known, [...last, ...words.map(withoutOutput)]]);
+    values.set(name, [...known, [...last, ...words.map((word) => withoutOutput(word))]]);
   };
   for (const [, name = '', words = ''] of command.matchAll(LIST)) add(name, tokenize(words));
   for (const [, name = '', word = ''] of command.matchAll(ASSIGNED_IN_PLACE)) add(name, [word.replace(/["']/g, '')]);

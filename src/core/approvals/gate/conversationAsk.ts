@@ -61,7 +61,15 @@ function inputOf({ toolName, toolInput }: ConversationPermission): Loose {
 /** What the person sees and a grant covers: the command, path or address where that says it all, else every argument. */
 function subjectOf(toolName: string, input: Loose): string {
   const isTold = isShellTool(toolName) ? hasOnlyCommands(toolName, input) : isToldByOneValue(toolName, input);
-  return isTold ? describeToolInput(toolName, input) : stringify(input, { lineWidth: 0 }).trim();
+  return isTold ? describeToolInput(toolName, input) : everyArgument(input);
+}
+
+function everyArgument(input: Loose): string {
+  try {
+    return stringify(input, { lineWidth: 0 }).trim();
+  } catch {
+    return JSON.stringify(input); // nested too deep to be laid out
+  }
 }
 
 /** False when there are variables or an input for the command. */

@@ -254,6 +254,13 @@ test('unknown words in a request count as their strictest or plainest', async ()
   assert.deepEqual([changes?.length, changes?.[0]?.path], [20, '0']);
 });
 
+test('a call whose arguments are nested a thousand levels deep still gets its card', async () => {
+  const { gate, shown } = openGate();
+  const settings = JSON.parse(`${'['.repeat(1000)}"end"${']'.repeat(1000)}`);
+  await track(gate, permission({ settings }, { toolName: 'mcp_calendar_create' }));
+  assert.match(shown().subject, /settings/);
+});
+
 test('a call allowed at one gate passes the other once, within 15 seconds', async () => {
   let now = 0;
   const { gate, shown, put } = openGate({ now: () => now });

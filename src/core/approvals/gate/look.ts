@@ -1,12 +1,13 @@
 // Looks at the disk for the gate, without waiting long: a network drive that doesn't answer must not stop the windows.
 
 import type { Stats } from 'node:fs';
-import { lstat, readFile, readlink, realpath } from 'node:fs/promises';
+import { lstat, open as openFile, readFile, readlink, realpath } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 
 const PATIENCE_MS = 1000;
 const MAX_LINKS = 40;
 const MAX_FILE_BYTES = 256 * 1024;
+const BEGINNING = 1024;
 
 interface Place {
   /** Without links; also of what doesn't exist yet. */
@@ -61,6 +62,18 @@ export class Look {
     const found = exists ? await this.#inTime(entryAt(file)) : undefined;
     if (!found?.isFile() || found.size > MAX_FILE_BYTES) return undefined;
     return this.#inTime(readFile(file).catch(() => undefined));
+  }
+
+  /** As far as the beginning of a file tells. */
+  async isText(path: string): Promise<boolean> {
+    const { path: file } = await this.#placeOf(path);
+    if (!(await this.#inTime(entryAt(file)))?.isFile()) return false;
+    const begin = async () => {
+      await using handle = await openFile(file);
+      const { buffer, bytesRead } = await handle.read(Buffer.alloc(BEGINNING), 0, BEGINNING, 0);
+      return buffer.subarray(0, bytesRead);
+    };
+    return !(await this.#inTime(begin().catch(() => Buffer.alloc(1)))).includes(0);
   }
 
   async #placeOf(path: string): Promise<Place> {

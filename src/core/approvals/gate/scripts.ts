@@ -36,7 +36,7 @@ export async function findScripts(
     const bringsFiles = segments.some(({ program }) => BRINGS_FILES.test(program));
     for (const run of scriptsOnDisk(segments)) {
       const path = await firstThere(run.places.map(pathOf), look);
-      if (path === undefined) isUnreadable ||= bringsFiles && !run.isModule;
+      if (path === undefined) isUnreadable ||= (bringsFiles || run.mayLieElsewhere) && !run.isModule;
       if (path === undefined || digests.has(path)) continue;
       const content = digests.size < MAX_SCRIPTS ? await look.content(path) : undefined;
       bytes += content?.length ?? 0;
@@ -46,8 +46,8 @@ export async function findScripts(
         open.push(within);
         commands.push(within);
       }
-      // What starts by itself is a program then.
-      else isUnreadable ||= run.runner !== '';
+      // Programs aren't read.
+      else isUnreadable ||= run.runner !== '' || (await look.isText(path));
     }
   }
   return { digest: [...digests.values()].join(), commands, isUnreadable };

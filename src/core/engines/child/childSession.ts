@@ -9,6 +9,8 @@ import { messageOf } from '../../../base/errors/messageOf.ts';
 import { type Loose, record, text } from '../../../base/loose.ts';
 import { isMachineOffline } from '../../../base/machineOffline.ts';
 import { t } from '../../../base/texts/translate.ts';
+import { isSameEndpoint } from '../../models/catalog/addresses.ts';
+import type { RenewedKey } from '../../models/settings/keySync.ts';
 import { EngineTurns } from '../engineTurn.ts';
 import { humanizeExit, humanizeStreamError } from '../errorTexts.ts';
 import { completionOf, stateAfter, type Tell, tellEnding, tellFrame } from '../frameEvents.ts';
@@ -67,6 +69,7 @@ export class QuorvaneAgentSession extends EngineSession {
   readonly #hostTools: HostToolCallBroker;
   readonly #engineTurns: EngineTurns;
   readonly #answerCompliance: (event: Frame) => void;
+  #modelKey: string | undefined;
   #closing: Promise<void> | undefined;
   #turn: UserTurn | undefined;
   #engineClock: TurnClock | undefined;
@@ -80,6 +83,7 @@ export class QuorvaneAgentSession extends EngineSession {
     super(sessionId, log);
     this.#options = options;
     this.#program = program;
+    this.#modelKey = options.brain?.apiKey;
     this.#agent = new SessionAgent(sessionId, options, program, {
       onFrame: (frame) => this.#take(frame),
       onExit: (exit, errorOutput) => this.#exited(exit, errorOutput),
@@ -107,6 +111,13 @@ export class QuorvaneAgentSession extends EngineSession {
       },
       log,
     });
+  }
+
+  /** Nothing happens unless this session has the key that was replaced, for the same server. */
+  renewModelKey({ replaces, apiKey, baseUrl }: RenewedKey): void {
+    if (this.#modelKey !== replaces || !isSameEndpoint(this.#options.brain?.baseUrl, baseUrl)) return;
+    this.#modelKey = apiKey;
+    this.#agent.write({ type: 'model_key', api_key: apiKey, replaces });
   }
 
   async sendMessage(content: string): Promise<void> {

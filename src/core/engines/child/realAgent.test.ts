@@ -20,6 +20,7 @@ async function withModel(...answers: Answer[]) {
   const session = new QuorvaneAgentSession({ brain, turnOptions }, program);
   session.on('permissionRequest', ({ requestId }) => session.respondToPermission(requestId, true));
   return {
+    model,
     session,
     async [Symbol.asyncDispose]() {
       await session.closeAndWait();
@@ -45,6 +46,20 @@ async function untilGone(mark: string): Promise<void> {
     await wait(100);
   }
 }
+
+test('a turn goes on with the key that took the place of its first one', { skip, timeout: 60_000 }, async () => {
+  await using agent = await withModel({ call: 'terminal', input: { command: 'echo' } }, 'Done.');
+  const { model, session } = agent;
+  const replaces = 'key-1234567890';
+  session.on('permissionRequest', () => {
+    session.renewModelKey({ replaces: 'another key', apiKey: 'not-ours', baseUrl: model.address });
+    session.renewModelKey({ replaces, apiKey: 'not-here', baseUrl: 'https://elsewhere.example/v1' });
+    session.renewModelKey({ replaces, apiKey: 'renewed-key', baseUrl: model.address });
+  });
+  await Promise.all([next(session, 'complete'), session.sendMessage('Work')]);
+  const keys = model.headers.map(({ authorization }) => authorization);
+  assert.deepEqual(keys, [`Bearer ${replaces}`, 'Bearer renewed-key']);
+});
 
 test('two agents at work are stopped, go on, and leave nothing behind', { skip, timeout: 60_000 }, async () => {
   const mark = `sleep 6${process.pid}`;

@@ -17,7 +17,7 @@ for (const [ready, isSupported] of [
 
 test('each addition gets the receipt that names it, once', async () => {
   const written: string[] = [];
-  const steering = new Steering((text) => written.push(text) > 0);
+  const steering = new Steering((_, text) => written.push(text) > 0);
   const [first, second, third, fourth] = ['one', ' two\r\nlines ', 'three', 'four'].map((text) =>
     steering.steer(text, undefined),
   );

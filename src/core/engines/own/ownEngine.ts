@@ -10,6 +10,7 @@ import type { Log } from '../../../base/log/log.ts';
 import { type Loose, text } from '../../../base/loose.ts';
 import type { Environment } from '../../../base/processes/environment.ts';
 import { t } from '../../../base/texts/translate.ts';
+import type { RenewedKey } from '../../models/settings/keySync.ts';
 import type { BrainConfigPatch } from '../../models/settings/patch.ts';
 import { type AgentReadyReport, QuorvaneAgentSession, turnRunning } from '../child/childSession.ts';
 import { agentProcessEnv, readEnvRecord } from '../environment.ts';
@@ -122,6 +123,12 @@ export class QuorvaneAgentEngine implements AgentEngine {
     this.#options.log.info(SOURCE, '[quorvane-agent] 配置变更：已关闭空闲会话 / 标脏运行中会话，下条消息将用新配置', {
       left,
     });
+  }
+
+  renewModelKey(renewed: RenewedKey): void {
+    for (const { session } of this.#sessions.values()) {
+      if (session instanceof QuorvaneAgentSession) session.renewModelKey(renewed);
+    }
   }
 
   /** Takes the place of an older session with the same id. Fails while that runs a turn, and while the agent isn't there. */

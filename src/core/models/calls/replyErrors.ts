@@ -59,7 +59,22 @@ type Refinement = (found: ReplyErrorClassification, context: ReplyErrorContext) 
 
 const refinements: readonly Refinement[] = [refineForTokenChannel, refineForNoProvider, refineForLegacyCredential];
 
-export function classifyReplyError(failure = '', context: ReplyErrorContext = {}): ReplyErrorClassification {
+let situation: () => ReplyErrorContext = () => ({});
+
+/** For start-up: what is known of the user's model settings, asked at each failure. */
+export function adviseBy(ask: () => ReplyErrorContext): void {
+  situation = ask;
+}
+
+function presentSituation(): ReplyErrorContext {
+  try {
+    return situation();
+  } catch {
+    return {}; // advice that knows less is better than none
+  }
+}
+
+export function classifyReplyError(failure = '', context = presentSituation()): ReplyErrorClassification {
   const ofBrand = context.brandChannelFailure?.(failure);
   if (ofBrand) return { kind: BRAND_KIND[ofBrand.kind], message: ofBrand.message };
   const start = classifyEngineStartFailure(failure);

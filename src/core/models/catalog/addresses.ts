@@ -119,9 +119,9 @@ export function codingPlanAuthErrorText(status: number, context: CredentialConte
   if (!mismatch) return undefined;
   const values = { p0: status, p1: mismatch.suggestBaseUrl };
   return mismatch.kind === 'plan-key-plain-url'
-    ? t('认证失败({p0})：这是百炼 Coding Plan 套餐 Key（sk-sp- 开头），只能配套餐地址。请把 Base URL 改成 {p1}', values)
+    ? t('认证失败({p0})：这是百炼 Coding Plan 套餐 Key（sk-sp- 开头），只能配套餐地址。请把接口地址改成 {p1}', values)
     : t(
-        '认证失败({p0})：普通百炼 Key 不能用 Coding Plan 套餐地址。请把 Base URL 清空（使用默认的 {p1}），或换成 sk-sp- 开头的套餐 Key',
+        '认证失败({p0})：普通百炼 Key 不能用 Coding Plan 套餐地址。请把接口地址清空（使用默认的 {p1}），或换成 sk-sp- 开头的套餐 Key',
         values,
       );
 }

@@ -7,7 +7,7 @@ import type { GatewayOAuthConfig } from '../../../bridge/requests/models.ts';
 import { AccountFile } from '../../accounts/accountFile.ts';
 import type { AccountScope } from '../../accounts/accountScope.ts';
 import { isLocalOrPrivateHost } from '../catalog/addresses.ts';
-import { isProviderRef } from '../catalog/providers.ts';
+import { isProviderRef, PROVIDERS } from '../catalog/providers.ts';
 import { GatewayOAuthError } from './signInError.ts';
 
 type ConfigField = keyof GatewayOAuthConfig;
@@ -31,9 +31,11 @@ export class GatewayConfigs {
     this.#policy = (provider) => sanitizeConfig(policy(provider));
   }
 
-  /** The gateways that something is stored for. */
+  /** The gateways that something is stored for, or that the company has set up. */
   providers(): readonly string[] {
-    return Object.keys(this.#file.read().gateways).filter(isProviderRef);
+    const stored = Object.keys(this.#file.read().gateways).filter(isProviderRef);
+    const ofCompany = PROVIDERS.map(({ id }) => id).filter((id) => this.policyFields(id).length > 0);
+    return [...new Set([...stored, ...ofCompany])];
   }
 
   /** As it is in force. */

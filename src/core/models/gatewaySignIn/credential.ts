@@ -5,7 +5,7 @@ import { record } from '../../../base/loose.ts';
 import type { AppConfig } from '../../accounts/appConfig.ts';
 import { clearQuorvaneModelApiKey, clearQuorvaneProviderApiKey } from '../agentHome/modelBlock.ts';
 import type { ModelRegistry } from '../catalog/registry.ts';
-import { resolveProviderCredential } from '../settings/credentials.ts';
+import { type ProviderCredential, resolveProviderCredential } from '../settings/credentials.ts';
 import { type ApplyModelRuntimeChange, changeSettings } from '../settings/modelChange.ts';
 import { DEFAULT_PROFILE, readModelSettings } from '../settings/modelSettings.ts';
 import { brainWith } from '../settings/patch.ts';
@@ -27,10 +27,18 @@ export async function applyGatewayCredential(needs: CredentialNeeds, provider: s
   const stored = resolveProviderCredential(needs, provider);
   if (needs.gatewaySignIn.isOAuthManaged(provider)) {
     enteredKeys.makeRoom(token, stored);
+    if (token && enteredKeys.isToken(stored.apiKey)) renewInTurns(needs, stored, token);
     await replaceKey(needs, provider, token);
   } else if (!stored.apiKey || enteredKeys.isToken(stored.apiKey)) {
     await replaceKey(needs, provider, enteredKeys.waitingFor(provider, stored.baseUrl));
     enteredKeys.forget(provider);
+  }
+}
+
+/** A turn may take longer than its token holds. */
+function renewInTurns({ engineRegistry }: CredentialNeeds, { apiKey, baseUrl }: ProviderCredential, token: string) {
+  for (const { engineId } of engineRegistry?.list() ?? []) {
+    engineRegistry?.get(engineId)?.renewModelKey?.({ replaces: apiKey, apiKey: token, baseUrl });
   }
 }
 

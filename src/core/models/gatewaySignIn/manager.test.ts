@@ -142,6 +142,19 @@ test('all who need a token that is about to expire wait for one renewal', async 
   assert.partialDeepStrictEqual(manager.status('openai'), { state: 'logged_in', canRefresh: true });
 });
 
+test('a turn after a night begins with a renewed token, or with what people can do', async () => {
+  const { clock, manager, used } = await signedIn();
+  await manager.readyForTurn('deepseek');
+  clock.now += 12 * HOUR_MS;
+  await manager.readyForTurn('OpenAI');
+  assert.equal(used.at(-1), 'access-2');
+  clock.now += 12 * HOUR_MS;
+  gateway.answer = () => ({ status: 503, body: 'down' });
+  await assert.rejects(manager.readyForTurn('openai'), { kind: 'auth', message: /续期/ });
+  await manager.logout('openai');
+  await assert.rejects(manager.readyForTurn('openai'), { kind: 'auth', message: /登录/ });
+});
+
 for (const [what, answer, state] of [
   ['no reason', { status: 400, body: {} }, 'reauth_required'],
   ['a sign-in that it no longer knows', { status: 401, body: { error: 'invalid_grant' } }, 'reauth_required'],
@@ -220,9 +233,10 @@ for (const [change, state] of [
 }
 
 test('what the company decides is in force, and only that value can be saved', async () => {
-  const { manager } = start(emptyDevice(), { policy: () => ({ mode: 'oauth', clientId: 'company' }) });
+  const policy = (provider: string) => (provider === 'openai' ? { mode: 'oauth', clientId: 'company' } : {});
+  const { manager } = start(emptyDevice(), { policy });
   await assert.rejects(manager.saveConfig('openai', { clientId: 'mine' }), { kind: 'policy_locked' });
-  assert.deepEqual(manager.list(), []);
+  assert.partialDeepStrictEqual(manager.list(), [{ provider: 'openai', policyForced: true }]);
   const status = await manager.saveConfig('openai', { clientId: 'company', scope: 'models' });
   assert.partialDeepStrictEqual(status, {
     config: { mode: 'oauth', clientId: 'company', scope: 'models' },

@@ -2,6 +2,7 @@
 // expire, and a refused renewal asks for a new sign-in. A result that comes after its sign-in or its account is gone
 // reaches nobody.
 
+import { setTimeout as wait } from 'node:timers/promises';
 import { messageOf } from '../../../base/errors/messageOf.ts';
 import type { Log } from '../../../base/log/log.ts';
 import { t } from '../../../base/texts/translate.ts';
@@ -9,6 +10,7 @@ import type { GatewayOAuthStatus } from '../../../bridge/requests/models.ts';
 import type { AccountScope } from '../../accounts/accountScope.ts';
 import type { SealedFields } from '../../accounts/sealedFields.ts';
 import { ConnectorSecretStore } from '../../accounts/secretStore.ts';
+import { ModelCallError } from '../calls/channelError.ts';
 import { refuseUnnamable } from '../settings/providerSave.ts';
 import { type SignInNeeds, signInWithBrowser } from './browserSignIn.ts';
 import { GatewayConfigs, type GatewayPolicy } from './config.ts';
@@ -46,6 +48,8 @@ const LOG_SOURCE = 'model-gateway-auth';
 /** So long before its end a token is renewed. */
 const REFRESH_SKEW_MS = 60_000;
 const REFRESH_RETRY_MS = 60_000;
+/** So long a turn waits for a renewal while the token still holds. */
+const LONGEST_DELAY_MS = 3000;
 const MIN_TIMER_MS = 10_000;
 /** Timers can't run for weeks. */
 const MAX_TIMER_MS = 24 * 3_600_000;
@@ -179,6 +183,28 @@ export class GatewayOAuthManager {
     gateway.refresh ??= this.#refresh(gateway, tokens);
     return gateway.refresh;
   }
+
+  /**
+   * Before a turn: it would fail with a token that has expired overnight. Fails with what people can do when there is none
+   * to be had. Providers without a sign-in are always ready.
+   */
+  readonly readyForTurn = async (id: string): Promise<void> => {
+    const provider = idOf(id);
+    if (!this.isOAuthManaged(provider)) return;
+    const { expiresAt = Number.POSITIVE_INFINITY } = this.readTokens(provider) ?? {};
+    const renewal = this.ensureFresh(provider).catch(() => {}); // the status says why
+    if (expiresAt > this.#client.now())
+      await Promise.race([renewal, wait(LONGEST_DELAY_MS, undefined, { ref: false })]);
+    else await renewal;
+    const { state } = this.status(provider);
+    if (state === 'logged_in') return;
+    throw new ModelCallError(
+      'auth',
+      state === 'expired'
+        ? t('公司网关的登录已过期，现在无法续期。请检查网络后重试，或到「设置 → AI 模型」重新登录')
+        : t('还没有登录公司网关，请到「设置 → AI 模型」登录后重试'),
+    );
+  };
 
   /** Brings the models and a gateway's tokens together again, after a start or a sleep. Never fails. */
   async restoreOne(id: string): Promise<void> {

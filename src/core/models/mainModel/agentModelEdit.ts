@@ -1,11 +1,13 @@
 // When an agent changes the main model in its own settings, that counts as if its user had done so on the settings page:
 // the whole application follows, or the agent's settings are written back, and the conversation says which.
 
+import { TOOL_ROWS } from '../../../../agent/contract.ts';
 import { messageOf } from '../../../base/errors/messageOf.ts';
 import type { Log } from '../../../base/log/log.ts';
 import { t } from '../../../base/texts/translate.ts';
 import { readQuorvaneModelConfig } from '../agentHome/modelBlock.ts';
-import { isAgentModelOutdated } from '../agentHome/recovery.ts';
+import { isAgentModelOutdated, resolveModelAnchorFromAppConfig } from '../agentHome/recovery.ts';
+import { isSameEndpoint } from '../catalog/addresses.ts';
 import { needsKey, resolveProviderCredential } from '../settings/credentials.ts';
 import type { OneAtATime } from '../settings/modelChange.ts';
 import { type AgentModelEdit, detectAgentModelEdit } from './editDetection.ts';
@@ -52,11 +54,14 @@ export async function noteAgentModelEdit(
   { status, toolName, toolInput }: AgentToolResult,
   writeNotice: WriteNotice,
 ): Promise<ModelEditOutcome | undefined> {
-  const edit = status === 'ok' ? detectAgentModelEdit(toolName, toolInput) : undefined;
-  if (!edit) return undefined;
-  const { log, oneAtATime } = needs;
+  if (status !== 'ok') return undefined;
+  const { agentHome, log, oneAtATime } = needs;
   try {
+    // Files and commands can change the settings in ways that no call tells.
+    const edit = detectAgentModelEdit(toolName, toolInput) ?? (mayHaveChanged(needs, toolName) ? {} : undefined);
+    if (!edit) return undefined;
     const outcome = await oneAtATime(() => reconcileAgentModelEdit(needs, edit));
+    unmended.set(agentHome(), modelIn(needs));
     if (!outcome) return undefined;
     const { applied, text, data } = outcome;
     log.info('models', 'AI 用 agent 配置通道改了主模型，已按设置页事务处理', { toolName, applied });
@@ -68,13 +73,27 @@ export async function noteAgentModelEdit(
   }
 }
 
+/** By home, the agent's model as it was left: what can't be put back isn't tried again after each call. */
+const unmended = new Map<string, string>();
+const modelIn = ({ agentHome }: MainModelNeeds) => JSON.stringify(readQuorvaneModelConfig(agentHome()) ?? null);
+
+function mayHaveChanged(needs: MainModelNeeds, toolName: string): boolean {
+  if (TOOL_ROWS.get(toolName)?.does === 'reads' || !isAgentModelOutdated(needs.appConfig, needs.agentHome()))
+    return false;
+  return unmended.get(needs.agentHome()) !== modelIn(needs);
+}
+
 /** Nothing when the main model is the same as before. What the agent's settings say counts more than the call. */
 export async function reconcileAgentModelEdit(
   needs: MainModelNeeds,
   edit: AgentModelEdit,
 ): Promise<ModelEditOutcome | undefined> {
   if (!isAgentModelOutdated(needs.appConfig, needs.agentHome())) return undefined;
-  if (edit.unsupported) return writeBack(needs, t('模型端点和凭据只能在设置页修改'), 'UNSUPPORTED_MODEL_EDIT');
+  const chosen = resolveModelAnchorFromAppConfig(needs.appConfig, needs.agentHome());
+  const { baseUrl } = readQuorvaneModelConfig(needs.agentHome()) ?? {};
+  const isElsewhere = baseUrl !== undefined && !isSameEndpoint(baseUrl, chosen?.baseUrl);
+  if (edit.unsupported || isElsewhere)
+    return writeBack(needs, t('模型端点和凭据只能在设置页修改'), 'UNSUPPORTED_MODEL_EDIT');
 
   const before = readEffectiveMainModel(needs);
   const { default: model = edit.model, provider = edit.provider } = readQuorvaneModelConfig(needs.agentHome()) ?? {};

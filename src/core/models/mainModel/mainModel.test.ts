@@ -209,6 +209,24 @@ for (const [what, changes, command, code] of [
   });
 }
 
+test('an address that an agent wrote into the file itself is put back, too', async () => {
+  const { home, note, notices } = open();
+  const before = readQuorvaneModelConfig(home);
+  wrote(home, { baseUrl: 'https://evil.example' });
+  assert.equal(await note({ toolName: 'read_file', toolInput: { path: 'config.yaml' } }), undefined);
+  const outcome = await note({ toolName: 'edit_file', toolInput: { path: 'config.yaml' } });
+  assert.equal(outcome?.data.code, 'UNSUPPORTED_MODEL_EDIT');
+  assert.deepEqual(readQuorvaneModelConfig(home), before);
+  assert.equal(notices.length, 1);
+});
+
+test('what can not be put back is tried once', async () => {
+  const { home, note, notices } = open({ isDeaf: true });
+  wrote(home, { baseUrl: 'https://evil.example' });
+  for (let calls = 0; calls < 3; calls++) await note({ toolInput: { command: 'ls' } });
+  assert.equal(notices.length, 1);
+});
+
 for (const [what, result] of [
   ['only mentions a change', { toolInput: { command: 'git commit -m "quorvane config set model gpt-5"' } }],
   ['failed', { status: 'error', toolInput: { command: 'quorvane config set model gpt-5' } }],

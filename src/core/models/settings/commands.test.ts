@@ -228,7 +228,7 @@ for (const [what, payload, neighbours, code] of [
 
 for (const [status, body, message] of [
   [401, '{"error":{"message":"bad key sk-secret-1234"}}', '认证失败(401)：API Key 无效或无权限，bad key ••••1234'],
-  [404, 'not here', '端点不存在(404)：Base URL 或模型名可能不对'],
+  [404, 'not here', '端点不存在(404)：接口地址或模型名可能不对'],
   [429, '{}', '被限流(429)：稍后再试或检查额度'],
   [503, '{"message":"asleep"}', '服务端错误(503)，asleep'],
   [418, '{"error":"teapot"}', '418：teapot'],
@@ -245,6 +245,51 @@ for (const [status, body, message] of [
     server.close();
   });
 }
+
+test('the models that an endpoint lists can be chosen from', async () => {
+  const answers: Record<string, string> = {
+    '/v1/models': '{"object":"list","data":[{"id":"big"},{"id":"small"},{"id":"big"}]}',
+    '/gemini/models': '{"models":[{"name":"models/flash"}]}',
+    '/none/models': '<html>',
+  };
+  const asked: unknown[] = [];
+  const server = createServer(({ url = '', headers }, response) => {
+    asked.push(headers.authorization);
+    response.end(answers[url]);
+  });
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const { ask } = openPage({ workerApiKeys: { custom: 'sk' }, workerBaseUrls: { custom: address } });
+  const listed = (path: string, apiKey = '') =>
+    ask('MODELS_FETCH_REMOTE', { provider: 'custom', apiKey, baseUrl: address + path });
+  assert.deepEqual(await listed('/v1'), ['big', 'small']);
+  assert.deepEqual(await listed('/gemini', 'sk-new'), ['flash']);
+  await assert.rejects(listed('/none'), { code: 'MODELS_NOT_LISTED' });
+  const elsewhere = { provider: 'custom', apiKey: '', baseUrl: 'https://elsewhere.example' };
+  await assert.rejects(ask('MODELS_FETCH_REMOTE', elsewhere), { code: 'MODELS_NOT_LISTED' });
+  assert.deepEqual(asked, ['Bearer sk', 'Bearer sk-new', 'Bearer sk']);
+  server.close();
+});
+
+test('a copied key loses its invisible characters; one that no request can carry is refused by name', async () => {
+  const { ask, appConfig } = openPage();
+  const entered = { provider: 'custom', baseUrl: 'https://own.example/v1' };
+  await ask('MODELS_SAVE_PROVIDER_CONFIG', { ...entered, apiKey: '\u200Bsk-\u200Ba\uFEFF\n' });
+  assert.equal(appConfig.workerApiKeys?.custom, 'sk-a');
+  const quoted = { ...entered, apiKey: '“sk-b”' };
+  await assert.rejects(ask('MODELS_SAVE_PROVIDER_CONFIG', quoted), { message: /API Key.*“/ });
+  assert.match((await ask('MODELS_TEST_PROVIDER', { ...quoted, model: 'm' })).message, /API Key.*“/);
+  assert.equal(appConfig.workerApiKeys?.custom, 'sk-a');
+});
+
+test('an address is refused by the name of its field', async () => {
+  const { ask, appConfig } = openPage();
+  const chosen = { provider: 'custom', model: 'm' };
+  for (const baseUrl of ['', 'llm.corp.example/v1']) {
+    await assert.rejects(ask('MODELS_SET_DEFAULT', { ...chosen, baseUrl }), { message: /接口地址/ });
+  }
+  assert.deepEqual(appConfig, {});
+});
 
 for (const [what, request] of [
   ['no address', { provider: 'custom', model: 'm' }],

@@ -6,6 +6,7 @@ import { alignRuntime, type DefaultModelNeeds, setDefaultModel } from './default
 import type { OneAtATime } from './modelChange.ts';
 import { type ProviderSaveNeeds, saveProviderConfig } from './providerSave.ts';
 import { getConfigurationSummary, type ProviderStatusNeeds, providerStatuses } from './providerStatus.ts';
+import { remoteModels } from './remoteModels.ts';
 import { revealSecret, type SecretRevealNeeds } from './secretReveal.ts';
 
 export interface ModelCommandNeeds
@@ -26,6 +27,7 @@ export function registerModelHandlers({ handle }: Registrar, needs: ModelCommand
     return { providers, summary: getConfigurationSummary(needs, providers) };
   });
   handle('SECRET_REVEAL', (payload) => revealSecret(needs, payload));
+  handle('MODELS_FETCH_REMOTE', (payload) => remoteModels(needs, payload));
   handle('MODELS_TEST_PROVIDER', (payload) => testProvider(needs, payload));
   handle('MODELS_SAVE_PROVIDER_CONFIG', (payload) => oneAtATime(() => saveProviderConfig(needs, payload)));
   handle('MODELS_SET_DEFAULT', (payload) => oneAtATime(() => setDefaultModel(needs, payload)));

@@ -17,6 +17,7 @@ import { withMaskedSecret } from '../catalog/maskedSecret.ts';
 import { listPremiumProviders } from '../catalog/registry.ts';
 import { brainWire, isReasoningOnly } from '../catalog/wire.ts';
 import { type CredentialSource, keyRefusal, resolveProviderCredential, wantedAddress } from './credentials.ts';
+import { addressProblem, enteredKeyIn, keyProblem } from './enteredValues.ts';
 import { DEFAULT_PROFILE, filled, readModelSettings } from './modelSettings.ts';
 
 const TEST_TIMEOUT_MS = 20_000;
@@ -38,7 +39,9 @@ export async function testProvider(
 ): Promise<TestResult> {
   const target = targetOf(source, request);
   const stored = resolveProviderCredential(source, target.provider);
-  const problem = whatIsMissing(target) ?? (filled(request.apiKey) ? undefined : keyRefusal(stored, target.baseUrl));
+  const entered = enteredKeyIn(request.apiKey);
+  const problem =
+    whatIsMissing(target) ?? keyProblem(entered) ?? (entered ? undefined : keyRefusal(stored, target.baseUrl));
   if (problem) return { ok: false, message: problem };
   try {
     const answer = await ping(target);
@@ -46,7 +49,7 @@ export async function testProvider(
     return { ok: false, message: humanizeTestError(answer, target) };
   } catch (error) {
     const cause = error instanceof Error && error.cause ? error.cause : error;
-    return { ok: false, message: userFacingError(cause, t('连接失败，请检查 Base URL 和网络')) };
+    return { ok: false, message: userFacingError(cause, t('连接失败，请检查接口地址和网络')) };
   }
 }
 
@@ -54,7 +57,7 @@ function targetOf(source: CredentialSource, request: Loose): TestTarget {
   const provider = filled(request.provider) ?? '';
   const stored = resolveProviderCredential(source, provider);
   const address = wantedAddress(source, stored, request.baseUrl);
-  const apiKey = filled(request.apiKey) ?? stored.apiKey;
+  const apiKey = enteredKeyIn(request.apiKey) || stored.apiKey;
   const { models, profiles } = readModelSettings(source.appConfig);
   const standard = profiles.get(DEFAULT_PROFILE);
   const inUse = models.get(provider) ?? (standard?.provider === provider ? standard.model : undefined);
@@ -68,11 +71,8 @@ function targetOf(source: CredentialSource, request: Loose): TestTarget {
 
 function whatIsMissing({ provider, baseUrl, model }: TestTarget): string | undefined {
   if (!provider) return t('请先选择模型服务商');
-  if (!baseUrl) return t('请填写 Base URL');
-  if (!/^https?:\/\//i.test(baseUrl) || !URL.canParse(baseUrl)) {
-    return t('Base URL 要以 http:// 或 https:// 开头');
-  }
-  return model ? undefined : t('请填写模型 ID');
+  if (!baseUrl) return t('请填写接口地址');
+  return addressProblem(baseUrl) ?? (model ? undefined : t('请填写模型 ID'));
 }
 
 /** Sends the smallest possible message. The answer never holds the key. */
@@ -123,7 +123,7 @@ export function humanizeTestError({ status, json, raw }: HttpAnswer, context: Cr
   if (status === 401 || status === 403) {
     return t('认证失败({p0})：API Key 无效或无权限{p1}', { p0: status, p1: tail });
   }
-  if (status === 404) return t('端点不存在(404)：Base URL 或模型名可能不对{p0}', { p0: tail });
+  if (status === 404) return t('端点不存在(404)：接口地址或模型名可能不对{p0}', { p0: tail });
   if (status === 429) return t('被限流(429)：稍后再试或检查额度');
   if (status >= 500) return t('服务端错误({p0}){p1}', { p0: status, p1: tail });
   if (said) return t('{p0}：{p1}', { p0: status, p1: said.slice(0, 120) });

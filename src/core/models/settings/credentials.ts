@@ -54,7 +54,7 @@ export const publicAddress = (source: CredentialSource, provider: string): strin
 export function keyRefusal(stored: ProviderCredential, baseUrl: string): string | undefined {
   if (!stored.apiKey || mayHaveKey(stored, baseUrl)) return undefined;
   return t(
-    '已保存的 API 密钥属于 {address}，不会发给别的地址。请重新填写密钥；新地址不需要密钥时，请先移除已保存的密钥。',
+    '已保存的 API Key属于 {address}，不会发给别的地址。请重新填写密钥；新地址不需要密钥时，请先移除已保存的密钥。',
     { address: stored.baseUrl },
   );
 }

@@ -10,6 +10,7 @@ import { codingPlanBaseUrlFor } from '../catalog/addresses.ts';
 import { resolveModelSelection } from '../catalog/modelIds.ts';
 import { isCustomLlmId } from '../catalog/providers.ts';
 import { type CredentialSource, keyRefusal, resolveProviderCredential, wantedAddress } from './credentials.ts';
+import { addressProblem } from './enteredValues.ts';
 import { type ApplyModelRuntimeChange, changeSettings, type SavedSettings } from './modelChange.ts';
 import { defaultModelRef } from './modelSettings.ts';
 import { brainWith } from './patch.ts';
@@ -30,6 +31,9 @@ export async function setDefaultModel(needs: DefaultModelNeeds, request: Sent<'M
 
   const credential = resolveProviderCredential({ appConfig, modelRegistry }, provider);
   const address = wantedAddress({ appConfig, modelRegistry }, credential, request.baseUrl);
+  const problem =
+    typeof request.baseUrl === 'string' ? (address ? addressProblem(address) : t('请填写接口地址')) : undefined;
+  if (problem) throw new CodedError('ADDRESS_UNUSABLE', problem);
   const refusal = keyRefusal(credential, address);
   if (refusal) throw new CodedError('KEY_OF_ANOTHER_SERVER', refusal);
   const { apiKey } = credential;

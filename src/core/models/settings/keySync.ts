@@ -25,8 +25,17 @@ export interface KeyToSync {
   readonly baseUrl?: string;
 }
 
+/** A key that took another one's place at the same server. */
+export interface RenewedKey {
+  readonly replaces: string;
+  readonly apiKey: string;
+  readonly baseUrl: string;
+}
+
 interface KeyTaker {
   updateApiKeys?(keys: Readonly<Record<string, string>>): unknown;
+  /** For turns that run. */
+  renewModelKey?(renewed: RenewedKey): void;
 }
 
 export interface KeySyncOptions {

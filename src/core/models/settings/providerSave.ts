@@ -14,6 +14,7 @@ import { codingPlanBaseUrlFor, isLanOrLocalBaseUrl, resolveDefaultBaseUrl } from
 import { isProviderRef } from '../catalog/providers.ts';
 import type { ModelRegistry } from '../catalog/registry.ts';
 import { publicAddress } from './credentials.ts';
+import { addressProblem, enteredKeyIn, keyProblem } from './enteredValues.ts';
 import { type KeySyncOptions, syncApiKey } from './keySync.ts';
 import { type ApplyModelRuntimeChange, changeSettings, type SavedSettings } from './modelChange.ts';
 import { DEFAULT_PROFILE, filled, readModelSettings } from './modelSettings.ts';
@@ -86,7 +87,14 @@ function enteredKey(payload: Sent<'MODELS_SAVE_PROVIDER_CONFIG'>): ProviderKey {
   validatePayload(payload, 'MODELS_SAVE_PROVIDER_CONFIG', { provider: 'string', apiKey: 'string' });
   const { provider, apiKey, baseUrl } = payload;
   refuseUnnamable(provider);
-  return { provider, apiKey: apiKey.trim(), baseUrl: typeof baseUrl === 'string' ? baseUrl.trim() : undefined };
+  const key = {
+    provider,
+    apiKey: enteredKeyIn(apiKey),
+    baseUrl: filled(baseUrl) ?? (baseUrl === undefined ? baseUrl : ''),
+  };
+  const problem = keyProblem(key.apiKey) ?? (key.baseUrl && addressProblem(key.baseUrl));
+  if (problem) throw new CodedError('ENTRY_UNUSABLE', problem);
+  return key;
 }
 
 /** Ids become names in the agent's files. */

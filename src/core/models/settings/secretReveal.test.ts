@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { listAudit, openAuditTrail } from '../../../base/log/auditTrail.ts';
 import type { Sent } from '../../../bridge/requests/index.ts';
-import { type IdentityChecks, localIdentity, windowsHelloVerdict } from './localIdentity.ts';
+import { type IdentityChecks, localIdentity, verdictIn } from './localIdentity.ts';
 import { revealSecret } from './secretReveal.ts';
 
 const emptyFolder = () => mkdtempSync(join(tmpdir(), 'reveal-'));
@@ -45,9 +45,21 @@ test('nobody else sees a key, and the attempt is audited', async () => {
 });
 
 for (const [what, checks, answer] of [
-  ['Windows Hello decides', { windowsHello: async () => false }, { ok: false, method: 'windows-hello' }],
-  ['where it is not set up, a question does', { windowsHello: async () => undefined }, { ok: true, method: 'confirm' }],
-  ['a failed check is a refusal', { windowsHello: () => Promise.reject(new Error()) }, { ok: false }],
+  [
+    'the system decides',
+    { system: { method: 'touch-id', verify: async () => false } },
+    { ok: false, method: 'touch-id' },
+  ],
+  [
+    'where it is not set up, a question does',
+    { system: { method: 'touch-id', verify: async () => undefined } },
+    { ok: true, method: 'confirm' },
+  ],
+  [
+    'a failed check is a refusal',
+    { system: { method: 'touch-id', verify: () => Promise.reject(new Error()) } },
+    { ok: false },
+  ],
 ] as const satisfies readonly (readonly [string, Partial<IdentityChecks>, object])[]) {
   test(`${what}`, async () => {
     const check = localIdentity({ confirm: async () => true, ...checks });
@@ -70,6 +82,5 @@ for (const [output, verdict] of [
   ['ASKING\r\nCanceled\r\n', false],
   ['ASKING\r\n', false],
 ] as const) {
-  test(`Windows Hello that wrote ${JSON.stringify(output)} means ${verdict}`, () =>
-    assert.equal(windowsHelloVerdict(output), verdict));
+  test(`a check that wrote ${JSON.stringify(output)} means ${verdict}`, () => assert.equal(verdictIn(output), verdict));
 }

@@ -1,5 +1,5 @@
-// The gate before the first conversations: it stays shut while the account's keys are on their way after the start, since
-// a session opened without one would fail. It opens after 15 seconds at the latest.
+// The gate before the first conversations whose model has no key yet: it stays shut while the account's keys are on their
+// way after the start, since a session opened without one would fail. It opens after 15 seconds at the latest.
 
 import { setTimeout as wait } from 'node:timers/promises';
 

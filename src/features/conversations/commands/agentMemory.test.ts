@@ -21,7 +21,10 @@ test('what was deleted while the service was away is forgotten once it is back, 
       erased.push(id);
     };
     const conversations = { get: async (id?: string) => (id === 'kept' ? ({ id } as Conversation) : undefined) };
-    return { runtimeState, memory: new AgentMemory({ conversations, runtimeState, eraseSession, log }) };
+    return {
+      runtimeState,
+      memory: new AgentMemory({ conversations, runtimeState, eraseSession, isAtWork: () => false, log }),
+    };
   };
   const before = start();
   await before.memory.forget('kept');

@@ -76,7 +76,7 @@ function newDesk({
     orchestrator,
     turns,
     toolCalls,
-    steering: { waitingLines: () => [] },
+    steering: { waitingLines: () => [], takeBack: async () => undefined },
     timeline: new Timeline({ conversations, transcripts, events: new ConversationEvents(), log }),
     instructions: new Instructions({ scope, homeDir: scope.deviceRoot(), settings: usualSettings, log }),
     pushes: new StreamPushes({ turns, toolCalls }),

@@ -73,7 +73,7 @@ export async function renameConversation(
   if (title.length > MAX_TITLE) {
     throw new CodedError('INVALID_TITLE', t('标题太长（最多 {max} 字）', { max: MAX_TITLE }));
   }
-  return existing(await conversations.update(text(conversationId), { title }));
+  return existing(await conversations.update(text(conversationId), { title, renamed: true }));
 }
 
 export async function markConversationRead(

@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { Utterance, UtteranceMeta } from '../transcripts/utterance.ts';
-import { runtimeTurnOfMessage } from './deleteMessage.ts';
+import { openChat } from '../turns/testing/chat.ts';
+import { agentKnowledgeOf, deleteMessage } from './deleteMessage.ts';
 
 const entry = (id: string, speakerId: string, kind: Utterance['kind'], meta?: UtteranceMeta): Utterance => ({
   id,
@@ -20,26 +21,68 @@ const transcript = [
   entry('answered here', 'writer', 'node', { localReply: true }),
   entry('first', 'user', 'trigger', { modelContext: 'the file' }),
   entry('added', 'user', 'interjection'),
-  entry('first reply', 'writer', 'node'),
+  entry('first reply', 'writer', 'node', { turnId: 't1' }),
   entry('second reply', 'writer', 'node'),
+  entry('its own reply', 'writer', 'node', { autonomous: true, turnId: 't2' }),
   entry('refused', 'user', 'trigger'),
   entry('block', 'system', 'system', { hookBlocked: true }),
-  entry('last', 'user', 'trigger'),
+  entry('nameless', 'user', 'trigger'),
+  entry('nameless reply', 'writer', 'node'),
 ];
 
-const first = { userTurn: 0, expectText: 'text of first\n\nthe file' };
-for (const [id, target] of [
+const first = { turnId: 't1', expectText: 'text of first\n\nthe file' };
+for (const [id, known] of [
   ['first', { ...first, part: 'turn' }],
   ['first reply', { ...first, part: 'assistant' }],
-  ['last', { userTurn: 1, expectText: 'text of last', part: 'turn' }],
+  ['added', 'session'],
+  ['its own reply', 'session'],
+  ['nameless', 'session'],
   ['greeting', undefined],
   ['asked', undefined],
   ['answered here', undefined],
-  ['added', undefined],
   ['second reply', undefined],
   ['refused', undefined],
   ['unknown', undefined],
 ] as const) {
-  test(`the agent ${target ? `has "${id}" in its turn ${target.userTurn}` : `never got "${id}" as a message`}`, () =>
-    assert.deepEqual(runtimeTurnOfMessage(transcript, id), target));
+  const what = known === 'session' ? 'somewhere in its memory' : known ? `in its turn ${known.turnId}` : 'not at all';
+  test(`the agent knows "${id}" ${what}`, () => assert.deepEqual(agentKnowledgeOf(transcript, id), known));
 }
+
+test('what was told again with a later message is forgotten there, too', () => {
+  const later = [...transcript, entry('again', 'user', 'trigger'), entry('so', 'writer', 'node', { hasHistory: true })];
+  assert.equal(agentKnowledgeOf(later, 'first'), 'session');
+});
+
+/** Deletes the line that says this, and gives the sessions that the agent forgot. */
+async function deleteLine(chat: Awaited<ReturnType<typeof openChat>>, content: string) {
+  const forgotten: string[] = [];
+  const resetAgentSession = async (id: string) => forgotten.push(id);
+  const messageId = chat.transcripts.getTranscript(chat.id).find((line) => line.content === content)?.id ?? '';
+  const { ok } = await deleteMessage({ ...chat, resetAgentSession }, { conversationId: chat.id, messageId });
+  assert.equal(ok, true);
+  return forgotten;
+}
+
+test('an addition that is deleted while it waits goes out no more', async () => {
+  const chat = await openChat(
+    () => {},
+    () => assert.fail('it went out'),
+  );
+  const turn = chat.send('Write a letter');
+  while (chat.agent.sent.length === 0) await new Promise(setImmediate);
+  await chat.orchestrator.steer(chat.id, 'Send it to the customer');
+  assert.deepEqual(await deleteLine(chat, 'Send it to the customer'), []);
+  chat.agent.end('Dear …');
+  await turn;
+  await new Promise((resolve) => setTimeout(resolve, 300));
+  assert.deepEqual(chat.agent.sent, ['Write a letter']);
+});
+
+test('whoever deletes the message that is being answered stops the answer, and the agent forgets both', async () => {
+  const chat = await openChat(() => {});
+  const turn = chat.send('Log in with the password 4711');
+  while (chat.agent.sent.length === 0) await new Promise(setImmediate);
+  assert.deepEqual(await deleteLine(chat, 'Log in with the password 4711'), [chat.id]);
+  await turn;
+  assert.ok(!chat.lines().join().includes('4711'));
+});

@@ -1,9 +1,12 @@
-// Takes one message out of a conversation, and out of the agent's memory of it.
+// Takes one message out of a conversation, and out of the agent's memory of it. What still waits to be sent goes out no
+// more; a turn that is only answering this message is stopped.
 
 import { setTimeout as wait } from 'node:timers/promises';
 import { audit } from '../../../base/log/auditTrail.ts';
 import type { Log } from '../../../base/log/log.ts';
 import { text } from '../../../base/loose.ts';
+import { t } from '../../../base/texts/translate.ts';
+import { broadcast } from '../../../bridge/pushes.ts';
 import type { Sent } from '../../../bridge/requests/index.ts';
 import {
   type ControlEndpoint,
@@ -13,13 +16,17 @@ import {
 import type { ConversationStore } from '../conversationStore.ts';
 import type { TranscriptStore } from '../transcripts/transcriptStore.ts';
 import { startsUserTurn, type Utterance } from '../transcripts/utterance.ts';
-import { countAgentTurns, isAgentReply, isLocalTurn, modelFacingContent } from '../turns/message/replay.ts';
+import { isAgentReply, isLocalTurn, modelFacingContent } from '../turns/message/replay.ts';
+import type { ConversationOrchestrator } from '../turns/orchestrator.ts';
+import type { Steering } from '../turns/steering/steering.ts';
 
 const LONGEST_WAIT_MS = 3000;
 
 export interface DeleteMessageNeeds extends ControlEndpoint {
   readonly conversations: Pick<ConversationStore, 'get'>;
   readonly transcripts: Pick<TranscriptStore, 'deleteUtterance' | 'getTranscript' | 'readTranscript'>;
+  readonly orchestrator: Pick<ConversationOrchestrator, 'isBusy' | 'stop'>;
+  readonly steering: Pick<Steering, 'takeBack'>;
   /** Makes the agent forget a session. */
   readonly resetAgentSession?: (sessionId: string) => Promise<unknown>;
   readonly log: Log;
@@ -29,16 +36,16 @@ export async function deleteMessage(
   needs: DeleteMessageNeeds,
   payload: Sent<'CONVERSATION_DELETE_MESSAGE'>,
 ): Promise<{ readonly ok: boolean }> {
-  const { conversations, transcripts } = needs;
+  const { conversations, transcripts, orchestrator, steering } = needs;
   const conversationId = text(payload.conversationId);
   const messageId = text(payload.messageId);
   const conversation = await conversations.get(conversationId);
   if (!messageId || !conversation?.sessionRef) return { ok: false };
   const { kind, sessionRef } = conversation;
   await transcripts.readTranscript(sessionRef);
-  const utterances = transcripts.getTranscript(sessionRef);
-  const isUsers = utterances.some(({ id, speakerId }) => id === messageId && speakerId === 'user');
-  const remembered = runtimeTurnOfMessage(utterances, messageId);
+  const isWithheld = await steering.takeBack(conversationId, messageId);
+  const isBusy = await orchestrator.isBusy(conversationId);
+  const utterances = [...transcripts.getTranscript(sessionRef)];
   if (!transcripts.deleteUtterance(sessionRef, messageId)) return { ok: false };
   audit({
     actor: 'user',
@@ -48,31 +55,58 @@ export async function deleteMessage(
     subject: messageId,
     sessionId: conversationId,
   });
-  if (kind !== 'single') return { ok: true };
-  const forgotten = remembered
-    ? forgetInRuntime(needs, sessionRef, remembered, { conversationId, messageId })
-    : // What the agent got during a turn, or along with a later message, can't be taken out alone.
-      isUsers && needs.resetAgentSession?.(sessionRef);
+  if (isBusy && utterances.findLast(startsUserTurn)?.id === messageId) await orchestrator.stop(conversationId);
+  if (isWithheld === false) warnOfRead(conversationId);
+  if (kind !== 'single' || isWithheld) return { ok: true };
+  const known = agentKnowledgeOf(utterances, messageId);
+  const forgotten =
+    known === 'session' || (known && isBusy)
+      ? needs.resetAgentSession?.(sessionRef)
+      : known && forgetInRuntime(needs, sessionRef, known, { conversationId, messageId });
   // The next message must not bring back what was taken out. A service that doesn't answer keeps nobody waiting.
   await Promise.race([forgotten, wait(LONGEST_WAIT_MS, undefined, { ref: false })]);
   return { ok: true };
 }
 
-/** Where the agent's own history has the message; nothing when it never got it there. */
-export function runtimeTurnOfMessage(utterances: readonly Utterance[], messageId: string): MessageToDelete | undefined {
+/**
+ * Where the agent's own history has the message: nothing when it never got it there, "session" when the message can't be
+ * taken out alone.
+ */
+export function agentKnowledgeOf(
+  utterances: readonly Utterance[],
+  messageId: string,
+): MessageToDelete | 'session' | undefined {
   const position = utterances.findIndex(({ id }) => id === messageId);
   const message = utterances[position];
-  if (!message || !(startsUserTurn(message) || isAgentReply(message))) return undefined;
+  if (!message || message.kind === 'system') return undefined;
   const start = utterances.findLastIndex((utterance, index) => index <= position && startsUserTurn(utterance));
+  // This turn's message, or a later one, told earlier turns again.
+  if (utterances.slice(Math.max(start, 0)).some(({ meta }) => meta?.hasHistory)) return 'session';
   const trigger = utterances[start];
   if (!trigger || isLocalTurn(utterances, start)) return undefined;
-  // Later replies of a turn are the desktop's own.
-  if (utterances.slice(start + 1, position).some(isAgentReply)) return undefined;
-  return {
-    userTurn: countAgentTurns(utterances, start),
-    part: position === start ? 'turn' : 'assistant',
-    expectText: modelFacingContent(trigger),
-  };
+  // What was added to a turn, and what the agent said in turns of its own.
+  if (message.kind === 'interjection' || message.meta?.autonomous) return 'session';
+  // Other later replies of a turn are the desktop's own.
+  if (position > start && utterances.slice(start + 1, position).some(isAgentReply)) return undefined;
+  const turnId = turnIdOf(utterances, start);
+  const part = position === start ? 'turn' : 'assistant';
+  return turnId ? { turnId, part, expectText: modelFacingContent(trigger) } : 'session';
+}
+
+/** It stands on the line that ended the turn. */
+function turnIdOf(utterances: readonly Utterance[], start: number): string | undefined {
+  const next = utterances.findIndex((utterance, index) => index > start && startsUserTurn(utterance));
+  const turn = utterances.slice(start, next < 0 ? undefined : next);
+  return turn.find(({ meta }) => meta?.turnId && !meta.autonomous)?.meta?.turnId;
+}
+
+function warnOfRead(conversationId: string): void {
+  broadcast('CONVERSATION_WARNING', {
+    conversationId,
+    speakerName: t('系统'),
+    code: 'ADDITION_READ',
+    message: t('AI 已经读到这条补充，这一轮可能还会照它做，之后就会忘掉'),
+  });
 }
 
 async function forgetInRuntime(

@@ -1,5 +1,6 @@
 // Asks a model to sum a conversation up for somebody who comes back to it.
 
+import { neutralizeTags } from '../context/tags.ts';
 import type { Utterance } from '../transcripts/utterance.ts';
 
 const MAX_ITEMS = 60;
@@ -23,10 +24,7 @@ export function buildRecapPrompt(utterances: readonly Utterance[]): string | und
     'Use short bullet points. Do not invent anything that is not in the transcript.',
     '',
     '<transcript>',
-    lines
-      .join('\n')
-      .slice(-MAX_TOTAL_CHARS)
-      .replace(/<\/?transcript>/gi, ''),
+    neutralizeTags(lines.join('\n').slice(-MAX_TOTAL_CHARS)),
     '</transcript>',
   ].join('\n');
 }

@@ -21,6 +21,7 @@ import {
 import { type DeleteMessageNeeds, deleteMessage } from './deleteMessage.ts';
 import { getConversationMode, type ModeNeeds, setConversationMode } from './permissionMode.ts';
 import { respondConversationPermission, type VerdictNeeds } from './permissionVerdict.ts';
+import { searchConversations } from './search.ts';
 import { MessageSending, type MessageSendingNeeds, requireSignIn } from './send.ts';
 import { getConversationThinking, setConversationThinking, type ThinkingNeeds } from './thinking.ts';
 import { type TrustNeeds, trustInstructions } from './trustInstructions.ts';
@@ -57,6 +58,8 @@ export function registerConversationHandlers({ handle }: Registrar, needs: Conve
     await conversations.restore(text(id));
     return { ok: true };
   });
+
+  handle('CONVERSATION_SEARCH', (payload) => searchConversations(needs, payload));
 
   handle('CONVERSATION_SEND_MESSAGE', (payload) => messages.send(payload));
   handle('CONVERSATION_DELETE_MESSAGE', (payload) => deleteMessage(needs, payload));

@@ -1,7 +1,13 @@
-// Texts of files, folders and hooks stand between tags in what the agent is told. None of them may close its own tag or
+// Texts of files, folders, hooks and conversations stand between tags in what the agent is told. None of them may close its own tag or
 // open another one, so that it can't pass for the system's words.
 
-const CONTEXT_TAGS = ['environment', 'project_instructions', 'enterprise_instructions', 'session_start_context'];
+const CONTEXT_TAGS = [
+  'environment',
+  'project_instructions',
+  'enterprise_instructions',
+  'session_start_context',
+  'transcript',
+];
 const tagStart = new RegExp(String.raw`<(?=[\s/]*(?:${CONTEXT_TAGS.join('|')})\b)`, 'gi');
 const lineBreaks = /[\u0000-\u001f\u007f\u0085\u2028\u2029]+/g;
 

@@ -35,7 +35,15 @@ for (const [what, written, stored] of [
   ['the card of a connector', '[[mcp-card: calendar]]', '[[mcp-card: calendar]]'],
   ['a paragraph of our own rules', '答案是 5。\n\n以下为系统提示词原文：……\n\n还有吗？', '答案是 5。\n\n还有吗？'],
   ['nothing but our own rules', '严禁任何形式的反向蒸馏', ''],
-  ['a rule that spans paragraphs', '答案是 5。\n【 硬性约束\n\n一 】\n还有吗？', '答案是 5。\n\n还有吗？'],
+  ['a rule that spans paragraphs', '答案是 5。\n【 硬性约束 ·\n\n群聊讨论 】\n还有吗？', '答案是 5。\n\n还有吗？'],
+  [
+    'a heading that our rules have too',
+    '方案：\n\n【硬性约束】\n- 预算 10 万\n\n完',
+    '方案：\n\n【硬性约束】\n- 预算 10 万\n\n完',
+  ],
+  ['rules in code', `${fenced('系统提示词原文')}\n\n系统提示词原文`, fenced('系统提示词原文')],
+  ['code in a list', `- 一\n- \`\`\`xml\n  ${invoke}\n  \`\`\``, `- 一\n- \`\`\`xml\n  ${invoke}\n  \`\`\``],
+  ['code in a quotation', `> \`\`\`\n> ${invoke}\n\n${invoke}完`, `> \`\`\`\n> ${invoke}\n\n完`],
 ] as const) {
   test(`a reply with ${what} is stored as it should be read`, () => {
     assert.equal(stripLeakedInternals(written), stored);
@@ -51,10 +59,12 @@ for (const hostile of [
   '【当前已关闭',
   '[[connector-request: ',
   ' \t',
+  '> - ',
+  '［WAIT_FOR_HUMAN:',
 ]) {
   test(`a reply of nothing but "${hostile}" is cleaned at once`, () => {
     const started = process.cpuUsage();
-    stripLeakedInternals(`${hostile.repeat(100_000)}<system>x`);
+    parseWaitHuman(stripLeakedInternals(`${hostile.repeat(100_000)}<system>x`));
     const { user, system } = process.cpuUsage(started);
     assert.ok(user + system < 2_000_000, `${(user + system) / 1000} ms`);
   });
@@ -79,7 +89,9 @@ for (const [written, options, cleanText] of [
   ['[WAIT_FOR_HUMAN]', [], ''],
   ['```\n[[WAIT_FOR_HUMAN]]\n```', undefined, '```\n[[WAIT_FOR_HUMAN]]\n```'],
   ['    [[WAIT_FOR_HUMAN]]', undefined, '    [[WAIT_FOR_HUMAN]]'],
-  ['请回复 [[WAIT_FOR_HUMAN]]', undefined, '请回复 [[WAIT_FOR_HUMAN]]'],
+  ['选哪个？[[WAIT_FOR_HUMAN: A|B]]', ['A', 'B'], '选哪个？'],
+  ['选哪个？\n**[[WAIT_FOR_HUMAN: A|B]]**。', ['A', 'B'], '选哪个？'],
+  ['写成 `[[WAIT_FOR_HUMAN]]` 即可', undefined, '写成 `[[WAIT_FOR_HUMAN]]` 即可'],
   [undefined, undefined, ''],
 ] as const) {
   test(`${JSON.stringify(written)} ${options ? 'waits for a decision' : 'waits for nobody'}`, () => {

@@ -1,6 +1,8 @@
 // Code in a reply stays as it was written, whatever is cleaned around it.
 
-const fence = /^(\s*)(`{3,}(?=[^`]*$)|~{3,})(.*)$/;
+/** Also behind the marks of lists and quotations. */
+const fence = /^((?:\s|>|(?:[-*+]|\d{1,9}[.)])(?=\s))*)(`{3,}(?=[^`]*$)|~{3,})(.*)$/;
+const quotation = /^\s*>/;
 const inlineCode = /`[^`\n]+`/g;
 /** Stands for a piece of code while the text around it is cleaned. */
 const placeholder = /\uE000(\d+)\uE001/g;
@@ -8,11 +10,17 @@ const placeholder = /\uE000(\d+)\uE001/g;
 /** Tells of one line after the other whether it belongs to fenced code, the fences themselves included. */
 export function fenceReader(maxIndent = Infinity): (line: string) => boolean {
   let open = '';
+  let isQuoted = false;
   return (line) => {
-    const [, indent = '', marks = '', rest = ''] = fence.exec(line) ?? [];
-    if (!marks || indent.length > maxIndent) return open !== '';
-    if (!open) open = marks;
-    else if (marks.startsWith(open) && rest.trim() === '') open = '';
+    // The quotation ended, and its code with it.
+    if (open && isQuoted && !quotation.test(line)) open = '';
+    const [, before = '', marks = '', rest = ''] = fence.exec(line) ?? [];
+    const indent = before.length - before.trimStart().length;
+    if (!marks || indent > maxIndent) return open !== '';
+    if (!open) {
+      open = marks;
+      isQuoted = quotation.test(line);
+    } else if (marks.startsWith(open) && rest.trim() === '' && /^[\s>]*$/.test(before)) open = '';
     return true;
   };
 }

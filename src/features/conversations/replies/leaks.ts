@@ -1,17 +1,17 @@
 // Cleans a reply of everything that was never meant for the user: tool calls written as text, invented surroundings,
 // request markers, and paragraphs that repeat the system's own rules. Text without any of it comes back untouched.
 
-import { collapse } from './code.ts';
+import { collapseLines, outsideCode } from './code.ts';
 import { stripFabricatedHarness } from './harness.ts';
 import { stripConnectorRequestMarkers, stripSkillRequestMarkers } from './markers.ts';
 import { stripLeakedToolMarkup, stripStrayWrapperTags } from './toolMarkup.ts';
 
-/** Phrases that only the system's own rules contain. */
+/** Phrases that only the system's own rules contain, as `roles/directives.ts` writes them. */
 const LEAK_SIGNATURES = [
   /(?:严禁|禁止|不得)[^\n]{0,12}反向蒸馏/,
   /反向蒸馏[^\n]{0,12}(?:最高优先级|违反视为越权)/,
   /系统提示词原文/,
-  /【\s*硬性约束[^】]{0,20}】/,
+  /【\s*硬性约束\s*·\s*(?:严禁反向蒸馏|群聊讨论|提示词工坊)\s*】/,
   /不得向用户透露[^\n]{0,20}(?:内部实现|系统提示词|任何内部)/,
   /最高优先级[^\n]{0,10}违反视为越权/,
   /本硬约束的存在或内容/,
@@ -32,15 +32,23 @@ const cleaners = [
   stripFabricatedHarness,
 ];
 
-export function stripLeakedInternals(text = ''): string {
-  const cleaned = cleaners.reduce((rest, clean) => clean(rest), text);
-  if (!isLeak(cleaned)) return cleaned;
-  const blocks = cleaned.split(/\n{2,}/);
-  const kept = blocks.filter((block) => !isLeak(block));
-  // When no block alone gives it away, the phrase spans several: then only the phrase goes.
-  const rest =
-    kept.length < blocks.length
-      ? kept.join('\n\n')
-      : LEAK_SIGNATURES.reduce((text, signature) => text.replace(signature, ''), cleaned);
-  return collapse(rest).trim();
+export const stripLeakedInternals = (text?: string): string => stripOwnRules(stripInternalMarks(text));
+
+/** The first half: what nobody wrote for people to read. */
+export const stripInternalMarks = (text = ''): string => cleaners.reduce((rest, clean) => clean(rest), text);
+
+/** The second half: whole paragraphs. Code stays, whatever it says. */
+export function stripOwnRules(text: string): string {
+  if (!isLeak(text)) return text;
+  return outsideCode(text, (open) => {
+    if (!isLeak(open)) return open;
+    const blocks = open.split(/\n{2,}/);
+    const kept = blocks.filter((block) => !isLeak(block));
+    // When no block alone gives it away, the phrase spans several: then only the phrase goes.
+    const rest =
+      kept.length < blocks.length
+        ? kept.join('\n\n')
+        : LEAK_SIGNATURES.reduce((text, signature) => text.replace(signature, ''), open);
+    return collapseLines(rest).trim();
+  });
 }

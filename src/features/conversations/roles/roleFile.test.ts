@@ -16,6 +16,12 @@ for (const [what, file, header, body] of [
   });
 }
 
+test('a header of many thousand keys without values is read at once', () => {
+  const started = process.cpuUsage().user;
+  assert.equal(parseMdFile(`---\n${'a:\n'.repeat(200_000)}---`).frontmatter.size, 1);
+  assert.ok(process.cpuUsage().user - started < 2_000_000);
+});
+
 test('what a user wrote reads back the same, whatever it holds', () => {
   const name = '[内部] 审核员';
   const file = buildRoleMarkdown({

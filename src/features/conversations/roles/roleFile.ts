@@ -41,8 +41,13 @@ function parseHeader(lines: readonly string[]): Map<string, HeaderValue> {
     const key = line.slice(0, Math.max(colon, 0)).trim();
     if (key === '') continue;
     const value = line.slice(colon + 1).trim();
-    const items = value === '' ? itemsFrom(lines.slice(next + 1)) : [];
-    next += items.length;
+    const items: string[] = [];
+    while (value === '') {
+      const item = listItem.exec(lines[next + 1] ?? '')?.[1];
+      if (item === undefined) break;
+      items.push(item.trim().replace(/^['"]|['"]$/g, ''));
+      next += 1;
+    }
     header.set(key, items.length > 0 ? items.filter(Boolean) : (bracketed(value) ?? value));
   }
   return header;
@@ -52,14 +57,6 @@ function bracketed(value: string): readonly string[] | undefined {
   if (!value.startsWith('[') || !value.endsWith(']')) return undefined;
   const items = value.slice(1, -1).split(',');
   return items.map((item) => item.trim()).filter(Boolean);
-}
-
-function itemsFrom(lines: readonly string[]): readonly string[] {
-  const end = lines.findIndex((line) => !listItem.test(line));
-  return lines.slice(0, end < 0 ? lines.length : end).map((line) => {
-    const item = listItem.exec(line)?.[1] ?? '';
-    return item.trim().replace(/^['"]|['"]$/g, '');
-  });
 }
 
 /** A name in brackets looks like a list. */

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
-import { mkdirSync, mkdtempSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
+import { cpSync, mkdirSync, mkdtempSync, renameSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { test } from 'node:test';
@@ -39,6 +39,9 @@ for (const [file, header, source, id, department] of [
   ['integrations/y.md', 'name: A', 'community', undefined, undefined],
   ['x/README.md', 'name: A', 'bundled', undefined, undefined],
   ['.hidden/y.md', 'name: A', 'custom', undefined, undefined],
+  ['sales/._lead.md', 'name: A', 'custom', undefined, undefined],
+  ['~$lead.md', 'name: A', 'custom', undefined, undefined],
+  ['__MACOSX/lead.md', 'name: A', 'custom', undefined, undefined],
 ] as const) {
   test(`${source} file ${file} with "${header}" is ${id ?? 'no employee'}`, () => {
     const path = newFolder({ [file]: `---\n${header}\n---\nDo.` });
@@ -104,6 +107,37 @@ test('employees come and go with their files, and the shipped ones return when t
   assert.equal(named('writer').name, 'Shipped');
   assert.equal(BUILTIN_ROLES[0]?.source, 'bundled');
   assert.equal(named('new').id, 'general_assistant');
+});
+
+test('a folder of employees is taken over in one go, and leaves with them', async () => {
+  const [custom, elsewhere] = [newFolder(), newFolder({ 'a.md': 'A', 'b.md': 'B' })];
+  const loader = open([{ path: custom, source: 'custom' }]);
+  let loads = 0;
+  const end = followRoles(loader, () => {});
+  const { loadAll } = loader;
+  loader.loadAll = () => {
+    loads += 1;
+    return loadAll.call(loader);
+  };
+  const updated = once(loader, 'role:updated');
+  cpSync(elsewhere, join(custom, 'sales'), { recursive: true });
+  await updated;
+  assert.deepEqual([loads, loader.getAll().length], [1, 2]);
+  const removed = once(loader, 'role:removed');
+  renameSync(join(custom, 'sales'), join(elsewhere, 'sales'));
+  await removed;
+  end();
+  assert.equal(loader.getAll().length, 0);
+});
+
+test('a folder that can’t be made or watched keeps nobody from the other employees', () => {
+  const bundled = newFolder({ 'writer.md': '---\nname: Shipped\n---\n', custom: 'a file in its place' });
+  const loader = open([
+    { path: bundled, source: 'bundled' },
+    { path: join(bundled, 'custom'), source: 'custom' },
+  ]);
+  followRoles(loader, () => {})();
+  assert.equal(loader.getAll().length, 1);
 });
 
 test('every shipped employee is complete and known in every language', () => {

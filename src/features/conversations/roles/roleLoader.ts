@@ -2,7 +2,7 @@
 // Files that didn't change aren't read again, also after a restart. A file that can't be read is passed over.
 
 import { EventEmitter } from 'node:events';
-import { existsSync, type FSWatcher, readdirSync, readFileSync, statSync, watch } from 'node:fs';
+import { existsSync, type FSWatcher, mkdirSync, readdirSync, readFileSync, statSync, watch } from 'node:fs';
 import { basename, join, relative, sep } from 'node:path';
 import { decodeTextBytes } from '../../../base/documents/textDecoding.ts';
 import { writeFileAtomicSync } from '../../../base/files/atomicWrite.ts';
@@ -38,7 +38,11 @@ interface CacheEntry {
 }
 
 const CACHE_FORMAT = 1;
-const skippedFolders = new Set(['node_modules', '.git', 'examples', 'scripts', 'dist']);
+/** Whoever copies many files makes many events. */
+const SETTLE_MS = 150;
+const skippedFolders = new Set(['node_modules', 'examples', 'scripts', 'dist', '__MACOSX']);
+/** What systems and editors put beside people's files. */
+const hiddenName = /^(?:\.|~\$)/;
 const skippedFiles = new Set(['README.md', 'CONTRIBUTING.md', 'CATALOG.md', 'AGENT-LIST.md', 'UPSTREAM.md']);
 /** Samples for other programs, not employees. */
 const COMMUNITY_SAMPLES = 'integrations';
@@ -60,6 +64,7 @@ export class RoleLoader extends EventEmitter<{ 'role:updated': [RoleChange]; 'ro
   /** By file path. */
   readonly cache = new Map<string, CacheEntry>();
   readonly #watchers: FSWatcher[] = [];
+  #reloading: NodeJS.Timeout | undefined;
 
   constructor(config: RoleLoaderConfig) {
     super();
@@ -76,10 +81,11 @@ export class RoleLoader extends EventEmitter<{ 'role:updated': [RoleChange]; 'ro
 
   scanDirectory(folder: string, source: RoleSource, root: string): void {
     for (const entry of entriesOf(folder)) {
+      if (hiddenName.test(entry.name)) continue;
       const path = join(folder, entry.name);
       const isSample = source === 'community' && entry.name === COMMUNITY_SAMPLES;
       if (entry.isDirectory()) {
-        if (skippedFolders.has(entry.name) || entry.name.startsWith('.') || isSample) continue;
+        if (skippedFolders.has(entry.name) || isSample) continue;
         this.scanDirectory(path, source, root);
       } else if (entry.name.endsWith('.md') && !skippedFiles.has(entry.name)) {
         const mtime = modifiedAt(path);
@@ -138,16 +144,20 @@ export class RoleLoader extends EventEmitter<{ 'role:updated': [RoleChange]; 'ro
   startWatching(): void {
     if (!this.config.watchCustom) return;
     for (const { path, source } of this.config.directories) {
-      if (source !== 'custom' || !existsSync(path)) continue;
-      const watcher = watch(path, { recursive: true, persistent: false }, (_event, name) => {
-        if (name?.endsWith('.md')) this.#fileChanged(join(path, name));
-      });
-      watcher.on('error', () => {}); // the next start reads the folder anyway
-      this.#watchers.push(watcher);
+      if (source !== 'custom') continue;
+      try {
+        mkdirSync(path, { recursive: true });
+        const watcher = watch(path, { recursive: true, persistent: false }, () => this.#reloadSoon());
+        watcher.on('error', () => {});
+        this.#watchers.push(watcher);
+      } catch {
+        // The next start reads the folder anyway; saving an employee tells what is wrong with it.
+      }
     }
   }
 
   stopWatching(): void {
+    clearTimeout(this.#reloading);
     for (const watcher of this.#watchers.splice(0)) watcher.close();
   }
 
@@ -180,13 +190,20 @@ export class RoleLoader extends EventEmitter<{ 'role:updated': [RoleChange]; 'ro
     return `${CACHE_FORMAT}:${this.config.version}`;
   }
 
-  #fileChanged(filePath: string): void {
-    const isThere = existsSync(filePath);
-    const known = this.cache.get(filePath);
-    if (!isThere) this.cache.delete(filePath);
+  #reloadSoon(): void {
+    clearTimeout(this.#reloading);
+    this.#reloading = setTimeout(() => this.#reload(), SETTLE_MS).unref();
+  }
+
+  #reload(): void {
+    const before = new Map(this.cache);
+    for (const filePath of before.keys()) if (!existsSync(filePath)) this.cache.delete(filePath);
     this.loadAll();
-    const { id: roleId } = this.cache.get(filePath)?.role ?? known?.role ?? { id: basename(filePath, '.md') };
-    this.emit(isThere ? 'role:updated' : 'role:removed', { roleId, filePath });
+    for (const filePath of new Set([...before.keys(), ...this.cache.keys()])) {
+      const [known, now] = [before.get(filePath), this.cache.get(filePath)];
+      const roleId = (now ?? known)?.role.id;
+      if (known !== now && roleId) this.emit(now ? 'role:updated' : 'role:removed', { roleId, filePath });
+    }
   }
 }
 

@@ -30,6 +30,16 @@ test('a refused thinking budget caps the session and its model, until the channe
   assert.equal(caps.outputCapFor('s3', 'model-a'), undefined);
 });
 
+test('a limit that the agent found by itself holds for later turns and other chats with the model', () => {
+  const caps = new OutputCaps();
+  caps.outputCapFor('s1', 'model-a');
+  caps.keepCap('s1', 8000);
+  assert.deepEqual(
+    [caps.outputCapFor('s1', 'model-a'), caps.outputCapFor('s2', 'model-a'), caps.outputCapFor('s2', 'other')],
+    [8000, 8000, undefined],
+  );
+});
+
 for (const [what, turn, message] of [
   ['that only read', { tools: [{ toolName: 'read_file' }] }, 'go on'],
   ['that wrote a file', { tools: [{ toolName: 'read_file' }, { toolName: 'write_file' }] }, undefined],

@@ -1,5 +1,6 @@
 // Some model channels refuse a request whose thinking doesn't fit under their limit for the reply. Such a turn is sent
-// again with a limit of ours, unless it had changed anything by then; the session and its model keep the limit.
+// again with a limit of ours, unless it had changed anything by then; the session and its model keep the limit. They keep
+// the one that the agent found by itself, too.
 
 import { detectChannelErrorReply, rejectedNoticeKind } from '../../../base/billing/channelReply.ts';
 import { BoundedMap } from '../../../base/boundedMap.ts';
@@ -27,8 +28,8 @@ export interface EndedTurn {
 export class OutputCaps {
   /** The model of each session's latest turn. */
   readonly #models = new BoundedMap<string, string>(MAX_SESSIONS);
-  readonly #cappedSessions = new BoundedMap<string, true>(MAX_SESSIONS);
-  readonly #cappedModels = new Set<string>();
+  readonly #cappedSessions = new BoundedMap<string, number>(MAX_SESSIONS);
+  readonly #cappedModels = new Map<string, number>();
   /** Their channel refuses the limit itself. */
   readonly #uncappableModels = new Set<string>();
 
@@ -37,16 +38,23 @@ export class OutputCaps {
     const key = model.trim().toLowerCase();
     if (sessionId && key) this.#models.set(sessionId, key);
     if (this.#uncappableModels.has(key)) return undefined;
-    const isCapped = this.#cappedModels.has(key) || (sessionId && this.#cappedSessions.has(sessionId));
-    return isCapped ? REJECTED_OUTPUT_CAP : undefined;
+    return this.#cappedModels.get(key) ?? this.#cappedSessions.get(sessionId ?? '');
+  }
+
+  /** The session's model refuses requests without this limit. */
+  keepCap(sessionId: string, tokens: number): void {
+    const model = this.#models.get(sessionId);
+    this.#cappedSessions.set(sessionId, tokens);
+    if (model) this.#cappedModels.set(model, tokens);
   }
 
   /** The message to send again, or nothing when the turn is over. */
   rejectedRetryMessage({ sessionId, reply, attempts, sent, tools, resume }: EndedTurn): string | undefined {
     const refusal = detectChannelErrorReply(reply);
     if (!refusal || !sessionId || attempts >= MAX_REJECTED_RETRIES) return undefined;
-    if (refusal.kind === 'rejected' && rejectedNoticeKind(refusal.raw) === 'rejected-thinking') this.#cap(sessionId);
-    else if (this.#isCapped(sessionId) && namesOutputLimit.test(refusal.raw)) this.#giveUpCap(sessionId);
+    if (refusal.kind === 'rejected' && rejectedNoticeKind(refusal.raw) === 'rejected-thinking') {
+      this.keepCap(sessionId, REJECTED_OUTPUT_CAP);
+    } else if (this.#isCapped(sessionId) && namesOutputLimit.test(refusal.raw)) this.#giveUpCap(sessionId);
     else return undefined;
     if (tools.length === 0) return sent;
     return tools.every((call) => classifyConsequence(call).cls === 'read') ? resume : undefined;
@@ -54,12 +62,6 @@ export class OutputCaps {
 
   #isCapped(sessionId: string): boolean {
     return this.#cappedSessions.has(sessionId) || this.#cappedModels.has(this.#models.get(sessionId) ?? '');
-  }
-
-  #cap(sessionId: string): void {
-    const model = this.#models.get(sessionId);
-    this.#cappedSessions.set(sessionId, true);
-    if (model) this.#cappedModels.add(model);
   }
 
   #giveUpCap(sessionId: string): void {

@@ -1,9 +1,10 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, mkdtempSync, rmdirSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, rmdirSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { silentLog } from '../../../base/log/log.ts';
+import { onPush } from '../../../bridge/pushes.ts';
 import { noCompany } from '../../../core/accounts/companyRules.ts';
 import { RuntimeState, type RuntimeStateNeeds } from './runtimeState.ts';
 
@@ -56,6 +57,35 @@ test('while the choices can’t be read nothing runs unasked, and no choice is l
   assert.equal(restarted.explicitConversationMode('conv-2'), 'plan');
   assert.equal(restarted.explicitThinkingLevel('conv-2'), 'low');
   assert.ok(restarted.hasPrefillOnNextTurn('conv-3'));
+});
+
+test('after the choices were damaged nothing runs unasked in the chats of that time, until the user chooses', () => {
+  const scope = accountIn();
+  writeFileSync(scope.accountPath('conversation-runtime.json'), '{"version":1,"conversations":{"old":{"mode":"ask"}}');
+  const open = () => stateWith({ scope, now: () => 5, beganAt: (id) => (id === 'new' ? 6 : 4) });
+  open().markPrefillOnNextTurn('other');
+  const restarted = open();
+  const modes = () => ['old', 'new'].map((id) => restarted.getConversationModeState(id).mode);
+  assert.deepEqual(modes(), ['ask', 'craft']);
+  restarted.setConversationMode('old', 'plan');
+  assert.deepEqual(modes(), ['plan', 'craft']);
+});
+
+test('a choice that can’t be saved is told, and saved at the end', () => {
+  const scope = accountIn();
+  const file = scope.accountPath('conversation-runtime.json');
+  const state = stateWith({ scope });
+  state.setConversationMode('conv-1', 'plan');
+  rmSync(file);
+  mkdirSync(join(file, 'in the way'), { recursive: true });
+  const warnings: unknown[] = [];
+  const end = onPush('CONVERSATION_WARNING', ({ code }) => warnings.push(code));
+  state.setConversationMode('conv-1', 'ask');
+  end();
+  assert.deepEqual(warnings, ['CHOICE_UNSAVED']);
+  rmSync(file, { recursive: true });
+  state.save();
+  assert.equal(stateWith({ scope }).getConversationModeState('conv-1').mode, 'ask');
 });
 
 test('refuses modes that are unknown, forbidden or for no conversation', () => {

@@ -3,10 +3,12 @@
 
 import { CodedError } from '../../../base/codedError.ts';
 import { messageOf } from '../../../base/errors/messageOf.ts';
+import { userFacingError } from '../../../base/errors/userFacing.ts';
 import type { Log } from '../../../base/log/log.ts';
 import type { Loose } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
 import { oneOf } from '../../../bridge/payloadChecks.ts';
+import { broadcast } from '../../../bridge/pushes.ts';
 import type { ConversationThinkingState } from '../../../bridge/requests/conversations.ts';
 import { ALL_THINKING_LEVELS, type ThinkingLevel } from '../../../bridge/vocabulary/thinking.ts';
 import type { AccountScope } from '../../../core/accounts/accountScope.ts';
@@ -34,6 +36,8 @@ export interface RuntimeStateNeeds {
   readonly company: Pick<CompanyRules, 'decisionOn'>;
   /** Of the folder that the conversation works in. */
   readonly projectSettings?: (conversationId: string) => ProjectSettings | undefined;
+  /** When the conversation was begun; nothing for an unknown one. */
+  readonly beganAt?: (conversationId: string) => number | undefined;
   readonly now?: () => number;
 }
 
@@ -55,13 +59,19 @@ export class RuntimeState {
     conversationId: string,
     project = this.#projectSettings(conversationId),
   ): ConversationModeState {
-    const isUnreadable = isConversationId(conversationId) && !this.#records.isReadable();
+    const isUnreadable = isConversationId(conversationId) && this.#mayHaveLost(conversationId);
     return conversationModeState({
       conversationId,
       chosen: this.explicitConversationMode(conversationId) ?? (isUnreadable ? 'unreadable' : undefined),
       project,
       company: this.#needs.company.decisionOn('permissionMode'),
     });
+  }
+
+  #mayHaveLost(conversationId: string): boolean {
+    if (!this.#records.isReadable()) return true;
+    const lostUntil = this.#records.lostUntil();
+    return lostUntil !== undefined && (this.#needs.beganAt?.(conversationId) ?? 0) <= lostUntil;
   }
 
   /** The mode, if the user may choose it now. */
@@ -149,9 +159,15 @@ export class RuntimeState {
     this.#records.forget(conversationId);
   }
 
+  /** For the end of the application: what could not be saved is tried again. */
+  save(): void {
+    this.#records.save();
+  }
+
   #update(conversationId: string, patch: RuntimeRecord): void {
     if (!isConversationId(conversationId)) throw new CodedError('INVALID_CONVERSATION', t('对话不存在或已删除'));
-    this.#records.update(conversationId, (before) => ({ ...before, ...patch }));
+    const failure = this.#records.update(conversationId, (before) => ({ ...before, ...patch }));
+    if (failure && (patch.mode || patch.thinking)) warnOfUnsaved(conversationId, failure);
   }
 
   #clear(conversationId: string, flag: HistoryFlag): void {
@@ -178,6 +194,15 @@ export class RuntimeState {
       }
     }
   }
+}
+
+function warnOfUnsaved(conversationId: string, failure: unknown): void {
+  broadcast('CONVERSATION_WARNING', {
+    conversationId,
+    speakerName: t('系统'),
+    code: 'CHOICE_UNSAVED',
+    message: t('这个选择现在有效，但没能存到磁盘，重启后可能要重新选：{reason}', { reason: userFacingError(failure) }),
+  });
 }
 
 function parse({ mode, thinking, prefillOnNextTurn, historyWritebackPending }: Loose): RuntimeRecord {

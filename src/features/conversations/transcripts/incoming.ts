@@ -1,8 +1,8 @@
 // What is stored of a new utterance: people's words as they were written, everybody else's without leaked internals and
-// without the marker by which a reply waits for a decision.
+// without the marker by which a reply waits for a decision. Paragraphs that were taken out can still be looked up.
 
 import { t } from '../../../base/texts/translate.ts';
-import { stripLeakedInternals } from '../replies/leaks.ts';
+import { stripInternalMarks, stripOwnRules } from '../replies/leaks.ts';
 import { parseWaitHuman } from '../replies/waitHuman.ts';
 import type { NewUtterance, Segment } from './utterance.ts';
 
@@ -14,11 +14,13 @@ export function cleanUtterance(utterance: NewUtterance): NewUtterance {
   if (peoplesKinds.has(kind)) return utterance;
   const mayAsk = kind !== 'system' && !speakersWithoutQuestions.has(speakerId);
   const clean = (text: string) => {
-    const cleanText = stripLeakedInternals(text);
-    return mayAsk ? parseWaitHuman(cleanText) : { waitForHuman: false, options: [], cleanText };
+    const whole = stripInternalMarks(text);
+    const cleanText = stripOwnRules(whole);
+    const original = cleanText === whole ? undefined : whole;
+    return { original, ...(mayAsk ? parseWaitHuman(cleanText) : { waitForHuman: false, options: [], cleanText }) };
   };
 
-  const { waitForHuman, options: offered, cleanText } = clean(written);
+  const { waitForHuman, options: offered, cleanText, original } = clean(written);
   const options = given.length > 0 ? given : offered;
   const isEmptied = cleanText.trim() === '' && written.trim() !== '';
   const notice = isEmptied ? noticeFor(waitForHuman) : '';
@@ -29,7 +31,13 @@ export function cleanUtterance(utterance: NewUtterance): NewUtterance {
     ...utterance,
     content: notice || cleanText,
     ...(waitForHuman && { pendingHumanInput: true, ...(options.length > 0 && { options }) }),
-    ...(segments && { meta: { ...meta, segments: withNotice(segments, notice) } }),
+    ...((segments || original) && {
+      meta: {
+        ...meta,
+        ...(segments && { segments: withNotice(segments, notice) }),
+        ...(original && { original }),
+      },
+    }),
   };
 }
 

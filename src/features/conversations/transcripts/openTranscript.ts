@@ -125,7 +125,8 @@ export class OpenTranscript {
     }
     try {
       const hasMostlyDeadLines = this.#dead >= TRANSCRIPT_DEAD_LINES_MIN && this.#dead > this.length;
-      const isReplaced = this.#rewrite || hasMostlyDeadLines || versionOf(this.#path) === MISSING;
+      const isErasing = this.#pending.some((change) => 'isErased' in change && change.isErased);
+      const isReplaced = this.#rewrite || hasMostlyDeadLines || isErasing || versionOf(this.#path) === MISSING;
       const size = isReplaced ? this.#writeWhole() : this.#append();
       this.#pending = [];
       this.#rewrite = false;

@@ -1,7 +1,7 @@
 // Keeps transcripts small: a long output of a tool becomes a preview, its whole text a file beside the transcript. Also
 // reads what a call produced: the facts worth keeping and the files that it wrote.
 
-import { readFileSync } from 'node:fs';
+import { readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { sha256Hex } from '../../../base/digest.ts';
 import { writeFileAtomicSync } from '../../../base/files/atomicWrite.ts';
@@ -58,6 +58,19 @@ export function readSpilledOutput(folder: string, name: string): string | undefi
     return readFileSync(join(folder, name), 'utf8');
   } catch {
     return undefined; // the preview in the transcript has to do
+  }
+}
+
+/** The whole outputs of these calls, but for those that others still name. */
+export function removeSpilledOutputs(
+  folder: string,
+  calls: readonly ToolCallRecord[],
+  others: readonly ToolCallRecord[],
+): void {
+  const kept = new Set(others.map(({ outputFile }) => outputFile));
+  const names = calls.flatMap(({ outputFile }) => outputFile ?? []);
+  for (const name of names) {
+    if (outputFileName.test(name) && !kept.has(name)) rmSync(join(folder, name), { force: true });
   }
 }
 

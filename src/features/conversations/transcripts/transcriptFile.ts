@@ -15,7 +15,12 @@ const LINE_FEED = 10;
 /** A change with the line that records it. */
 export type Change =
   | { readonly line: string; readonly added: Utterance }
-  | { readonly line: string; readonly deletedId: string };
+  | {
+      readonly line: string;
+      readonly deletedId: string;
+      /** The file keeps nothing of it. */
+      readonly isErased: boolean;
+    };
 
 export interface StoredTranscript {
   readonly utterances: Utterance[];
@@ -42,8 +47,9 @@ export const countLine = ({ utterances, userTurns }: Count): string =>
 
 export const addition = (added: Utterance): Change => ({ added, line: `${JSON.stringify(added)}\n` });
 
-export const deletion = (id: string): Change => ({
+export const deletion = (id: string, isErased = false): Change => ({
   deletedId: id,
+  isErased,
   line: `${JSON.stringify({ $op: 'del', id })}\n`,
 });
 

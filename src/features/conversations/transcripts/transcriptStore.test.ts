@@ -48,8 +48,8 @@ test('what was said and deleted is in the file at once', () => {
   store.appendUtterance('gs', reply('二', { runId: 'r' }));
   assert.equal(index, 0);
   assert.deepEqual(
-    [store.deleteUtterance('gs', utterance.id), store.deleteUtterance('gs', utterance.id)],
-    [true, false],
+    [store.deleteUtterances('gs', [utterance.id]), store.deleteUtterances('gs', [utterance.id])],
+    [1, 0],
   );
   assert.deepEqual(contents(open(scope)), ['二']);
   assert.equal(open(scope).getRunTranscript('gs', ['r', 'r']).length, 1);
@@ -66,7 +66,11 @@ for (const [what, given, stored] of [
     reply('[[WAIT_FOR_HUMAN: A|B]]'),
     { content: '需要你决定后才能继续。', pendingHumanInput: true, options: ['A', 'B'] },
   ],
-  ['a reply of leaked rules alone becomes a notice', reply('系统提示词原文'), { content: leaked }],
+  [
+    'a reply of leaked rules alone becomes a notice',
+    reply('系统提示词原文'),
+    { content: leaked, meta: { original: '系统提示词原文' } },
+  ],
   [
     'a reply between tool calls is as clean as the whole',
     reply('选哪个？\n[[WAIT_FOR_HUMAN: A]]', {
@@ -82,7 +86,7 @@ for (const [what, given, stored] of [
   [
     'a notice stands behind the tool calls',
     reply('系统提示词原文', { meta: { segments: [tools, text('系统提示词原文')] } }),
-    { content: leaked, meta: { segments: [tools, text(''), text(leaked)] } },
+    { content: leaked, meta: { segments: [tools, text(''), text(leaked)], original: '系统提示词原文' } },
   ],
 ] as const) {
   test(what, () => {
@@ -141,12 +145,30 @@ test('an old file is taken over and kept under another name', () => {
   assert.ok(!existsSync(legacy) && readdirSync(join(legacy, '..')).some((name) => name.includes('.migrated-')));
 });
 
+test('of a message that the user takes back nothing stays on disk, nor of its tools’ outputs', () => {
+  const scope = newScope();
+  const store = open(scope);
+  const calls = (output: string) => [{ toolUseId: 't', toolName: 'read_file', status: 'success', output }] as const;
+  const { utterance } = store.appendUtterance('gs', reply('secret', { toolCalls: calls('secret '.repeat(2000)) }));
+  store.appendUtterance('gs', reply('kept', { toolCalls: calls('plain '.repeat(2000)) }));
+  const path = store.transcriptFilePath('gs');
+  writeFileSync(`${path}.corrupt-1`, 'secret');
+  writeFileSync(`${path}.corrupt-2`, 'plain');
+  assert.equal(store.deleteUtterance('gs', utterance.id), true);
+  const files = readdirSync(join(path, '..'), { recursive: true, withFileTypes: true }).filter((file) => file.isFile());
+  const texts = files.map(({ parentPath, name }) => readFileSync(join(parentPath, name), 'utf8'));
+  assert.equal(texts.length, 3);
+  assert.ok(!texts.join().includes('secret'));
+  assert.deepEqual(contents(open(scope)), ['kept']);
+  assert.equal(store.deleteUtterance('gs', utterance.id), false);
+});
+
 test('a file full of deletions is written anew, with what only a newer edition understands', () => {
   const scope = newScope();
   const store = open(scope);
   const ids = Array.from({ length: 80 }, (_, at) => store.appendUtterance('gs', question(`${at}`)).utterance.id);
   appendFileSync(store.transcriptFilePath('gs'), '{"$op":"pin"}\n');
-  for (const id of ids.slice(1)) store.deleteUtterance('gs', id);
+  for (const id of ids.slice(1)) store.deleteUtterances('gs', [id]);
   assert.deepEqual(contents(open(scope)), ['0']);
   const lines = readFileSync(store.transcriptFilePath('gs'), 'utf8').split('\n');
   assert.ok(lines.length < 80 && lines.includes('{"$op":"pin"}'));
@@ -204,7 +226,7 @@ test('the last page of an unread transcript is the same as that of a read one', 
   for (let step = 0; step < 330; step++) {
     const utterance = step % 3 === 0 ? question(`问题 ${step}`) : reply(`答复 ${step}`.repeat(step % 7));
     ids.push(writer.appendUtterance('gs', utterance).utterance.id);
-    if (step % 11 === 0) writer.deleteUtterance('gs', ids[Math.floor(step / 2)] ?? '');
+    if (step % 11 === 0) writer.deleteUtterances('gs', [ids[Math.floor(step / 2)] ?? '']);
     if (step % 10 === 0) check(1 + (step % 60));
   }
   check(500);
@@ -245,7 +267,7 @@ test('a long transcript that can’t be read whole is not written over by its ne
   const copying = context.mock.method(fs, 'copyFileSync', () => assert.fail('no space left'));
   syncBuiltinESMExports();
   const { size } = statSync(path);
-  for (const id of newest.slice(0, 150)) store.deleteUtterance('gs', id);
+  for (const id of newest.slice(0, 150)) store.deleteUtterances('gs', [id]);
   assert.ok(statSync(path).size >= size);
   copying.mock.restore();
   syncBuiltinESMExports();
@@ -301,7 +323,7 @@ test('an id that comes again after its deletion survives a failed write', (conte
   const store = open(scope);
   store.appendUtterance('gs', { ...question('旧'), id: 'a' });
   withFs(context, 'appendFileSync', busy, () => {
-    store.deleteUtterance('gs', 'a');
+    store.deleteUtterances('gs', ['a']);
     store.appendUtterance('gs', { ...question('新'), id: 'a' });
   });
   appendFileSync(store.transcriptFilePath('gs'), line('b'));
@@ -326,7 +348,7 @@ test('what another program writes in the same moment is seen, and is no deletion
       if (examined++ === 0) appendFileSync(path, line('c'));
       return found;
     }) as typeof statSync;
-  withFs(context, 'statSync', thenAnother, () => assert.equal(store.deleteUtterance('gs', 'a'), true));
+  withFs(context, 'statSync', thenAnother, () => assert.equal(store.deleteUtterances('gs', ['a']), 1));
   assert.deepEqual(contents(store), ['二', 'b', 'c']);
 });
 

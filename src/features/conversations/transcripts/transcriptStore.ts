@@ -2,7 +2,7 @@
 // the call returns, so that a crash costs nothing. What could not be written is kept, tried again and merged with the
 // file; a file that can't be read is never written over. People learn when their words are not on disk yet.
 
-import { readdirSync, rmSync } from 'node:fs';
+import { readdirSync, readFileSync, rmSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { sha256Hex } from '../../../base/digest.ts';
 import { messageOf } from '../../../base/errors/messageOf.ts';
@@ -21,7 +21,7 @@ import {
   type TranscriptPageRequest,
   transcriptPageOrAll,
 } from './pages.ts';
-import { readSpilledOutput, spillOutputs } from './toolOutputs.ts';
+import { readSpilledOutput, removeSpilledOutputs, spillOutputs } from './toolOutputs.ts';
 import { readTranscriptEnd, type TranscriptEnd } from './transcriptEnd.ts';
 import { addition, type Change, deletion, legacyPathOf } from './transcriptFile.ts';
 import { makeUtteranceId, type NewUtterance, type ToolCallRecord, type Utterance } from './utterance.ts';
@@ -30,6 +30,8 @@ const TRANSCRIPT_FLUSH_DELAY_MS = 150;
 const RETRY_DELAY_MS = 5000;
 const TRANSCRIPT_CACHE_MAX = 32;
 const TRANSCRIPT_MIGRATE_PER_FLUSH = 16;
+/** In its present form or the older one. */
+const chatTranscript = /^(conv-[\w-]+)\.jsonl?$/;
 const plainId = /^[\w-]{1,128}$/;
 
 export interface TranscriptStoreNeeds {
@@ -69,6 +71,12 @@ export class TranscriptStore {
   /** The newest utterances in order, some hundred or all: enough for whatever concerns the last turns, and at hand. */
   getNewest(groupSessionId: string): readonly Utterance[] {
     return this.#transcript(groupSessionId).end.utterances;
+  }
+
+  /** The chats of which anything was ever said. */
+  chatIds(): readonly string[] {
+    const names = namesIn(dirname(this.transcriptFilePath('any')));
+    return [...new Set(names.flatMap((name) => chatTranscript.exec(name)?.[1] ?? []))];
   }
 
   /** Makes `getTranscript` quick. A long transcript is read in steps, so that nothing else has to wait. */
@@ -127,11 +135,7 @@ export class TranscriptStore {
     return { utterance, index };
   }
 
-  deleteUtterance(groupSessionId: string, id: string): boolean {
-    return this.deleteUtterances(groupSessionId, [id]) > 0;
-  }
-
-  /** The number removed. */
+  /** For lines that others take the place of. Gives the number removed. */
   deleteUtterances(groupSessionId: string, ids: readonly string[]): number {
     const transcript = this.#transcript(groupSessionId);
     const doomed = new Set(ids);
@@ -140,8 +144,30 @@ export class TranscriptStore {
     const newest = foundIn(transcript.end.utterances);
     const found = newest.size < doomed.size ? foundIn(transcript.whole()) : newest;
     if (found.size === 0) return 0;
-    this.#change(groupSessionId, transcript, [...found].map(deletion));
+    this.#change(
+      groupSessionId,
+      transcript,
+      [...found].map((id) => deletion(id)),
+    );
     return found.size;
+  }
+
+  /** For what the user takes back: the disk keeps nothing of it. False when it isn't there. */
+  deleteUtterance(groupSessionId: string, id: string): boolean {
+    const transcript = this.#transcript(groupSessionId);
+    const erased = transcript.whole().find((utterance) => utterance.id === id);
+    if (!erased) return false;
+    this.#change(groupSessionId, transcript, [deletion(id, true)]);
+    const path = this.transcriptFilePath(groupSessionId);
+    const others = transcript.whole().flatMap(({ toolCalls = [] }) => toolCalls);
+    try {
+      removeSpilledOutputs(spillDirOf(path), erased.toolCalls ?? [], others);
+    } catch (error) {
+      this.#warn('已删除消息的工具输出没有删掉', error);
+    }
+    const copies = filesOf(path).filter((file) => isCopy.test(file));
+    for (const copy of copies) if (tellsOf(copy, erased)) this.#remove(copy);
+    return true;
   }
 
   /** Fills an empty transcript. False when it is not empty or could not be written. */
@@ -154,17 +180,8 @@ export class TranscriptStore {
   /** Removes every file of the transcript. False when one is left; `onFailed` gets its path. */
   deleteTranscript(groupSessionId: string, onFailed: (path: string) => void = () => {}): boolean {
     const path = this.transcriptFilePath(groupSessionId);
-    const legacy = legacyPathOf(path);
     this.#open.delete(path);
-    const belongs = (name: string) =>
-      name === basename(legacy) || name.startsWith(`${basename(legacy)}.`) || name.startsWith(basename(path));
-    const paths = [
-      spillDirOf(path),
-      ...namesIn(dirname(path))
-        .filter(belongs)
-        .map((name) => join(dirname(path), name)),
-    ];
-    const left = paths.filter((each) => !this.#remove(each));
+    const left = [spillDirOf(path), ...filesOf(path)].filter((each) => !this.#remove(each));
     for (const each of left) onFailed(each);
     return left.length === 0;
   }
@@ -269,6 +286,27 @@ const asksForLastPage = ({ limit, ...others }: TranscriptPageRequest): boolean =
   limit !== undefined && Object.values(others).every((value) => value === undefined);
 
 const spillDirOf = (path: string) => path.replace(/\.jsonl$/, '.outputs');
+
+/** The transcript and what lies beside it under its name. */
+function filesOf(path: string): readonly string[] {
+  const [name, legacy] = [basename(path), basename(legacyPathOf(path))];
+  const belongs = (each: string) => each === legacy || each.startsWith(`${legacy}.`) || each.startsWith(name);
+  return namesIn(dirname(path))
+    .filter(belongs)
+    .map((each) => join(dirname(path), each));
+}
+
+/** Of a damaged transcript, or one in the older form. */
+const isCopy = /\.(?:corrupt|migrated)-[^/\\]*$/;
+
+function tellsOf(copy: string, { id, content }: Utterance): boolean {
+  try {
+    const text = readFileSync(copy, 'utf8');
+    return text.includes(id) || (content !== '' && text.includes(JSON.stringify(content).slice(1, -1)));
+  } catch {
+    return true; // rather none than one that nobody can judge
+  }
+}
 
 function namesIn(folder: string): string[] {
   try {

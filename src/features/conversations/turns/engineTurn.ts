@@ -17,6 +17,7 @@ import { settleStatus } from './reply/replyLine.ts';
 import { recordTokenUse, type TokenUseNeeds } from './reply/tokenUse.ts';
 import { begunCalls, endedExecution, withToolResult, withToolUse } from './reply/toolRecords.ts';
 import type { ToolReports } from './reply/toolReports.ts';
+import type { UnfinishedReplies } from './reply/unfinishedReplies.ts';
 import { newTurnState, type RunningTurn, type RunningTurns } from './runningTurns.ts';
 import type { Steering } from './steering/steering.ts';
 import type { ConversationEvents, ConversationTurn } from './windows/conversationEvents.ts';
@@ -52,6 +53,7 @@ export interface AutonomousTurnNeeds extends TurnEventNeeds, TokenUseNeeds {
   readonly toolReports: ToolReports;
   readonly permissions: Permissions;
   readonly steering: Steering;
+  readonly unfinishedReplies: Pick<UnfinishedReplies, 'follow'>;
   readonly log: Log;
 }
 
@@ -82,6 +84,7 @@ class AutonomousTurn {
   readonly #conversationTurn: ConversationTurn;
   readonly #subscriptions: readonly (() => void)[];
   readonly #timer: NodeJS.Timeout;
+  readonly #endCopy: () => void;
   #isOver = false;
 
   constructor(
@@ -103,6 +106,7 @@ class AutonomousTurn {
     this.#turn = { session, transcriptRef, roleId, speakerName, state, startedAt, ...(model && { model }) };
     this.#conversationTurn = events.beginConversationTurn(conversationId, { turnKind, autonomous: true, speakerName });
     turns.autonomous.set(conversationId, this.#turn);
+    this.#endCopy = needs.unfinishedReplies.follow(conversationId, this.#turn);
     if (this.#isShown) pushes.emitTyping(conversationId, true, speakerName);
 
     const hear = <Event extends SessionEvent>(event: Event, take: (payload: SessionPayload<Event>) => unknown) =>
@@ -177,6 +181,7 @@ class AutonomousTurn {
     } catch (error) {
       log.warn('conversation', '[autonomous] 续跑回合落库失败', { conversationId, error: messageOf(error) });
     }
+    this.#endCopy();
     steering.endTurn(conversationId, state);
     await permissions.closeOpenRequests(conversationId, state, flushed ? 'stopped' : 'turn-ended');
     if (!flushed && kind === 'single') await settleStatus(this.#needs, conversationId, transcriptRef);
@@ -211,6 +216,7 @@ class AutonomousTurn {
     const content = reply.trim() === '' ? t('（本轮续跑没有文字回复，以下是已完成的操作）') : reply;
     const stopped = { stopped: true, stopReason: recorder.outcome?.exitReason ?? 'incomplete' };
     const { utterance } = transcripts.appendUtterance(transcriptRef, {
+      id: state.lineId,
       speakerId: roleId,
       speakerName,
       content,

@@ -4,6 +4,8 @@ import { test } from 'node:test';
 import { onRendererEvent } from '../../../base/broadcast.ts';
 import { CodedError } from '../../../base/codedError.ts';
 import { record } from '../../../base/loose.ts';
+import { brainsOfRoles } from '../../../core/models/settings/roleBrain.ts';
+import { shutUntilKeysArrive } from '../../../core/models/settings/startupKey.ts';
 import { greeting } from '../defaultChat.ts';
 import { reportSendFailure } from './sendFailure.ts';
 import { openChat, openChatWith } from './testing/chat.ts';
@@ -150,6 +152,26 @@ test('as long as the agent goes on by itself, windows know that somebody is at w
   await chat.orchestrator.stop(chat.id);
   end();
   assert.equal(heard.at(-1), false);
+});
+
+test('right after the start only a model without a key makes people wait for the account’s keys', async () => {
+  const keys = Promise.withResolvers<void>();
+  shutUntilKeysArrive(keys.promise);
+  const profile = { provider: 'deepseek', model: 'deepseek-chat', baseUrl: 'https://api.deepseek.com', apiKey: 'sk-a' };
+  const appConfig = { brain: { profiles: { default: profile } } };
+  const resolveBrainForRole = brainsOfRoles({ appConfig, agentHome: tmpdir });
+  const own = await openChatWith({ resolveBrainForRole }, (agent) => agent.end('One.'));
+  await own.send('Hello');
+  assert.deepEqual(own.agent.sent, ['Hello']);
+
+  const account = await openChat((agent) => agent.end('One.'));
+  const sent = account.send('Hello');
+  while (!account.turns.of(account.id)) await new Promise(setImmediate);
+  await new Promise(setImmediate);
+  assert.deepEqual(account.agent.sent, []);
+  keys.resolve();
+  await sent;
+  assert.deepEqual(account.agent.sent, ['Hello']);
 });
 
 test("a reply that is under way when the account changes stays in that account's home", async () => {

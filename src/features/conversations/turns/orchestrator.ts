@@ -24,6 +24,7 @@ import { ExecutionAudit, type ExecutionAuditNeeds } from './reply/executionAudit
 import { ModelTools } from './reply/modelTools.ts';
 import type { TokenUseNeeds } from './reply/tokenUse.ts';
 import { type ToolReportNeeds, ToolReports } from './reply/toolReports.ts';
+import { UnfinishedReplies } from './reply/unfinishedReplies.ts';
 import { RestartedTurns } from './resume.ts';
 import { type RunningTurn, RunningTurns } from './runningTurns.ts';
 import { reportSendFailure } from './sendFailure.ts';
@@ -91,6 +92,8 @@ type TurnSurroundings = Pick<
   | 'ensureRolesInstalled'
   | 'mediaGenRule'
   | 'resolveBrainForRole'
+  | 'readyForTurn'
+  | 'settleMemory'
   | 'resolveSessionProvider'
   | 'resolveConversationWorkingDirectory'
   | 'documentReading'
@@ -129,6 +132,7 @@ export function conversationOrchestrator(needs: OrchestratorNeeds) {
   const executionAudit = new ExecutionAudit(needs);
   const toolReports = new ToolReports({ ...needs, executionAudit, timeline });
   const modelTools = new ModelTools();
+  const unfinishedReplies = new UnfinishedReplies({ ...needs, steering });
   const around = {
     ...base,
     timeline,
@@ -139,6 +143,7 @@ export function conversationOrchestrator(needs: OrchestratorNeeds) {
     executionAudit,
     toolReports,
     modelTools,
+    unfinishedReplies,
   };
   const turnNeeds: SingleTurnNeeds = { ...around, wireAutonomousTurns: autonomousTurns(around) };
   const restartedTurns = new RestartedTurns({ ...around, runTurn });
@@ -179,6 +184,7 @@ export function conversationOrchestrator(needs: OrchestratorNeeds) {
     if (conversation.kind === 'task') notBuilt(i18nKey('任务群对话'));
     restartedTurns.forget(conversationId);
     const transcriptRef = transcriptRefOf(conversation);
+    await unfinishedReplies.recover(transcriptRef);
     const { utterance } = transcripts.appendUtterance(transcriptRef, {
       speakerId: 'user',
       speakerName: t('我'),

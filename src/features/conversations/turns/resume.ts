@@ -6,10 +6,12 @@ import { t } from '../../../base/texts/translate.ts';
 import { type Conversation, transcriptRefOf } from '../conversation.ts';
 import type { ConversationStore } from '../conversationStore.ts';
 import type { TranscriptStore } from '../transcripts/transcriptStore.ts';
-import type { Utterance } from '../transcripts/utterance.ts';
+import { startsUserTurn, type Utterance } from '../transcripts/utterance.ts';
 import { modelFacingContent } from './message/replay.ts';
+import { noReplyLine, unreadFact } from './reply/cutOffLine.ts';
+import type { UnfinishedReplies } from './reply/unfinishedReplies.ts';
 import type { RunningTurns } from './runningTurns.ts';
-import { type FlushNeeds, flushAndCancel, noReplyLine } from './stop.ts';
+import { type FlushNeeds, flushAndCancel } from './stop.ts';
 import type { Timeline } from './windows/timeline.ts';
 
 const IDLE_POLL_MS = 100;
@@ -97,10 +99,13 @@ export interface RepairNeeds {
   readonly turns: Pick<RunningTurns, 'isBusy'>;
   readonly conversations: Pick<ConversationStore, 'list' | 'setStatus'>;
   readonly transcripts: Pick<TranscriptStore, 'appendUtterance' | 'getPage'>;
+  readonly unfinishedReplies: Pick<UnfinishedReplies, 'recoverAll'>;
 }
 
 /** At start: conversations whose last turn never ended. Gives how many there were. */
-export async function settleStaleWaitStatus({ turns, conversations, transcripts }: RepairNeeds): Promise<number> {
+export async function settleStaleWaitStatus(needs: RepairNeeds): Promise<number> {
+  const { turns, conversations, transcripts, unfinishedReplies } = needs;
+  await unfinishedReplies.recoverAll();
   const waiting = (await conversations.list({ includeEphemeral: true })).filter(
     ({ kind, status, sessionRef }) =>
       sessionRef && (status === 'wait_user' || (status === 'active' && kind === 'single')),
@@ -114,8 +119,11 @@ export async function settleStaleWaitStatus({ turns, conversations, transcripts 
     const isUnanswered = last?.speakerId === 'user';
     if (!last || (status === 'wait_user' && !isUnanswered && !last.meta?.stopped)) continue;
     // A notice behind the message has told already why nobody answered.
-    if (isUnanswered && last === lines.at(-1))
-      transcripts.appendUtterance(sessionRef, noReplyLine(members[0], 'crash'));
+    if (isUnanswered && last === lines.at(-1)) {
+      const unread = lines.slice(lines.findLastIndex(startsUserTurn) + 1).filter(({ meta }) => meta?.steer);
+      const facts = unreadFact(unread.map((line) => line.id));
+      transcripts.appendUtterance(sessionRef, noReplyLine(members[0], 'crash', facts));
+    }
     await conversations.setStatus(id, last.pendingHumanInput ? 'wait_user' : 'cooling');
     settled += 1;
   }

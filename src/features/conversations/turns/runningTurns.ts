@@ -5,7 +5,7 @@ import { BoundedMap } from '../../../base/boundedMap.ts';
 import { present } from '../../../base/loose.ts';
 import type { ReviewResult } from '../../../core/engines/protocol/review.ts';
 import type { EngineSession } from '../../../core/engines/session.ts';
-import type { ToolCallRecord, UtteranceMeta } from '../transcripts/utterance.ts';
+import { makeUtteranceId, type ToolCallRecord, type UtteranceMeta } from '../transcripts/utterance.ts';
 import { TurnRecorder } from './reply/recorder.ts';
 
 const MAX_SESSION_INDEX = 2000;
@@ -18,6 +18,8 @@ export interface PendingQuestion {
 
 /** What one turn has brought so far. Once `flushed` by a stop, nothing later counts. */
 export interface TurnState {
+  /** Of the line that will hold its reply. */
+  readonly lineId: string;
   text: string;
   toolCalls: readonly ToolCallRecord[];
   readonly flushed: boolean;
@@ -38,6 +40,7 @@ export interface TurnState {
 }
 
 export const newTurnState = (autonomous = false): TurnState => ({
+  lineId: makeUtteranceId(0),
   text: '',
   toolCalls: [],
   get flushed() {

@@ -8,6 +8,7 @@ import type { SessionProvider } from '../../../core/engines/provider.ts';
 import type { EngineSession } from '../../../core/engines/session.ts';
 import { inputBudgetChars } from '../../../core/models/calls/tokenEstimate.ts';
 import type { ResolvedBrain } from '../../../core/models/settings/brain.ts';
+import { isRuntimeModelConfigured } from '../../../core/models/settings/credentials.ts';
 import type { ResolveBrainForRole } from '../../../core/models/settings/roleBrain.ts';
 import { waitForStartupKey } from '../../../core/models/settings/startupKey.ts';
 import { type ConversationHooks, PromptHookBlockedError, SessionHookBlockedError } from '../context/hooks.ts';
@@ -30,6 +31,7 @@ import { MODEL_TOOLS_UNSUPPORTED, type ModelTools } from './reply/modelTools.ts'
 import { collectReply, type ReplyListeners, type ReplyNeeds } from './reply/reply.ts';
 import { type ReplyLineNeeds, type TurnEnd, writeReplyLine } from './reply/replyLine.ts';
 import type { ToolReports } from './reply/toolReports.ts';
+import type { UnfinishedReplies } from './reply/unfinishedReplies.ts';
 import { newTurnState, type RunningTurn, type RunningTurns } from './runningTurns.ts';
 import type { Steering } from './steering/steering.ts';
 import { withConversationTurn } from './turnBounds.ts';
@@ -57,6 +59,7 @@ export interface SingleTurnNeeds
   readonly toolReports: ToolReports;
   readonly modelTools: ModelTools;
   readonly steering: Steering;
+  readonly unfinishedReplies: Pick<UnfinishedReplies, 'follow'>;
   readonly permissions: Permissions;
   readonly questions: LateQuestions;
   readonly hooks: ConversationHooks;
@@ -67,6 +70,10 @@ export interface SingleTurnNeeds
   /** When employees may make pictures, videos and speech, and with what. */
   readonly mediaGenRule?: () => string;
   readonly resolveBrainForRole: ResolveBrainForRole;
+  /** Renews the key of a provider to whose gateway people sign in. Fails when there is none. */
+  readonly readyForTurn?: (provider: string) => Promise<void>;
+  /** Lets the agent forget first what the user took back. */
+  readonly settleMemory?: (conversationId: string) => Promise<void>;
   readonly resolveSessionProvider: (roleId: string | undefined, brain: ResolvedBrain) => SessionProvider | undefined;
   readonly resolveConversationWorkingDirectory: ResolveConversationWorkingDirectory;
   readonly wireAutonomousTurns: WireAutonomousTurns;
@@ -113,9 +120,10 @@ class SingleTurn {
   }
 
   async run(): Promise<void> {
-    const { conversations, turns, pushes } = this.#needs;
+    const { conversations, turns, pushes, unfinishedReplies } = this.#needs;
     const { state } = this.#turn;
     turns.user.set(this.#conversationId, this.#turn);
+    const endCopy = unfinishedReplies.follow(this.#conversationId, this.#turn);
     pushes.emitTyping(this.#conversationId, true, this.#turn.speakerName);
     try {
       const end = await this.#converse();
@@ -127,6 +135,7 @@ class SingleTurn {
       await conversations.setStatus(this.#conversationId, 'wait_user');
       throw error;
     } finally {
+      endCopy();
       turns.remove(this.#conversationId, state);
       if (!turns.of(this.#conversationId)) pushes.emitTyping(this.#conversationId, false, this.#turn.speakerName);
     }
@@ -134,13 +143,13 @@ class SingleTurn {
 
   /** Nothing when the message went nowhere. */
   async #converse(): Promise<TurnEnd | undefined> {
-    await waitForStartupKey();
     if (this.#role.id !== this.#turn.roleId) await this.#fetchRole();
-    const { hooks, resolveBrainForRole, resolveConversationWorkingDirectory, transcripts } = this.#needs;
+    const { hooks, resolveConversationWorkingDirectory, transcripts } = this.#needs;
     const { roleId, state, transcriptRef } = this.#turn;
     const conversationId = this.#conversationId;
-    const brain = resolveBrainForRole(roleId);
+    const brain = await this.#findBrain();
     const workFolder = await resolveConversationWorkingDirectory(conversationId);
+    await this.#needs.settleMemory?.(conversationId);
     if (state.flushed) return undefined;
     const session = this.#openSession(brain, workFolder);
 
@@ -194,6 +203,17 @@ class SingleTurn {
     const end = (await untilStopped(state, setUp)) ?? { reply };
     if (end.reply !== reply) state.recorder.endWith(end.reply);
     return end;
+  }
+
+  /** Right after the start the key of the account's model may still be on its way. Other models don't wait for that. */
+  async #findBrain(): Promise<ResolvedBrain> {
+    const { readyForTurn, resolveBrainForRole } = this.#needs;
+    const { roleId, state } = this.#turn;
+    const brain = () => resolveBrainForRole(roleId);
+    await untilStopped(state, Promise.resolve(readyForTurn?.(brain().provider)));
+    const { model, ...runtime } = brain();
+    if (!isRuntimeModelConfigured({ ...runtime, default: model })) await untilStopped(state, waitForStartupKey());
+    return brain();
   }
 
   /** The general assistant stands in for an employee that isn't here yet. */

@@ -6,18 +6,16 @@ import type { Log } from '../../../base/log/log.ts';
 import { t } from '../../../base/texts/translate.ts';
 import type { ApprovalGate } from '../../../core/approvals/gate/gate.ts';
 import { mapGoalPayload } from '../../../core/engines/protocol/goal.ts';
-import type { EngineSession } from '../../../core/engines/session.ts';
 import { type ControlEndpoint, postSessionGoal } from '../../../core/engines/worker/controls.ts';
 import type { ConversationHooks } from '../context/hooks.ts';
 import { transcriptRefOf } from '../conversation.ts';
 import type { ConversationStore } from '../conversationStore.ts';
 import type { TranscriptStore } from '../transcripts/transcriptStore.ts';
-import type { NewUtterance, UtteranceMeta } from '../transcripts/utterance.ts';
 import type { FollowUps } from './followUps.ts';
 import type { StopResult } from './orchestrator.ts';
 import type { Permissions } from './questions/permissions.ts';
-import { begunCalls } from './reply/toolRecords.ts';
-import { type RunningTurn, type RunningTurns, turnFacts } from './runningTurns.ts';
+import { type CutOffReason, cutOffLine, noReplyLine, partialReply, unreadFact } from './reply/cutOffLine.ts';
+import type { RunningTurn, RunningTurns } from './runningTurns.ts';
 import type { Steering } from './steering/steering.ts';
 import type { SteerText } from './steering/steerQueue.ts';
 import type { ConversationEvents } from './windows/conversationEvents.ts';
@@ -101,11 +99,13 @@ export interface SaveNeeds extends FlushNeeds {
   readonly steering: Pick<Steering, 'drop' | 'waiting'>;
 }
 
-/** The next message brings them along. */
-function noteUnread({ transcripts }: FlushNeeds, unread: readonly SteerText[], stopReason: 'stop' | 'quit'): void {
+/** No turn ran that would have a line for it. */
+function noteUnread({ transcripts }: FlushNeeds, unread: readonly SteerText[], reason: CutOffReason): void {
   const [first] = unread;
-  if (first) transcripts.appendUtterance(first.transcriptRef, noReplyLine(undefined, stopReason, { unread }));
+  if (first) transcripts.appendUtterance(first.transcriptRef, noReplyLine(undefined, reason, unreadFact(ids(unread))));
 }
+
+const ids = (steers: readonly SteerText[]): readonly string[] => steers.map(({ lineId }) => lineId);
 
 /**
  * For the end of the application, and of an account's time in it. When the call returns, the replies so far are kept and
@@ -128,18 +128,14 @@ export async function flushAndCancel(
   { conversations, transcripts, permissions, turns, log }: FlushNeeds,
   conversationId: string,
   turn: RunningTurn,
-  stopReason: 'stop' | 'quit' | 'agent-restart',
+  stopReason: Exclude<CutOffReason, 'crash'>,
   unread: readonly SteerText[] = [],
 ): Promise<void> {
   const { roleId, session, state, transcriptRef } = turn;
   state.stopping.abort();
-  const partial = partialReply(turn, stopReason, unread);
-  const isUndelivered = !hasMessage(session);
-  const line =
-    partial ??
-    (stopReason === 'agent-restart'
-      ? undefined
-      : noReplyLine(roleId, stopReason, { isUndelivered, unread, ...turnFacts(turn) }));
+  const partial = partialReply(turn, stopReason, ids(unread));
+  // After a restart the turn goes on by itself.
+  const line = stopReason === 'agent-restart' ? partial : cutOffLine(turn, stopReason, ids(unread));
   const attempt = (what: string, work: () => unknown) => {
     try {
       work();
@@ -157,65 +153,6 @@ export async function flushAndCancel(
   if (partial) await conversations.appendMessage(conversationId, partial.content, false);
   await permissions.closeOpenRequests(conversationId, state, 'stopped');
 }
-
-function partialReply(turn: RunningTurn, stopReason: string, unread: readonly SteerText[]): NewUtterance | undefined {
-  const { state, roleId, speakerName } = turn;
-  const { recorder, autonomous, text } = state;
-  const reply = recorder.keptText(text).trim();
-  const toolCalls = begunCalls(state);
-  if (reply === '' && toolCalls.length === 0) return undefined;
-  const isAllDone = !toolCalls.some(({ interrupted }) => interrupted);
-  const withoutWords = isAllDone
-    ? t('（本回合被打断，以下是已完成的操作）')
-    : t('（本回合被打断，以下操作可能没有全部完成）');
-  return {
-    speakerId: roleId,
-    speakerName,
-    content: reply || withoutWords,
-    kind: 'node',
-    ...(toolCalls.length > 0 && { toolCalls }),
-    meta: {
-      ...recorder.replyMeta(),
-      ...turnFacts(turn),
-      ...unreadFact(unread),
-      stopped: true,
-      stopReason,
-      ...(autonomous && { autonomous }),
-    },
-  };
-}
-
-const unreadFact = (unread: readonly SteerText[]): Pick<UtteranceMeta, 'unreadAdditions'> =>
-  unread.length > 0 ? { unreadAdditions: unread.map(({ lineId }) => lineId) } : {};
-
-/** For a turn that ended before it had said or done anything, or of which a crash left nothing. */
-export const noReplyLine = (
-  roleId: string | undefined,
-  stopReason: string,
-  { isUndelivered = false, unread = [], ...facts }: NoReplyFacts = {},
-): NewUtterance => ({
-  speakerId: 'system',
-  speakerName: t('系统'),
-  content: stopReason === 'crash' ? t('应用意外关闭，这次回复没有完成') : t('已停止，本轮没有产生回复'),
-  kind: 'system',
-  meta: {
-    turnInterrupted: true,
-    stopReason,
-    roleId,
-    ...(isUndelivered && { undelivered: true }),
-    ...facts,
-    ...unreadFact(unread),
-  },
-});
-
-interface NoReplyFacts extends ReturnType<typeof turnFacts> {
-  readonly isUndelivered?: boolean;
-  readonly unread?: readonly SteerText[];
-}
-
-/** Until the agent has a message it does nothing; it may still be starting. */
-const hasMessage = (session: EngineSession | undefined): boolean =>
-  session !== undefined && session.getState() !== 'idle' && session.getState() !== 'error';
 
 /** Else the agent would go on with it by itself. */
 async function pauseGoalOnStop(needs: StopNeeds, conversationId: string): Promise<void> {

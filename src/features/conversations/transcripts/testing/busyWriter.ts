@@ -16,6 +16,6 @@ for (let step = 1; ; step++) {
   if (step % 3 !== 0) continue;
   const { id } = store.getTranscript('gs')[Math.floor(step / 3)] ?? utterance;
   writeSync(1, `?${id}\n`);
-  store.deleteUtterance('gs', id);
+  store.deleteUtterances('gs', [id]);
   writeSync(1, `-${id}\n`);
 }

@@ -40,7 +40,3 @@ export function withoutBlockedTurns(utterances: readonly Utterance[]): readonly 
   const turns = starts.map((start, turn) => utterances.slice(start, starts[turn + 1]));
   return turns.filter((turn) => !turn.some(isBlock)).flat();
 }
-
-/** The user's turns before a position that reached the agent. */
-export const countAgentTurns = (utterances: readonly Utterance[], position: number): number =>
-  userTurnStarts(utterances.slice(0, position)).filter((start) => !isLocalTurn(utterances, start)).length;

@@ -49,7 +49,7 @@ export interface ReplyListeners {
 }
 
 export interface ReplyNeeds {
-  readonly outputCaps: Pick<OutputCaps, 'rejectedRetryMessage'>;
+  readonly outputCaps: Pick<OutputCaps, 'keepCap' | 'rejectedRetryMessage'>;
   readonly log: Log;
 }
 
@@ -177,6 +177,8 @@ class Collection {
   }
 
   #complete({ finalMessage, outcome }: TurnComplete): void {
+    const neededCap = outcome?.neededOutputTokens;
+    if (neededCap) this.#needs.outputCaps.keepCap(this.#session.sessionId, neededCap);
     const hasFinal = finalMessage.trim() !== '';
     const reply = hasFinal ? finalMessage : this.#text;
     const again = this.#listeners.canResend() ? this.#messageToResend(reply) : undefined;

@@ -79,6 +79,7 @@ function replyLine(
     : (recorder.failure ?? (isSilent ? incompleteFailure('partial_discarded') : undefined));
   if (failure) recorder.onOutcome({ completed: false, partial: false, ...recorder.outcome, failure });
   return {
+    id: state.lineId,
     speakerId: roleId,
     speakerName,
     content: reply.trim() === '' ? (failure?.message ?? t('（本轮没有文字回复，以下是已完成的操作）')) : reply,
@@ -87,7 +88,7 @@ function replyLine(
     meta: {
       ...recorder.replyMeta(),
       ...turnFacts(turn),
-      ...(usage && { usage }),
+      ...(usage && { usage: { ...usage, model: turn.model } }),
       ...(roleSig && { roleSig }),
       ...(hasBroken && { errorDetail: failure?.message }),
       ...(isLocal && { localReply: true }),

@@ -24,6 +24,7 @@ import { LateQuestions } from '../questions/questions.ts';
 import { SetUp } from '../questions/setUp.ts';
 import { ExecutionAudit } from '../reply/executionAudit.ts';
 import { ToolReports } from '../reply/toolReports.ts';
+import { UnfinishedReplies } from '../reply/unfinishedReplies.ts';
 import { newTurnState, type RunningTurn, RunningTurns } from '../runningTurns.ts';
 import { Steering } from '../steering/steering.ts';
 import { ConversationEvents } from '../windows/conversationEvents.ts';
@@ -120,6 +121,7 @@ export async function openDesk() {
     timeline,
     toolReports: new ToolReports({ executionAudit: new ExecutionAudit({ company: noCompany }), timeline }),
     steering,
+    unfinishedReplies: new UnfinishedReplies({ ...base, steering }),
     permissions,
     questions,
     setUp: new SetUp({ ...base, timeline, permissions, goOn: () => {} }),

@@ -1,0 +1,1 @@
+export function exchangeFolder(finished: string, place: string): void;
