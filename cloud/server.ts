@@ -58,7 +58,7 @@ export async function startCloud({
     profileService(accounts, sessions, codes),
     enterpriseProfileService(folder, sessions),
     billingService(sessions),
-    relayService(sessions, practice, upstream),
+    relayService({ sessions, practice, upstream, log }),
     ...(control ? [controlService(stage, practice, codes)] : []),
   ];
   const { url, close } = await listen({

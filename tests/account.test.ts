@@ -61,12 +61,18 @@ test('markup that slips into the page runs no script', async () => {
 });
 
 test("the agent's service comes back after a crash and ends with the account's session", async () => {
+  await person.beSignedIn();
   const first = await until(service);
   process.kill(first, 'SIGKILL');
   await until(() => ![undefined, first].includes(service()));
   await person.signOut();
   await until(() => !service());
 });
+
+/** One process stands for all of the browser. */
+const browser = () =>
+  processes().find(({ description }) => /--remote-debugging-pipe/.test(description) && !/--type=/.test(description))
+    ?.pid;
 
 test('people stay signed in over a restart, and each account has its own chats and settings', async () => {
   await person.signIn('ann@example.com');
@@ -76,7 +82,10 @@ test('people stay signed in over a restart, and each account has its own chats a
   await restart();
   assert.equal(await page.run('quorvane.authStatus().then(({ user }) => user.email)'), 'ann@example.com');
 
+  const before = browser();
+  assert.ok(before);
   await person.signIn('ben@example.com');
+  assert.equal(browser(), before, 'the window stays while the application starts anew for another account');
   assert.deepEqual([await hasChat(), (await page.run('quorvane.bootLocale')) === 'ms'], [false, false]);
   await person.signIn('ann@example.com');
   assert.deepEqual([await hasChat(), await page.run('quorvane.bootLocale')], [true, 'ms']);

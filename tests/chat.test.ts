@@ -3,6 +3,7 @@ import { execFileSync } from 'node:child_process';
 import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
+import type { OpenedConversation } from '../src/bridge/requests/conversations.ts';
 import { startApplication } from './application.ts';
 import { Person } from './person.ts';
 import { until } from './until.ts';
@@ -83,6 +84,8 @@ test('an employee that can’t decide alone offers the choices as answers', asyn
   const id = await person.openNewChat();
   await person.say('Paint it');
   await page.click('.choices button:nth-child(2)');
+  await shows('Blue it is.', '.utterance.employee:not(.live)');
+  await shows('Blue it is.');
   const [, asked, ...answered] = await person.linesOf(id);
   assert.equal(asked, 'general_assistant: Which colour?');
   assert.deepEqual(answered, ['user: Blue', 'general_assistant: Blue it is.']);
@@ -113,10 +116,17 @@ test('what is added to a running turn reaches the employee in it; a stop drops a
   assert.equal(await page.run(`document.querySelector('.approval [name=allow_session]')`), null);
   await person.say('and count the files');
   await shows('and count the files', '.utterance.user');
+  await person.say('and call my boss');
+  await shows('and call my boss', '.utterance.user');
+  // Nobody has read either.
+  const { waiting } = await page.run<OpenedConversation>(`quorvane.conversation.open('${id}')`);
+  assert.equal(waiting.length, 2);
+  assert.deepEqual(await page.run(`quorvane.conversation.deleteMessage('${id}', '${waiting[1]}')`), { ok: true });
   await page.click('.approval [name=allow]');
   const first = ['user: Tidy up', 'user: and count the files', 'general_assistant: Tidy, and counted.'];
   assert.deepEqual(await person.linesOf(id), first);
-  assert.match(JSON.stringify((await cloud.modelCalls()).at(-1)), /and count the files/);
+  const asked = JSON.stringify((await cloud.modelCalls()).at(-1));
+  assert.ok(asked.includes('and count the files') && !asked.includes('call my boss'), asked);
 
   const file = await askToDelete('never said');
   await person.say('Again');

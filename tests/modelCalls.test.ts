@@ -60,7 +60,9 @@ async function lastCall() {
 }
 
 test('a question to a model is answered on each of its three ways', async () => {
-  const { accountModels, modelCalls, yelvoApiBridge } = await startRuntimes();
+  const { accountModels, modelCalls, yelvoApiBridge, yelvoApiProc } = await startRuntimes();
+  // It would wait until somebody signs in.
+  void yelvoApiProc?.start();
   await accountModels.applyModelRuntimeChange('test');
   assert.ok(await yelvoApiBridge.waitReady());
   const deepseek = { plainCompletion: true, provider: 'deepseek', model: 'deepseek-chat' };

@@ -29,6 +29,11 @@ export class Person {
     await this.#enter(identifier);
   }
 
+  /** So that each test can run alone: whoever is signed in stays. */
+  async beSignedIn(): Promise<void> {
+    if (!(await this.#isInside())) await this.signIn('ann@example.com');
+  }
+
   /** Opens an account, or sets the password anew, with the code that the cloud sends. */
   async choosePassword(way: 'register' | 'reset', identifier: string): Promise<void> {
     const { page, cloud } = this.#application;
@@ -43,9 +48,12 @@ export class Person {
   }
 
   async #comeToSignIn(): Promise<void> {
-    const { page } = this.#application;
-    const shown = await page.until<string>(`document.querySelector('nav, [name=identifier]')?.localName`);
-    if (shown === 'nav') await this.signOut();
+    if (await this.#isInside()) await this.signOut();
+  }
+
+  async #isInside(): Promise<boolean> {
+    const shown = `document.querySelector('nav, [name=identifier]')?.localName`;
+    return (await this.#application.page.until(shown)) === 'nav';
   }
 
   /** With another account the application starts again. */
@@ -80,6 +88,7 @@ export class Person {
   /** Opens a chat in which nobody has said anything yet; gives its id. */
   async openNewChat(employee = 'general_assistant'): Promise<string> {
     const { page } = this.#application;
+    await this.beSignedIn();
     await page.click('.new');
     await page.click(`[data-employee=${employee}]`);
     await page.until(`document.querySelector('${MESSAGE_BOX}')`);
@@ -94,7 +103,8 @@ export class Person {
     await page.press('Enter');
   }
 
-  newChat(employee = 'general_assistant'): Promise<string> {
+  async newChat(employee = 'general_assistant'): Promise<string> {
+    await this.beSignedIn();
     return this.#application.page.run(
       `quorvane.conversation.create({ members: ['${employee}'] }).then(({ id }) => id)`,
     );

@@ -29,6 +29,7 @@ const commands = {
   bench: { script: 'tools/bench.ts', browser: true },
   try: { script: 'tools/try.ts', browser: true },
   soak: { script: 'tools/soak.ts', browser: true },
+  format: { script: 'node_modules/@biomejs/biome/bin/biome', args: ['check', '--write'] },
   texts: { script: 'tools/texts.ts' },
   pending: { script: 'tools/pending.ts' },
   agent: { script: 'agent/main.ts' },
@@ -83,7 +84,9 @@ function installPackages() {
   try {
     exchangeFolder(installed, packages);
   } catch (error) {
-    fail(`The new packages can't take the place of the old ones. Please close Quorvane and try again. (${error.message})`);
+    fail(
+      `The new packages can't take the place of the old ones. Please close Quorvane and try again. (${error.message})`,
+    );
   }
   rmSync(beside, { recursive: true, force: true });
   endTurn();
@@ -149,7 +152,7 @@ const browser = command.browser ? installBrowser() : undefined;
 /** Node would send even what stays on this machine to a proxy. */
 const besidesProxy = [process.env.no_proxy || process.env.NO_PROXY, '127.0.0.1,localhost,::1'].filter(Boolean).join();
 
-const child = spawn(nodeIn(packages), [inRoot(command.script), ...rest], {
+const child = spawn(nodeIn(packages), [inRoot(command.script), ...(command.args ?? []), ...rest], {
   stdio: 'inherit',
   env: {
     ...process.env,

@@ -1,23 +1,29 @@
-// `npm run soak -- MINUTES`: random use of the whole application. Several accounts write in several conversations, stop
-// replies, switch accounts, and lose agents, the agents' service and the model on the way. At the end every message must
-// stand in its conversation once and have an answer, no process may be left, and memory must not have grown.
-// `--seed N` makes the same choices again.
+// `npm run soak -- MINUTES`: random use of the whole application. Several accounts write in several conversations, start
+// servers, choose modes, delete, stop replies, switch accounts, and lose agents, the agents' service and the model on the
+// way. One of them has a model of their own. At the end every message must stand in its conversation once and have an
+// answer, what was deleted must be gone, nobody's words may have reached the other model, no process may be left, and
+// memory must not have grown. `--seed N` makes the same choices again.
 
-import { mkdtempSync, rmSync } from 'node:fs';
+import { globSync, mkdtempSync, readFileSync, rmSync, statSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { parseArgs } from 'node:util';
+import { startCloud } from '../cloud/server.ts';
 import { silentLog } from '../src/base/log/log.ts';
 import { median } from '../src/base/median.ts';
+import type { OpenedConversation } from '../src/bridge/requests/conversations.ts';
+import { ALL_CONVERSATION_MODES } from '../src/bridge/vocabulary/approvals.ts';
 import { AccountScope } from '../src/core/accounts/accountScope.ts';
 import { TranscriptStore } from '../src/features/conversations/transcripts/transcriptStore.ts';
 import { startApplication } from '../tests/application.ts';
+import { CloudControl } from '../tests/cloudControl.ts';
 import { Person } from '../tests/person.ts';
 import { until } from '../tests/until.ts';
 import { buildPages } from './pages.ts';
 
-const ACCOUNTS = ['ann@example.com', 'ben@example.com', 'eve@example.com'];
+const WITH_OWN_MODEL = 'eve@example.com';
+const ACCOUNTS = ['ann@example.com', 'ben@example.com', WITH_OWN_MODEL];
 const CHATS_PER_ACCOUNT = 6;
 const LONGEST_PAUSE_MS = 600;
 const MAX_GROWTH = 1.2;
@@ -27,6 +33,7 @@ const WISHES = [
   'List the files in this folder',
   'Run `sleep 0.5`',
   'Write a file a.txt with the text "a"',
+  'Run `sleep 600 > /dev/null 2>&1 &`',
 ];
 
 const { values, positionals } = parseArgs({ allowPositionals: true, options: { seed: { type: 'string' } } });
@@ -47,25 +54,39 @@ await buildPages();
 const folder = mkdtempSync(join(tmpdir(), 'quorvane-soak-'));
 const application = await startApplication({ folder, cloud: { pace: 5 } });
 const { page, cloud } = application;
+const ownEndpoint = await startCloud({ folder: join(folder, 'own-endpoint'), port: 0, pace: 5 });
 const person = new Person(application);
 
 /** Each account's home, with what was written in each of its conversations. */
 const homes = new Map<string, Map<string, string[]>>();
+/** What was deleted together with its whole conversation. */
+const deleted: string[] = [];
+/** Who wrote each message. */
+const writers: string[] = [];
+const strays = new Set<string>();
 let account = '';
-let messages = 0;
 const chats = () => homes.get(person.accountHome()) ?? new Map<string, string[]>();
 
 async function signIn(next: string): Promise<void> {
   if (next === account) return;
   await person.signIn(next);
   account = next;
+  const isNew = !homes.has(person.accountHome());
   homes.set(person.accountHome(), chats());
+  if (isNew && next === WITH_OWN_MODEL) await chooseOwnModel();
+}
+
+async function chooseOwnModel(): Promise<void> {
+  const endpoint = { provider: 'deepseek', baseUrl: `${ownEndpoint.url}/relay/v1` };
+  const key = JSON.stringify({ ...endpoint, apiKey: ownEndpoint.apiKey });
+  const model = JSON.stringify({ ...endpoint, model: 'deepseek-chat' });
+  await page.run(`quorvane.modelsSaveProviderConfig(${key}).then(() => quorvane.modelsSetDefault(${model}))`);
 }
 
 async function write(): Promise<void> {
   const known = [...chats().keys()];
   const id = (chance() * CHATS_PER_ACCOUNT < known.length && pick(known)) || (await person.newChat());
-  const text = `(${++messages}) ${pick(WISHES)}`;
+  const text = `(${writers.push(account)}) ${pick(WISHES)}`;
   await person.send(id, text);
   chats().set(id, [...(chats().get(id) ?? []), text]);
 }
@@ -73,6 +94,49 @@ async function write(): Promise<void> {
 async function stopReply(): Promise<void> {
   const conversationId = pick([...chats().keys()]);
   await page.run(`quorvane.control.cancel(${JSON.stringify({ kind: 'conversation', conversationId })})`);
+}
+
+async function changeMode(): Promise<void> {
+  const id = pick([...chats().keys()]);
+  if (id) await page.run(`quorvane.conversationRuntime.setMode('${id}', '${pick(ALL_CONVERSATION_MODES)}')`);
+}
+
+async function deleteMessage(): Promise<void> {
+  const id = pick([...chats().keys()]);
+  if (!id) return;
+  const { utterances } = await page.run<OpenedConversation>(`quorvane.conversation.open('${id}')`);
+  const line = pick(utterances.filter(({ speakerId }) => speakerId === 'user'));
+  if (!line) return;
+  const { ok } = await page.run<{ ok: boolean }>(`quorvane.conversation.deleteMessage('${id}', '${line.id}')`);
+  // Several that were written in a row may have become one.
+  if (ok)
+    chats().set(
+      id,
+      chats()
+        .get(id)
+        ?.filter((text) => !line.content.includes(text)) ?? [],
+    );
+}
+
+async function deleteChat(): Promise<void> {
+  const id = pick([...chats().keys()]);
+  if (!id) return;
+  await page.run(`quorvane.conversation.delete('${id}')`);
+  deleted.push(...(chats().get(id) ?? []));
+  chats().delete(id);
+}
+
+/** Notes messages that reached a model which isn't their writer's. */
+async function findStrays(): Promise<void> {
+  for (const [endpoint, isOwn] of [
+    [cloud, false],
+    [new CloudControl(ownEndpoint.url), true],
+  ] as const) {
+    const asked = JSON.stringify(await endpoint.modelCalls());
+    for (const [message, number] of asked.matchAll(/\((\d+)\) [A-Z]\w+/g)) {
+      if ((writers[Number(number) - 1] === WITH_OWN_MODEL) !== isOwn) strays.add(message);
+    }
+  }
 }
 
 /** Answers one request of an employee, if there is any. */
@@ -95,6 +159,10 @@ const everyday: readonly Happening[] = [
   ['messages', 70, write],
   ['decisions', 20, decide],
   ['stops', 16, stopReply],
+  ['mode changes', 8, changeMode],
+  ['deleted messages', 6, deleteMessage],
+  ['deleted chats', 1, deleteChat],
+  ['looks at the models', 4, findStrays],
   ['model failures', 8, () => cloud.fail(pick(MODEL_FAILURES) ?? '', { times: 2 })],
   ['killed agents', 4, () => kill(false)],
   ['killed services', 1, () => kill(true)],
@@ -145,6 +213,17 @@ function misplaced(): string[] {
   });
 }
 
+/** Files in which something stands that was deleted. */
+function remains(): string[] {
+  const homes = join(folder, 'data', 'accounts');
+  const files = globSync('**/*', { cwd: homes }).filter((name) => statSync(join(homes, name)).isFile());
+  return files.flatMap((name) => {
+    const content = readFileSync(join(homes, name), 'utf8');
+    const found = deleted.find((text) => content.includes(text.slice(0, text.indexOf(' ', text.indexOf(' ') + 1))));
+    return found ? `${name}: ${found}` : [];
+  });
+}
+
 function report(isFine: boolean, sentence: string): void {
   console.log(`${isFine ? '✓' : '✗'} ${sentence}`);
   if (!isFine) process.exitCode = 1;
@@ -157,10 +236,18 @@ await useFor(minutes * 30_000, [...everyday, accountSwitches]);
 const sizes = await useFor(minutes * 30_000, everyday);
 console.log([...counts].map(([name, count]) => `${count} ${name}`).join(', '));
 await waitForAnswers();
+await findStrays();
 await application.stop();
+await ownEndpoint.close();
 
 const lost = misplaced();
-report(lost.length === 0, [`${messages} messages, ${lost.length} lost or doubled`, ...lost].join('\n  '));
+report(lost.length === 0, [`${writers.length} messages, ${lost.length} lost or doubled`, ...lost].join('\n  '));
+const left = remains();
+report(
+  left.length === 0,
+  [`${deleted.length} messages went with their chats, ${left.length} remain`, ...left].join('\n  '),
+);
+report(strays.size === 0, [`${strays.size} messages reached a model of somebody else`, ...strays].join('\n  '));
 report(true, 'Every message was answered, and no process is left');
 const quarter = sizes.length >> 2;
 const [before, afterwards] = [median(sizes.slice(0, quarter)), median(sizes.slice(-quarter))];

@@ -1,19 +1,24 @@
-// `npm test`: format and lint, types, floors, requests, translations, all
-// tests. `npm test -- src/base tests/chat.test.ts` checks
-// and tests only what is named, so that several people can work in one tree.
+// `npm test`: format and lint, types, floors, requests, translations, all tests. `npm test -- src/base tests/chat.test.ts`
+// checks and tests only what is named, so that several people can work in one tree; `-t "pins"` runs only tests with such a
+// name.
 
 import { spawn } from 'node:child_process';
 import { globSync, mkdtempSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
+import { parseArgs } from 'node:util';
 import { brokenFloors, readSources } from './floors.ts';
 import { buildPages } from './pages.ts';
 import { idleRequests } from './requests.ts';
 import { missingTranslations } from './texts.ts';
 
 const root = dirname(import.meta.dirname);
-const chosen = process.argv.slice(2).map((path) => path.replace(/^\.\//, '').replace(/\/$/, ''));
+const { values, positionals } = parseArgs({
+  allowPositionals: true,
+  options: { name: { type: 'string', short: 't', multiple: true, default: [] } },
+});
+const chosen = positionals.map((path) => path.replace(/^\.\//, '').replace(/\/$/, ''));
 const isChosen = (line: string) => chosen.length === 0 || chosen.some((path) => line.startsWith(path));
 
 interface Outcome {
@@ -35,10 +40,14 @@ function run(command: string, ...args: string[]): Promise<Outcome> {
   return promise;
 }
 
+const typeErrorsElsewhere = new Set<string>();
+
 /** Type errors stand with their file's name first; those outside the chosen folders are somebody else's. */
 async function types(...command: [string, ...string[]]): Promise<Outcome> {
   const { ok, output } = await run(...command);
-  const errors = output.split('\n').filter((line) => isChosen(line) && line.trim() !== '');
+  const lines = output.split('\n').filter((line) => line.trim() !== '');
+  const errors = lines.filter(isChosen);
+  for (const line of lines) if (!isChosen(line) && /^\S.*: error TS/.test(line)) typeErrorsElsewhere.add(line);
   return { ok: ok || (chosen.length > 0 && errors.length === 0), output: errors.join('\n') };
 }
 
@@ -80,7 +89,11 @@ if (testFiles.length > 0) {
   const temporary = mkdtempSync(join(tmpdir(), 'quorvane-tests-'));
   const tests = spawn(
     process.execPath,
-    ['--test', '--test-timeout=300000', '--test-reporter=./tools/reporter.ts', ...testFiles],
+    [
+      ...['--test', '--test-timeout=300000', '--test-reporter=./tools/reporter.ts'],
+      ...values.name.map((name) => `--test-name-pattern=${name}`),
+      ...testFiles,
+    ],
     {
       cwd: root,
       stdio: 'inherit',
@@ -96,4 +109,6 @@ if (testFiles.length > 0) {
   if (code === null) console.log('\n✗ The tests were ended: a file hangs.');
   failed ||= code !== 0;
 } else console.log('no tests here');
+const { size: elsewhere } = typeErrorsElsewhere;
+if (elsewhere > 0) console.log(`and ${elsewhere} type ${elsewhere === 1 ? 'error' : 'errors'} elsewhere`);
 process.exitCode = failed ? 1 : 0;

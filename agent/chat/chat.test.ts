@@ -205,6 +205,10 @@ test('what the person adds while a tool runs reaches the model in the same turn'
   await agent.next('toolUse');
   // This character ends a line for some readers, but not in a frame.
   agent.send({ type: 'steer', session_id: 's1', text: 'In French,\u2028please' });
+  agent.send({ type: 'steer', session_id: 's1', text: 'Oops' });
+  agent.send({ type: 'unsteer', session_id: 's1', text: 'Oops' });
+  const { code, text } = await agent.next('warning');
+  assert.deepEqual([code, text], ['steer_not_applied', 'Oops']);
   writeFileSync(join(agent.folder, 'go'), '');
   assert.equal((await agent.next('steerApplied')).text, 'In French,\u2028please');
   assert.equal((await agent.next('complete')).final_message, 'Understood.');

@@ -13,6 +13,7 @@ for (const [status, detail, kind] of [
     '{"code":"Arrearage","message":"Access denied, please make sure your account is in good standing."}',
     'quota_exhausted',
   ],
+  [400, 'Invalid content in messages[1]: 客户欠费清单 is not allowed', 'other'],
   [403, '{"error":{"code":"AccountOverdueError","message":"Your account has an overdue balance"}}', 'quota_exhausted'],
   [429, 'You exceeded your current quota, please check your plan and billing details', 'quota_exhausted'],
   [429, '{"code":"insufficient_quota","message":"Allocated quota exceeded"}', 'server_overloaded'],

@@ -1,5 +1,6 @@
 // Why a model gave no reply, in the words of the protocol, and whether another try may help.
 
+import { SAYS_THAT_ACCOUNT_IS_EMPTY } from '../../src/base/errors/emptyAccount.ts';
 import { redactSecrets } from '../../src/base/log/redaction.ts';
 import { number, record, text } from '../../src/base/loose.ts';
 import { isMachineOffline } from '../../src/base/machineOffline.ts';

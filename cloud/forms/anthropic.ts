@@ -3,6 +3,7 @@
 import { randomUUID } from 'node:crypto';
 import { type Loose, list, number, record, text } from '../../src/base/loose.ts';
 import {
+  EndpointError,
   type EndReason,
   joinNeighbours,
   type Message,
@@ -15,8 +16,10 @@ import {
   type Usage,
 } from './modelForm.ts';
 
-/** The form demands a limit; callers of the other form may give none. */
-const DEFAULT_MAX_TOKENS = 8192;
+/** The form demands a limit; callers of the other form may give none. Old models write less. */
+const usualLength = (model: string) => (/claude-3-[^7]/.test(model) ? 8192 : 32_000);
+/** Up to here the endpoint remembers the conversation, which costs a tenth at the next step. */
+const cached = { cache_control: { type: 'ephemeral' } };
 
 const reasons: Readonly<Record<EndReason, string>> = {
   finished: 'end_turn',
@@ -60,14 +63,14 @@ export const anthropicForm: ModelForm = {
     messages,
     tools,
     toolChoice,
-    maxTokens = DEFAULT_MAX_TOKENS,
+    maxTokens = usualLength(model),
     temperature,
     stream,
   }) => ({
     model,
     max_tokens: maxTokens,
-    ...(system && { system }),
-    messages: messages.map(writeMessage),
+    ...(system && { system: [{ type: 'text', text: system, ...cached }] }),
+    messages: messages.map((message, position) => writeMessage(message, position === messages.length - 1)),
     ...(tools.length > 0 && {
       tools: tools.map(({ name, description, schema }) => ({ name, description, input_schema: schema })),
       tool_choice: writeToolChoice(toolChoice),
@@ -83,7 +86,7 @@ export const anthropicForm: ModelForm = {
       const event = record(JSON.parse(data));
       const delta = record(event.delta);
       const block = record(event.content_block);
-      if (event.type === 'error') throw new Error(text(record(event.error).message, 'the endpoint broke off'));
+      if (event.type === 'error') throw new EndpointError(event.error);
       usage = { ...usage, ...record(record(event.message).usage), ...record(event.usage) };
       if (block.type === 'tool_use') yield { kind: 'toolCall', id: text(block.id), name: text(block.name) };
       if (delta.type === 'text_delta') yield { kind: 'text', text: text(delta.text) };
@@ -131,6 +134,8 @@ export const anthropicForm: ModelForm = {
     }
   },
 
+  writeFailure: (error) => `event: error\ndata: ${JSON.stringify({ type: 'error', error })}\n\n`,
+
   writeReply: ({ text: said, thinking, toolCalls, reason, usage }, model) => ({
     ...head(model),
     content: [
@@ -173,7 +178,13 @@ function readBlock(block: Loose): Part[] {
   return [{ kind: 'image', address: text(url) || `data:${text(media_type)};base64,${text(data)}` }];
 }
 
-const writeMessage = ({ role, parts }: Message) => ({ role, content: parts.map(writePart) });
+const writeMessage = ({ role, parts }: Message, isNewest: boolean) => ({
+  role,
+  content: parts.map((part, position) => ({
+    ...writePart(part),
+    ...(isNewest && position === parts.length - 1 && cached),
+  })),
+});
 
 function writePart(part: Part): Loose {
   if (part.kind === 'text') return { type: 'text', text: part.text };

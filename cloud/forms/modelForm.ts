@@ -2,7 +2,7 @@
 // Each form reads and writes all of them, so that any caller can speak with any endpoint.
 
 import type { EventSourceMessage } from 'eventsource-parser';
-import { type Loose, record } from '../../src/base/loose.ts';
+import { type Loose, record, text } from '../../src/base/loose.ts';
 
 export type Part =
   | { readonly kind: 'text'; readonly text: string }
@@ -67,10 +67,22 @@ export interface ModelForm {
   keyHeaders(key: string): Record<string, string>;
   readRequest(body: Loose): ModelRequest;
   writeRequest(request: ModelRequest): Loose;
-  /** Throws when the stream ends before the reply does. */
+  /** Throws an `EndpointError` when the endpoint reports one, any other when the stream ends before the reply does. */
   readStream(events: AsyncIterable<EventSourceMessage>): AsyncIterable<Piece>;
   writeStream(pieces: AsyncIterable<Piece>, model: string): AsyncIterable<string>;
+  /** The last line of a stream that had begun well. */
+  writeFailure(error: Loose): string;
   writeReply(reply: Reply, model: string): Loose;
+}
+
+/** What an endpoint reports in the middle of a stream. */
+export class EndpointError extends Error {
+  readonly reported: Loose;
+
+  constructor(reported: unknown) {
+    super(text(record(reported).message, 'the endpoint broke off'));
+    this.reported = record(reported);
+  }
 }
 
 export async function wholeReply(pieces: AsyncIterable<Piece>): Promise<Reply> {

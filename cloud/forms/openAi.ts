@@ -3,6 +3,7 @@
 import { randomUUID } from 'node:crypto';
 import { type Loose, list, number, record, text } from '../../src/base/loose.ts';
 import {
+  EndpointError,
   type EndReason,
   joinNeighbours,
   type Message,
@@ -68,7 +69,7 @@ export const openAiForm: ModelForm = {
     for await (const { data } of events) {
       if (data === '[DONE]') break;
       const chunk = record(JSON.parse(data));
-      if (chunk.error) throw new Error(text(record(chunk.error).message, 'the endpoint broke off'));
+      if (chunk.error) throw new EndpointError(chunk.error);
       if (chunk.usage) usage = readUsage(record(chunk.usage));
       const choice = record(list(chunk.choices)[0]);
       const delta = record(choice.delta);
@@ -110,6 +111,8 @@ export const openAiForm: ModelForm = {
     }
     yield 'data: [DONE]\n\n';
   },
+
+  writeFailure: (error) => `data: ${JSON.stringify({ error })}\n\n`,
 
   writeReply: ({ text: content, thinking, toolCalls, reason, usage }, model) => ({
     id: `chatcmpl-${randomUUID()}`,

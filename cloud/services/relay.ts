@@ -2,13 +2,13 @@
 // often they put the version into the path.
 
 import { anthropicForm } from '../forms/anthropic.ts';
-import { type ModelForm, wholeReply } from '../forms/modelForm.ts';
+import { EndpointError, type ModelForm, wholeReply } from '../forms/modelForm.ts';
 import { openAiForm } from '../forms/openAi.ts';
 import { type Call, eventStream, type Refusal, type Route, type Service } from '../http.ts';
 import { offeredModels } from '../offeredModels.ts';
 import type { PracticeModel } from '../practice/model.ts';
 import type { Sessions } from '../sessions.ts';
-import { ask, forward, type Upstream } from '../upstream.ts';
+import { ask, failureInStream, forward, type Upstream } from '../upstream.ts';
 
 const errorTypes: Readonly<Record<number, string>> = {
   400: 'invalid_request_error',
@@ -19,7 +19,25 @@ const errorTypes: Readonly<Record<number, string>> = {
   503: 'overloaded_error',
 };
 
-export function relayService(sessions: Sessions, practice: PracticeModel, upstream?: Upstream): Service {
+interface RelayParts {
+  readonly sessions: Sessions;
+  readonly practice: PracticeModel;
+  readonly upstream: Upstream | undefined;
+  readonly log: (line: string) => void;
+}
+
+export function relayService({ sessions, practice, upstream, log }: RelayParts): Service {
+  /** A failure that the endpoint reports half-way is passed on like one that it reports at once. */
+  async function* untilFailure(lines: AsyncIterable<string>, form: ModelForm) {
+    try {
+      yield* lines;
+    } catch (error) {
+      if (!(error instanceof EndpointError)) throw error;
+      log(`The model endpoint broke off: ${error.message}`);
+      yield form.writeFailure(failureInStream(error));
+    }
+  }
+
   const completions = (form: ModelForm): Route => [
     'POST',
     `/relay{/v1}*${form.path}`,
@@ -29,7 +47,7 @@ export function relayService(sessions: Sessions, practice: PracticeModel, upstre
       const request = form.readRequest(call.body);
       const pieces = upstream ? await ask(upstream, request, call.signal) : practice.answer(request, call.signal);
       return request.stream
-        ? eventStream(form.writeStream(pieces, request.model))
+        ? eventStream(untilFailure(form.writeStream(pieces, request.model), form))
         : form.writeReply(await wholeReply(pieces), request.model);
     },
   ];

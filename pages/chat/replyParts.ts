@@ -3,7 +3,8 @@
 import type { ToolCall, Utterance } from '../bridge.ts';
 
 /** It may also wait to be allowed. */
-export const isRunning = ({ status }: ToolCall): boolean => status === 'pending' || status === 'running';
+export const isRunning = ({ status, interrupted }: ToolCall): boolean =>
+  !interrupted && (status === 'pending' || status === 'running');
 
 export interface ReplyPart {
   readonly text: string;

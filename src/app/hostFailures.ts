@@ -11,7 +11,7 @@ const sentences: Readonly<Record<HostFailure, (subject: string) => string>> = {
       { reason },
     ),
   CHANNEL_NOT_HANDLED: (channel) => t('这项功能现在还不能用（{channel}）', { channel }),
-  DIALOG_UNAVAILABLE: (reason) => t('系统无法显示选择文件的窗口（{reason}）', { reason }),
+  DIALOG_UNAVAILABLE: (reason) => t('系统无法显示对话框（{reason}）', { reason }),
   PAGE_NOT_LOADED: (address) => t('页面无法加载：{address}', { address }),
   PAGE_NOT_STARTED: () => t('界面进程被系统拦截，未能启动'),
   SECRETS_UNAVAILABLE: () => t('系统没有提供受保护的存储'),

@@ -7,7 +7,7 @@ const sentences: Record<HostFailure, string> = {
   ALREADY_RUNNING: 'The application is already running',
   BROWSER_NOT_STARTED: 'The browser that shows the windows could not be started',
   CHANNEL_NOT_HANDLED: 'Nothing answers this request',
-  DIALOG_UNAVAILABLE: 'The system shows no dialog for files',
+  DIALOG_UNAVAILABLE: 'The system can show no dialog',
   PAGE_NOT_LOADED: 'The page could not be loaded',
   PAGE_NOT_STARTED: 'The system lets no page run',
   SECRETS_UNAVAILABLE: 'The system offers no protected storage',

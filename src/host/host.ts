@@ -345,7 +345,7 @@ class DesktopHost implements Host {
       openAddress: async (address) => (openInstead ?? (headless ? () => false : openAddress))(address),
       openPath: async (path) => !headless && openPath(path),
       revealPath: async (path) => !headless && revealPath(path),
-      loginItem,
+      loginItem: async (item, on) => !headless && loginItem(item, on),
       openTray: openTray(this.#parts.fail),
       keepAwake: () => () => {},
       badge: () => {},

@@ -6,6 +6,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { setTimeout as wait } from 'node:timers/promises';
+import { canKeepWindow } from './browser/handover.ts';
 import { type HostOptions, openHost } from './index.ts';
 
 const profiles = mkdtempSync(join(tmpdir(), 'host-'));
@@ -91,6 +92,25 @@ test('after the process was killed the next one has the profile to itself', asyn
   const host = await openHost(options(profile));
   assert.equal((await host.open({ html: '' })).alive, true);
   await host.quit();
+});
+
+test('a window to keep stays until the next process takes it over', { skip: !canKeepWindow }, async () => {
+  const profile = newProfile();
+  const told = join(profiles, 'told');
+  const script = `import(${JSON.stringify(import.meta.resolve('./index.ts'))}).then(async ({ openHost }) => {
+    const host = await openHost({ ...${JSON.stringify(options(profile))}, serve: () => new Response() });
+    const title = host.hasKeptWindow ? 'later' : 'first';
+    const window = await host.open({ html: '<title>' + title + '</title>' });
+    fs.appendFileSync(${JSON.stringify(told)}, await window.run('document.title') + ' ' + window.id + '\\n');
+    await (title === 'later' ? host.quit() : host.quit([], window));
+    process.exit();
+  })`;
+  const first = spawn(process.execPath, ['-e', script], { stdio: 'inherit' });
+  await once(first, 'exit');
+  const lines = () => readFileSync(told, 'utf8').trim().split('\n');
+  while (lines().length < 2) await wait(20);
+  const [before = '', after = ''] = lines();
+  assert.deepEqual([before.replace('first', 'later'), after.startsWith('later ')], [after, true]);
 });
 
 test('a browser that does not start says why', async () => {

@@ -12,9 +12,9 @@ import type { RuntimeNeeds } from './runtimeNeeds.ts';
 
 const chosen = { provider: 'openai', model: 'gpt-5', baseUrl: 'https://a.example/v1', apiKey: 'key' };
 
-function start(scope: AccountScope): () => string {
+function start(scope: AccountScope, handlers = openRegistry().registry): () => string {
   const settings = { appConfig: { brain: { profiles: { default: chosen } } } };
-  const needs = { desktop: { log: silentLog }, handlers: openRegistry().registry, scope, settings };
+  const needs = { desktop: { log: silentLog }, handlers, scope, settings };
   return prepareAgentHome(needs as unknown as RuntimeNeeds);
 }
 const newDevice = () => new AccountScope(mkdtempSync(join(tmpdir(), 'start-')));
@@ -32,4 +32,12 @@ test('settings that were damaged between two starts are repaired, and keep what 
 test('an agent whose settings were lost starts with the model that the user chose', () => {
   const home = start(newDevice());
   assert.partialDeepStrictEqual(readQuorvaneModelConfig(home()), { default: 'gpt-5', baseUrl: chosen.baseUrl });
+});
+
+test('people hear what a repair has taken out of the agent’s settings', async () => {
+  const scope = newDevice();
+  appendFileSync(join(start(scope)(), 'config.yaml'), 'hooks: [\n');
+  const { registry, ask } = openRegistry();
+  start(scope, registry);
+  assert.match(await ask('MODELS_REPAIR_NOTICE'), /hooks/);
 });

@@ -111,8 +111,9 @@ export async function openConversations(needs: ConversationsNeeds) {
   tidyUp().catch((error) => log.warn('conversation', '启动时整理对话失败', { error: messageOf(error) }));
   return turns;
 
-  /** After the last run: turns and deletions that never ended, and temporary conversations. */
+  /** After the last run: chats that were only opened, turns and deletions that never ended, and temporary conversations. */
   async function tidyUp(): Promise<void> {
+    await conversations.removeUnused();
     await conversations.seedDefaultIfNeeded();
     await repairConversations({ ...turns, log });
     await cleanupPurgedEphemeral(() => conversations.drainPurged(), traces);

@@ -3,6 +3,7 @@
 
 import { readFileSync } from 'node:fs';
 import { messageOf } from '../../base/errors/messageOf.ts';
+import { parseJsonFile } from '../../base/files/jsonFile.ts';
 import type { Log } from '../../base/log/log.ts';
 import { record } from '../../base/loose.ts';
 import type { AccountScope } from '../../core/accounts/accountScope.ts';
@@ -63,7 +64,7 @@ function findAccountKey(scope: AccountScope, log: Log): string | undefined {
 /** From the time before accounts had homes. */
 function sessionUser(scope: AccountScope): unknown {
   try {
-    return record(JSON.parse(readFileSync(scope.devicePath('auth', 'service-auth-session.json'), 'utf8'))).user;
+    return record(parseJsonFile(readFileSync(scope.devicePath('auth', 'service-auth-session.json'), 'utf8'))).user;
   } catch {
     return undefined;
   }

@@ -15,6 +15,9 @@ for (const [text, kind] of [
   ['赠送Orvel和充值的Orvel都用完了，请充值后继续。', 'exhausted'],
   ['Your credit balance is too low to access the API', 'generic'],
   ['insufficient_quota', 'generic'],
+  ['文件“欠费客户名单.xlsx”正被其他程序使用', undefined],
+  ['HTTP 400: Invalid content: 客户欠费清单 is not allowed', undefined],
+  ['HTTP 400: Your credit balance is too low', 'generic'],
 ] as const) {
   test(`"${text}" is ${kind ?? 'no balance failure'}`, () => assert.equal(detectBalanceError(text)?.kind, kind));
 }

@@ -1,7 +1,7 @@
 // What people read when a balance has run out: which one, why, and what they can do. Recognises such failures in any text.
 
-import { hasHttpStatus, httpStatusIn } from '../errors/httpStatus.ts';
 import { SAYS_THAT_ACCOUNT_IS_EMPTY } from '../errors/emptyAccount.ts';
+import { hasHttpStatus, httpStatusIn } from '../errors/httpStatus.ts';
 import { withoutQuotedNames } from '../errors/quotedNames.ts';
 import { i18nKey, t } from '../texts/translate.ts';
 
@@ -150,7 +150,9 @@ function noticeKindIn(text: string): BalanceNoticeKind | undefined {
 function speaksOfFunds(text: string, status: number | undefined): boolean {
   const words = withoutQuotedNames(text);
   if (hasHttpStatus(words, 402)) return true;
-  return (statusesOfMoney.has(status ?? httpStatusIn(words)) ? insufficientFunds : SAYS_THAT_ACCOUNT_IS_EMPTY).test(words);
+  return (statusesOfMoney.has(status ?? httpStatusIn(words)) ? insufficientFunds : SAYS_THAT_ACCOUNT_IS_EMPTY).test(
+    words,
+  );
 }
 
 function fundsKind(velmaro: boolean | undefined): BalanceNoticeKind {

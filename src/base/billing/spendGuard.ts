@@ -173,8 +173,8 @@ export function brandSays(kind: 'balance' | 'auth'): { readonly reply?: string }
 }
 
 /** To be told of every failed model reply: a failure for the balance makes the guard look again. */
-export function noteBillingFailure(failure: string): void {
-  const notice = detectBalanceError(failure);
+export function noteBillingFailure(failure: string, origin: FailureOrigin = {}): void {
+  const notice = detectBalanceError(failure, origin);
   if (!notice || options.branded()) return;
   if (notice.kind === 'bonus') balances.noteBonusFailure();
   void refresh();

@@ -14,6 +14,8 @@ const cases: readonly (readonly [thrown: unknown, shown: string])[] = [
   ['TypeError: x.map is not a function\n    at Object.run (/srv/a.js:3:7)', '导出失败'],
   ['保存「季度报告」失败，请关闭 Excel 后重试', '保存「季度报告」失败，请关闭 Excel 后重试'],
   ['最多 500 个文件', '最多 500 个文件'],
+  ['《欠费客户》正被其他程序使用，请关闭后重试', '《欠费客户》正被其他程序使用，请关闭后重试'],
+  ['表格《财务模型》不存在', '表格《财务模型》不存在'],
   ['微信登录已过期，请重新扫码', '微信登录已过期，请重新扫码'],
   ['[AUTH_REQUIRED] 请先登录', '尚未登录，请先登录后使用。'],
   ['Basic settings could not be saved.', 'Basic settings could not be saved.'],

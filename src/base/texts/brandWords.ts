@@ -1,6 +1,8 @@
 // Puts a brand's words in place of the product's in any text. Kept words stay whole, even where they contain a replaced
 // one: the longest word at a place wins.
 
+import { literally } from '../literally.ts';
+
 export interface BrandTerms {
   readonly replace: Readonly<Record<string, string>>;
   readonly keep?: readonly string[];
@@ -47,7 +49,5 @@ export function createBrandTextReplacer({ replace, keep = [] }: BrandTerms): (te
   const pattern = new RegExp(longestFirst.join('|'), 'g');
   return (text) => text?.replace(pattern, (word) => (kept.has(word) ? word : (replacements.get(word) ?? word)));
 }
-
-const literally = (word: string): string => word.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&');
 
 export const isIdentityReplacer = (replacer: (text: string) => string): boolean => replacer === identity;

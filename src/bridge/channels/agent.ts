@@ -17,6 +17,7 @@ export const AGENT_CHANNELS = {
   AGENT_TOOL_OUTPUT_CAP_GET: 'agent:tool-output-cap-get',
   AGENT_TOOL_OUTPUT_CAP_SET: 'agent:tool-output-cap-set',
   AGENT_SERVICE_RESTART: 'agent-service:restart',
+  AGENT_ACTIVITY_GET: 'agent-service:activity',
   HANDBACK_SETTINGS_GET: 'handback:settings-get',
   HANDBACK_SETTINGS_SET: 'handback:settings-set',
   HANDBACK_LIST: 'handback:list',
@@ -32,6 +33,7 @@ export const AGENT_CHANNELS = {
   CLAUDE_CODE_STATUS: 'claude-code:status',
 
   // pushed to pages
+  AGENT_ACTIVITY_CHANGED: 'agent-service:activity-changed',
   AGENT_SERVICE_PHASE: 'agent-service:phase',
   HANDBACK_PENDING_CHANGED: 'handback:pending-changed',
   PM_NAME_CHANGED: 'pm:name-changed',

@@ -1,6 +1,6 @@
 // AI employees and what runs them: roles, routing, control of a run, jobs handed back to a person.
 
-import { ask, copied, fields, type MethodGroup, paid, planned } from './row.ts';
+import { ask, copied, fields, hear, type MethodGroup, paid, planned } from './row.ts';
 
 export const agentMethods = {
   expertList: ask('EXPERT_LIST'),
@@ -21,7 +21,9 @@ export const agentMethods = {
 
 export const agentService = {
   restart: planned.ask('AGENT_SERVICE_RESTART'),
+  activity: ask('AGENT_ACTIVITY_GET'),
   onPhase: planned.hear('AGENT_SERVICE_PHASE'),
+  onActivity: hear('AGENT_ACTIVITY_CHANGED'),
 } satisfies MethodGroup;
 
 export const control = {

@@ -280,6 +280,8 @@ export type RuntimeEvent = { readonly conversationId: string } & (
       readonly attempt: number;
       readonly maxAttempts: number;
       readonly waitSeconds: number;
+      /** "rate_limit": the service wants a pause. */
+      readonly reasonKind: string;
     }
   | { readonly kind: 'request-closed'; readonly requestId: string }
   | { readonly kind: PlainEvent }

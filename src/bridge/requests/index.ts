@@ -2,6 +2,7 @@
 // `quorvane` follow from what is declared here. A file for each domain; it also holds the records that are carried.
 
 import type { AccountPushes, AccountRequests } from './account.ts';
+import type { ActivityPushes, ActivityRequests } from './activity.ts';
 import type { AgentRequests } from './agents.ts';
 import type { AppPushes, AppRequests } from './app.ts';
 import type { ApprovalPushes, ApprovalRequests } from './approvals.ts';
@@ -13,6 +14,7 @@ import type { SettingsPushes, SettingsRequests } from './settings.ts';
 /** By the constant of the channel: `asks` is what is sent, absent when nothing is; `gets` is the answer. */
 export interface Requests
   extends AccountRequests,
+    ActivityRequests,
     AgentRequests,
     AppRequests,
     ApprovalRequests,
@@ -24,6 +26,7 @@ export interface Requests
 /** By the constant of the channel: what windows get. */
 export interface Pushes
   extends AccountPushes,
+    ActivityPushes,
     AppPushes,
     ApprovalPushes,
     ConversationPushes,

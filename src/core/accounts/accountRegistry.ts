@@ -3,6 +3,7 @@
 
 import { readdirSync, readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
+import { parseJsonFile } from '../../base/files/jsonFile.ts';
 import { StateFile } from '../../base/files/stateFile.ts';
 import { type Loose, record, text } from '../../base/loose.ts';
 import {
@@ -113,7 +114,7 @@ export class AccountRegistry {
   /** The saved session of a home; its secrets are sealed. Nothing when there is none or it can't be read. */
   readHomeSession(key: string): Loose | undefined {
     try {
-      return record(JSON.parse(readFileSync(this.sessionPath(key), 'utf8')));
+      return record(parseJsonFile(readFileSync(this.sessionPath(key), 'utf8')));
     } catch {
       return undefined;
     }

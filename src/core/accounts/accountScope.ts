@@ -4,6 +4,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { flushCoalescedWritesSync } from '../../base/files/coalescedWrite.ts';
+import { parseJsonFile } from '../../base/files/jsonFile.ts';
 import { record, text } from '../../base/loose.ts';
 import { AccountRegistry } from './accountRegistry.ts';
 
@@ -82,7 +83,7 @@ export class AccountScope {
 
   #readConfiguredPath(name: string): string | undefined {
     try {
-      return text(record(JSON.parse(readFileSync(this.accountPath(name), 'utf8'))).path).trim() || undefined;
+      return text(record(parseJsonFile(readFileSync(this.accountPath(name), 'utf8'))).path).trim() || undefined;
     } catch {
       return undefined; // nothing configured
     }

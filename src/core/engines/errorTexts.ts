@@ -33,7 +33,7 @@ export function humanizeFailure({ kind, message, status }: Pick<TurnFailure, 'ki
   const isTooFast = kind === 'server_overloaded' && status === TOO_MANY_REQUESTS;
   const detail = `${isTooFast ? 'rate limit' : (sortedAs[kind] ?? kind)}: ${message}`;
   const channelIsToken = currentBrain()?.provider === VELMARO_PROVIDER;
-  const found = classifyReplyError(detail);
+  const found = classifyReplyError(detail, undefined, status);
   if (!found.untranslated) return found.message;
   if (kind === 'network' && !channelIsToken && isUnanswered.test(message)) {
     return t('连不上模型服务，请检查网络和「设置 → AI 模型」里的接口地址后重试');

@@ -105,6 +105,22 @@ test('whose traces are still there after a restart is told until they are gone, 
   assert.deepEqual(leftovers(open().drainPurged()), [read.id, 'reader']);
 });
 
+test('a chat that was only opened is gone after the next start, unless it was just opened or has a name', async () => {
+  const { open, clock, store, transcripts } = newDesk();
+  const begun = async (more: Partial<Conversation> = {}) => {
+    const created = await store.create(chat);
+    await store.update(created.id, { sessionRef: created.id, ...more });
+    return created.id;
+  };
+  const createdAt = new Date(clock - 6 * MINUTE).toISOString();
+  const [, ...kept] = [await begun({ createdAt }), await begun({ createdAt, renamed: true }), await begun()];
+  const written = await begun({ createdAt });
+  transcripts.appendUtterance(written, { speakerId: 'user', speakerName: '我', content: '', kind: 'trigger' });
+  const next = open();
+  await next.removeUnused();
+  assert.deepEqual(new Set((await next.list()).map(({ id }) => id)), new Set([...kept, written]));
+});
+
 test('an abandoned task conversation disappears after five minutes, but nothing that was said is deleted', async () => {
   const desk = newDesk();
   const { id } = await desk.store.create({ kind: 'task', members: [] });

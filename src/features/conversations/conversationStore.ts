@@ -8,7 +8,13 @@ import type { Log } from '../../base/log/log.ts';
 import { t } from '../../base/texts/translate.ts';
 import { broadcast } from '../../bridge/pushes.ts';
 import type { AccountScope } from '../../core/accounts/accountScope.ts';
-import { type Conversation, type ConversationOrigin, type ConversationStatus, previewOf } from './conversation.ts';
+import {
+  type Conversation,
+  type ConversationOrigin,
+  type ConversationStatus,
+  previewOf,
+  transcriptRefOf,
+} from './conversation.ts';
 import { ConversationFile, type PurgedConversation } from './conversationFile.ts';
 import { greeting, greetingTranslator, isDefaultChat, newDefaultChat } from './defaultChat.ts';
 import { rescueChats } from './rescuedChats.ts';
@@ -17,7 +23,7 @@ import { deriveTitle, isDefaultTitle } from './titles.ts';
 import type { TranscriptStore } from './transcripts/transcriptStore.ts';
 import type { UnreadBadge } from './unreadBadge.ts';
 
-/** So long a creator may take to complete its record. */
+/** So long a creator may take to complete its record, or somebody to begin to write. */
 const ORPHAN_AGE_MS = 5 * 60_000;
 const MAX_EPHEMERAL_PURPOSE = 64;
 
@@ -39,7 +45,7 @@ export interface NewConversation {
 
 export interface ConversationStoreNeeds {
   readonly scope: Pick<AccountScope, 'accountPath'>;
-  readonly transcripts: Pick<TranscriptStore, 'appendUtterance' | 'chatIds' | 'getTranscript'>;
+  readonly transcripts: Pick<TranscriptStore, 'appendUtterance' | 'chatIds' | 'getNewest' | 'getTranscript'>;
   readonly badge: UnreadBadge;
   readonly log: Log;
   readonly now?: () => number;
@@ -120,6 +126,17 @@ export class ConversationStore {
     };
     void this.#put(this.#current(), conversation);
     return conversation;
+  }
+
+  /** For the start: chats that were only opened, and in which nobody ever wrote, go. */
+  async removeUnused(): Promise<void> {
+    const { transcripts } = this.#needs;
+    const file = this.#current();
+    const unused = file
+      .all()
+      .filter((conversation) => isUnused(conversation, this.#now()))
+      .filter((conversation) => transcripts.getNewest(transcriptRefOf(conversation)).length === 0);
+    if (unused.length > 0) await this.#remove(file, unused);
   }
 
   /** A list without a chat with the general assistant gets one that says hello. */
@@ -267,6 +284,9 @@ export class ConversationStore {
 
 const byNewest = (one: Conversation, other: Conversation) =>
   Number(one.lastMessageAt < other.lastMessageAt) - Number(one.lastMessageAt > other.lastMessageAt);
+
+const isUnused = ({ kind, createdAt, lastMessagePreview, origin, renamed }: Conversation, now: number): boolean =>
+  kind === 'single' && lastMessagePreview === '' && !origin && !renamed && now - Date.parse(createdAt) > ORPHAN_AGE_MS;
 
 function isOrphan({ kind, createdAt, lastMessagePreview, taskId, workflowId }: Conversation, now: number): boolean {
   if (kind === 'single' || now - Date.parse(createdAt) < ORPHAN_AGE_MS) return false;

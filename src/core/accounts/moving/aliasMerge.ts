@@ -6,6 +6,7 @@ import { existsSync, lstatSync, mkdirSync, readdirSync, readFileSync } from 'nod
 import { basename, join } from 'node:path';
 import { messageOf } from '../../../base/errors/messageOf.ts';
 import { writeFileAtomicSync } from '../../../base/files/atomicWrite.ts';
+import { parseJsonFile } from '../../../base/files/jsonFile.ts';
 import type { Log } from '../../../base/log/log.ts';
 import { list, text } from '../../../base/loose.ts';
 import type { AccountRegistry } from '../accountRegistry.ts';
@@ -84,52 +85,66 @@ export function mergeAccountData(scope: AccountScope, fromKey: string, toKey: st
   const to = scope.accountHomeRoot(toKey);
   if (!existsSync(from)) return { merged: false };
 
-  const left: string[] = [];
+  const left = new Set<string>();
   const attempt = (name: string, work: () => number): number => {
     try {
       return work();
     } catch (error) {
-      left.push(name);
+      left.add(name);
       log.warn(LOG_SOURCE, '旧账号数据没有全部并入，下次启动继续', { name, from: fromKey, error: messageOf(error) });
       return 0;
     }
   };
-  /** Each file appears whole or not at all, since what exists is never copied again. */
-  const copyMissing = (name: string): number => {
-    const [source, target] = [join(from, name), join(to, name)];
-    if (isFolder(source) && (isFolder(target) || !exists(target))) {
-      mkdirSync(target, { recursive: true });
-      const inside = entriesOf(source).map((entry) => join(name, entry));
-      return inside.filter(isWanted).reduce((sum, entry) => sum + attempt(entry, () => copyMissing(entry)), 0);
-    }
-    if (exists(target) || !isCopyable(source)) return 0;
-    copyVerified(source, target, { capped: false });
-    return 1;
-  };
-  const addList = (name: string) => attempt(name, () => unionArrayStore(join(from, name), join(to, name)));
-
   const unfinished = join(from, `${UNFINISHED_MARKER}${toKey}`);
-  const known = readUnfinished(unfinished);
-  if (known) for (const name of known) attempt(name, () => copyMissing(name));
-  else copyMissing('');
-  const stores = (known ?? readdirSync(from)).filter((name) => isFile(join(from, name)) && isStore(name));
-  const cron = !known || known.includes(SCHEDULED_JOBS) ? addList(SCHEDULED_JOBS) : 0;
-  const details = { cron, stores: stores.reduce((sum, name) => sum + addList(name), 0) };
-  if (left.length > 0) writeFileAtomicSync(unfinished, JSON.stringify([...new Set(left)]));
+  const details = mergeHome({ from, to, attempt }, readUnfinished(unfinished));
+  if (left.size > 0) writeFileAtomicSync(unfinished, JSON.stringify([...left]));
   log.info(LOG_SOURCE, '旧账号数据合并', { from: fromKey, to: toKey, ...details });
-  return { merged: left.length === 0, details };
+  return { merged: left.size === 0, details };
+}
+
+interface Merge {
+  readonly from: string;
+  readonly to: string;
+  /** What fails counts as nothing added, and is noted by its name. */
+  readonly attempt: (name: string, work: () => number) => number;
+}
+
+/** Everything at the first time, later only what is still `left`. */
+function mergeHome(merge: Merge, left: readonly string[] | undefined): { cron: number; stores: number } {
+  const { from, to, attempt } = merge;
+  if (left) for (const name of left) attempt(name, () => copyMissing(merge, name));
+  else copyMissing(merge, '');
+  const addList = (name: string) => attempt(name, () => unionArrayStore(join(from, name), join(to, name)));
+  const isStore = (name: string) => name.endsWith('.json') && basename(name) === name && isFile(join(from, name));
+  const stores = (left ?? readdirSync(from)).filter(isStore);
+  return {
+    cron: !left || left.includes(SCHEDULED_JOBS) ? addList(SCHEDULED_JOBS) : 0,
+    stores: stores.reduce((sum, name) => sum + addList(name), 0),
+  };
+}
+
+/** Each file appears whole or not at all, since what exists is never copied again. Gives the number of entries copied. */
+function copyMissing(merge: Merge, name: string): number {
+  const [source, target] = [join(merge.from, name), join(merge.to, name)];
+  if (isFolder(source) && (isFolder(target) || !exists(target))) {
+    mkdirSync(target, { recursive: true });
+    const inside = entriesOf(source).map((entry) => join(name, entry));
+    const copy = (entry: string) => merge.attempt(entry, () => copyMissing(merge, entry));
+    return inside.filter(isWanted).reduce((sum, entry) => sum + copy(entry), 0);
+  }
+  if (exists(target) || !isCopyable(source)) return 0;
+  copyVerified(source, target, { capped: false });
+  return 1;
 }
 
 /** Nothing before the first attempt has gone through all there is. */
 function readUnfinished(path: string): readonly string[] | undefined {
   try {
-    return list(JSON.parse(readFileSync(path, 'utf8'))).map((name) => text(name));
+    return list(parseJsonFile(readFileSync(path, 'utf8'))).map((name) => text(name));
   } catch {
     return undefined;
   }
 }
-
-const isStore = (name: string) => name.endsWith('.json') && basename(name) === name;
 
 /** Sockets and pipes of programs that ended can't be copied. */
 const isCopyable = (path: string): boolean => isFile(path) || lstatSync(path).isSymbolicLink();

@@ -29,6 +29,7 @@ for (const { what, from, to, added, result = to } of [
   },
   { what: 'leaves a file without such a list', from: { b: [1] }, to: { a: [] }, added: 0 },
   { what: 'leaves a file that is no JSON', from: [1], to: 'broken', added: 0 },
+  { what: 'reads what an editor of Windows has saved', from: '\ufeff[2]', to: '\ufeff[1]', added: 1, result: [1, 2] },
   { what: 'takes nothing from a damaged file', from: 'broken', to: [1], added: 0 },
   { what: 'takes nothing from a missing file', from: undefined, to: [1], added: 0 },
 ]) {

@@ -3,6 +3,7 @@
 
 import { readFileSync } from 'node:fs';
 import { writeFileAtomicSync } from '../../../base/files/atomicWrite.ts';
+import { parseJsonFile } from '../../../base/files/jsonFile.ts';
 import { retryOnLock } from '../../../base/files/lockRetry.ts';
 import { type Loose, list, record } from '../../../base/loose.ts';
 
@@ -45,7 +46,7 @@ function readStored(path: string): unknown {
     throw error;
   }
   try {
-    return JSON.parse(text);
+    return parseJsonFile(text);
   } catch {
     return null;
   }

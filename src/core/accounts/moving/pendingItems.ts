@@ -4,7 +4,7 @@
 import { readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { writeFileAtomicSync } from '../../../base/files/atomicWrite.ts';
-import { quarantineCorruptFile } from '../../../base/files/jsonFile.ts';
+import { parseJsonFile, quarantineCorruptFile } from '../../../base/files/jsonFile.ts';
 import { retryOnLock } from '../../../base/files/lockRetry.ts';
 import { number, record, text } from '../../../base/loose.ts';
 
@@ -36,7 +36,7 @@ export function readPendingItems(deviceRoot: string, onDamaged: (reason: string)
     throw error;
   }
   try {
-    const items = Object.entries(record(record(JSON.parse(content)).items));
+    const items = Object.entries(record(record(parseJsonFile(content)).items));
     return new Map(items.map(([name, item]) => [name, parseItem(item)]));
   } catch (error) {
     const reason = (error as Error).message;

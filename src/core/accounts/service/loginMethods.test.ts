@@ -99,6 +99,15 @@ test('an e-mail address is bound with its code, and only when the service agrees
   await assert.rejects(client.bindEmail(input), { code: 'AUTH_REQUIRED' });
 });
 
+test('when the service merges two accounts under one phone, the new id is told', async () => {
+  const merged: unknown[] = [];
+  const { client, signIn } = newDevice(cloud.url, { onUserIdChanged: ({ id }) => merged.push(id) });
+  const user = await signIn('13700000099');
+  await play(cloud.url, '/email/bind', { reply: { ok: true, user: { ...user, id: 'merged' } } });
+  await client.bindEmail({ email: 'other@example.com', password: 'p', code: '123456', requestId: 'r' });
+  assert.deepEqual([client.readSession()?.user.id, merged], ['merged', ['merged']]);
+});
+
 test('the signed-in account confirms something sensitive with a code', async () => {
   const { client } = await signedIn();
   const sent = await client.sendSelfVerifyCode();

@@ -3,6 +3,7 @@
 
 import { readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { writeFileAtomicSync } from '../../../base/files/atomicWrite.ts';
+import { parseJsonFile } from '../../../base/files/jsonFile.ts';
 import { type Loose, number, record } from '../../../base/loose.ts';
 import type { SealedFields } from '../sealedFields.ts';
 import { diagnose } from './diagnostics.ts';
@@ -40,7 +41,7 @@ export class SessionFile {
     if (!status) return undefined;
     const version = `${status.mtimeMs} ${status.size} ${path}`;
     if (this.#known?.version === version) return this.#known.session;
-    const session = this.#opened(record(JSON.parse(readFileSync(path, 'utf8'))));
+    const session = this.#opened(record(parseJsonFile(readFileSync(path, 'utf8'))));
     // What couldn't be opened is tried again next time.
     if (session.accessToken) this.#known = { version, session };
     return session;

@@ -34,6 +34,14 @@ test('each addition gets the receipt that names it, once', async () => {
   assert.equal(written[1], 'two\nlines');
 });
 
+test('a text counts as taken back only when the agent says that it has not read it', async () => {
+  const steering = new Steering(() => true);
+  const answers = ['unread', 'read'].map((text) => steering.takeBack(text));
+  steering.hear({ type: 'warning', code: 'steer_not_applied', text: 'unread' });
+  steering.hear({ type: 'steerApplied', text: 'read' });
+  assert.deepEqual(await Promise.all(answers), [true, false]);
+});
+
 test('an addition without a receipt is given up, an empty or unwritten one at once', async (context) => {
   mock.timers.enable({ apis: ['setTimeout'] });
   context.after(() => mock.timers.reset());

@@ -74,14 +74,22 @@ function presentSituation(): ReplyErrorContext {
   }
 }
 
-export function classifyReplyError(failure = '', context = presentSituation()): ReplyErrorClassification {
+/** `status`: with which the service refused, if the text doesn't tell. */
+export function classifyReplyError(
+  failure = '',
+  context = presentSituation(),
+  status?: number,
+): ReplyErrorClassification {
   const ofBrand = context.brandChannelFailure?.(failure);
   if (ofBrand) return { kind: BRAND_KIND[ofBrand.kind], message: ofBrand.message };
   const start = classifyEngineStartFailure(failure);
   if (start) {
     return { kind: 'spawn_failed', message: engineStartAdvice(start), engineStart: start.cause };
   }
-  return refinements.reduce((found, refine) => refine(found, context), classifyReplyErrorBase(failure, context));
+  return refinements.reduce(
+    (found, refine) => refine(found, context),
+    classifyReplyErrorBase(failure, context, status),
+  );
 }
 
 /** A text that no rule knows comes back unchanged. */
@@ -117,8 +125,9 @@ const plainAdvice = (kind: ErrorKind): string => kindHint({ kind, detail: '' }) 
 export function classifyReplyErrorBase(
   failure: string,
   { channelIsToken }: ReplyErrorContext = {},
+  status?: number,
 ): ReplyErrorClassification {
-  const billing = billingSituationFor(failure, { velmaro: channelIsToken });
+  const billing = billingSituationFor(failure, { velmaro: channelIsToken, status });
   const classification = classifyError(failure, { balance: () => billing?.notice });
   const { kind, balance } = classification;
   if (balance) {

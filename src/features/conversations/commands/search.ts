@@ -3,6 +3,7 @@
 
 import { setImmediate as letOthersRun } from 'node:timers/promises';
 import { CodedError } from '../../../base/codedError.ts';
+import { literally } from '../../../base/literally.ts';
 import { present } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
 import type { SearchAnswer, SearchHit } from '../../../bridge/requests/conversations.ts';
@@ -104,8 +105,6 @@ export function buildSnippet(
   const from = before.length + index - start;
   return { snippet: `${before}${body}${end < text.length ? '…' : ''}`, match: [from, from + length] };
 }
-
-const literally = (word: string): string => word.replace(/[\\^$.*+?()[\]{}|/]/g, String.raw`\$&`);
 
 /** The same place, or the one before it when it lies inside a character. */
 const wholeCharacter = (text: string, at: number): number =>

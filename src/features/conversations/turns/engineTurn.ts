@@ -102,7 +102,7 @@ class AutonomousTurn {
     this.#context = context;
     this.#turnId = turnId;
     this.#turnKind = turnKind;
-    const startedAt = Date.now();
+    const startedAt = performance.now();
     this.#turn = { session, transcriptRef, roleId, speakerName, state, startedAt, ...(model && { model }) };
     this.#conversationTurn = events.beginConversationTurn(conversationId, { turnKind, autonomous: true, speakerName });
     turns.autonomous.set(conversationId, this.#turn);
@@ -147,7 +147,10 @@ class AutonomousTurn {
         if (complete.autonomous && complete.turnId === turnId) void this.#finish(complete);
       }),
     ];
-    this.#timer = setTimeout(() => void this.#finish(), AUTONOMOUS_TURN_MAX_MS).unref();
+    this.#timer = setInterval(() => {
+      // The time that a person takes for an answer isn't the agent's.
+      if (state.pendingApprovals.size + recorder.openRequests.size === 0) void this.#finish();
+    }, AUTONOMOUS_TURN_MAX_MS).unref();
   }
 
   /** The reply that a window shows as it streams is the user's turn, if there is one. */
@@ -167,7 +170,7 @@ class AutonomousTurn {
   async #finish(complete?: TurnComplete): Promise<void> {
     if (this.#isOver) return;
     this.#isOver = true;
-    clearTimeout(this.#timer);
+    clearInterval(this.#timer);
     for (const unsubscribe of this.#subscriptions) unsubscribe();
     const { conversationId, kind, speakerName, transcriptRef } = this.#context;
     const { turns, permissions, pushes, steering, toolCalls, log } = this.#needs;

@@ -24,10 +24,11 @@ export class FollowUps {
       run();
       return;
     }
-    const deadline = Date.now() + GIVE_UP_AFTER_MS;
+    let looksLeft = GIVE_UP_AFTER_MS / POLL_MS;
     const look = () => {
       const isBusy = this.#isBusy(conversationId);
-      if (isBusy && Date.now() < deadline) return;
+      looksLeft -= 1;
+      if (isBusy && looksLeft > 0) return;
       this.cancel(conversationId);
       if (!isBusy) run();
     };

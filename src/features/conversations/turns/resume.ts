@@ -61,8 +61,8 @@ export class RestartedTurns {
       await this.#note(conversationId, notice, { autoResume: false });
       return false;
     }
-    const deadline = Date.now() + MAX_UNWINDING_MS;
-    while (turns.isBusy(conversationId) && Date.now() < deadline) await wait(IDLE_POLL_MS);
+    const deadline = performance.now() + MAX_UNWINDING_MS;
+    while (turns.isBusy(conversationId) && performance.now() < deadline) await wait(IDLE_POLL_MS);
     // The user may have written again meanwhile.
     if (!this.#interrupted.delete(conversationId) || turns.isBusy(conversationId)) return false;
     const content = t('继续');

@@ -63,6 +63,7 @@ export interface RunningTurn {
   /** That answers, as its provider calls it. */
   model?: string;
   readonly state: TurnState;
+  /** By `performance.now()`. */
   readonly startedAt: number;
 }
 

@@ -96,7 +96,7 @@ export async function runSingleTurn(needs: SingleTurnNeeds, request: SingleTurnR
     roleId,
     speakerName: role.name,
     state: newTurnState(),
-    startedAt: Date.now(),
+    startedAt: performance.now(),
   };
   await withConversationTurn(needs, conversation.id, turn.state, () =>
     new SingleTurn(needs, request, role, turn).run(),

@@ -92,9 +92,9 @@ export class Permissions {
     const reason = t(
       '这条消息来自聊天软件，没有人能在电脑上确认这一步，已自动拒绝。请换一种不需要确认的做法，或在回复里告诉对方需要到电脑上的 Quorvane 确认。',
     );
-    const deadline = Date.now() + MAX_REVIEW_MS;
+    const deadline = performance.now() + MAX_REVIEW_MS;
     const isHeld = gate.externalApprovalState(key) !== 'none';
-    while (gate.externalApprovalState(key) === 'reviewing' && Date.now() < deadline) await wait(REVIEW_POLL_MS);
+    while (gate.externalApprovalState(key) === 'reviewing' && performance.now() < deadline) await wait(REVIEW_POLL_MS);
     if (isHeld && gate.externalApprovalState(key) === 'none') return;
 
     const { found } = await gate.respondExternalApproval(key, { approved: false, reason }, 'auto');

@@ -68,7 +68,7 @@ class Collection {
   readonly #session: EngineSession;
   readonly #content: string;
   readonly #listeners: ReplyListeners;
-  readonly #startedAt = Date.now();
+  readonly #startedAt = performance.now();
   readonly #ended = Promise.withResolvers<string>();
   readonly #subscriptions: readonly (() => void)[];
   #text = '';
@@ -159,7 +159,7 @@ class Collection {
   #takeState({ queued, queuePosition, etaSeconds, detail = '' }: StateChange): void {
     const { onProgress } = this.#listeners;
     if (queued) {
-      const waited = Math.floor((Date.now() - this.#startedAt) / 1000);
+      const waited = Math.floor((performance.now() - this.#startedAt) / 1000);
       onProgress(waited, '', present({ queued, queuePosition, etaSeconds }));
       return;
     }

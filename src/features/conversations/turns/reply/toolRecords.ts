@@ -86,7 +86,7 @@ export function endedExecution(
     toolName,
     ...(toolInput && { toolInput }),
     status: isError ? failure : 'ok',
-    durationMs: Date.now() - startedAt,
+    durationMs: Math.max(Date.now() - startedAt, 0),
     channel: session.isWorkerSession ? 'worker' : 'engine',
   };
 }

@@ -42,9 +42,11 @@ export class UnfinishedReplies {
       if (state.flushed) return;
       const unread = this.#needs.steering.waitingLines(conversationId);
       const line = withShortOutputs(cutOffLine(turn, 'crash', unread));
-      const content = JSON.stringify({ conversationId, transcriptRef, line });
-      if (content !== saved) quietly(() => writeFileAtomicSync(path, content, { fsync: false }));
+      const content = JSON.stringify(line);
+      if (content === saved) return;
       saved = content;
+      const stored = { conversationId, transcriptRef, line: { ...line, timestamp: Date.now() } };
+      quietly(() => writeFileAtomicSync(path, JSON.stringify(stored), { fsync: false }));
     };
     const timer = setInterval(save, INTERVAL_MS).unref();
     return () => {

@@ -248,10 +248,10 @@ export class Steering {
   }
 
   async #untilIdle(conversationId: string): Promise<boolean> {
-    const deadline = Date.now() + STEER_FLUSH_MAX_WAIT_MS;
+    const deadline = performance.now() + STEER_FLUSH_MAX_WAIT_MS;
     await wait(0);
     while (this.#needs.turns.isBusy(conversationId)) {
-      if (Date.now() > deadline) {
+      if (performance.now() > deadline) {
         this.#needs.log.warn('conversation', '[steer] 等待对话空闲超时，排队的补充先保留', { conversationId });
         return false;
       }

@@ -192,8 +192,9 @@ function withBillingNotice<Event extends OutcomeEvent>(event: Event): Event {
   const { failure } = event;
   if (!failure || failure.billing) return event;
   const said = `${failure.kind} ${failure.message}`;
-  noteBillingFailure(said);
-  const found = billingSituationFor(said);
+  const { status } = failure;
+  noteBillingFailure(said, { status });
+  const found = billingSituationFor(said, { status });
   if (!found) return event;
   const { notice, situation = { kind: notice.kind } } = found;
   return { ...event, failure: { ...failure, message: notice.message, billing: situation } };

@@ -49,7 +49,7 @@ export class DesktopNotices {
   ): Promise<void> {
     await this.#tell((center) => center.closeQuestionsFor(conversationId, REPLY_QUESTION_PREFIX));
     if (pendingHumanInput) await this.questionAsked(conversationId, REPLY_QUESTION_PREFIX + id, content);
-    else await this.notifyTurnComplete(conversationId, content, Date.now() - turn.startedAt, turn.failed);
+    else await this.notifyTurnComplete(conversationId, content, performance.now() - turn.startedAt, turn.failed);
   }
 
   /** Whoever wrote from a chat program gets the reply there. */

@@ -1,0 +1,41 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { open, page, shows, texts } from '../../tests/previewPage.ts';
+
+async function openOpenAi(): Promise<void> {
+  await open('locale=en-US#/settings?section=ai-models');
+  await (await page.waitForSelector('[name=provider]'))?.select('openai');
+}
+
+test('an address without https is refused at its field, in the language of the page', async () => {
+  await openOpenAi();
+  await page.locator('[name=baseUrl]').fill('llm.corp.example/v1');
+  await page.locator('[name=model]').fill('gpt-5');
+  await page.click('[name=save]');
+  await shows('The address must start with http:// or https://', '.entry-field .error');
+  assert.deepEqual(await texts('.model-settings [role=status]'), ['']);
+});
+
+test('a key that the test has refused is not saved with a friendly word', async () => {
+  await openOpenAi();
+  await page.evaluate(() => {
+    const { quorvane } = globalThis as unknown as { quorvane: Record<string, unknown> };
+    quorvane.modelsTestProvider = async () => ({ ok: false, message: 'Bad key' });
+  });
+  await page.locator('[name=apiKey]').fill('sk-1');
+  await page.locator('[name=model]').fill('gpt-5');
+  await page.click('[name=test]');
+  await shows('Bad key', '[role=status]');
+  await page.click('[name=save]');
+  await shows('Saved, but the test just now failed: Bad key', '.error');
+});
+
+test('a saved key is shown on demand, and the endpoint tells its models', async () => {
+  await openOpenAi();
+  await page.click('[name=reveal]');
+  await shows('sk-0123456789a1b2', 'output');
+  await page.click('[name=reveal]');
+  await page.waitForFunction(() => !document.querySelector('output'));
+  await page.focus('[name=model]');
+  await page.waitForSelector('datalist option[value=gpt-5-mini]');
+});
