@@ -4,6 +4,7 @@ import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { join } from 'node:path';
 import { median } from '../src/base/median.ts';
+import { joinCode } from '../tools/joinedCode.ts';
 import { layOutAgent } from './layout.ts';
 import { AgentProcess, emptyFolder } from './testing/agentProcess.ts';
 import { startModelServer } from './testing/modelServer.ts';
@@ -12,7 +13,7 @@ const ROUNDS = 15;
 
 export async function benchStart() {
   const folder = emptyFolder();
-  layOutAgent(folder);
+  layOutAgent(folder, process.execPath, await joinCode('agent'));
   const times: number[] = [];
   for (let round = 0; round < ROUNDS; round++) {
     const start = performance.now();

@@ -229,12 +229,8 @@ export type AgentFrame =
       readonly protocol_version: string;
       readonly session_id: string;
       readonly capabilities: readonly string[];
-      readonly caps: {
-        readonly steer: boolean;
-        /** "none": the agent's commands run free. */
-        readonly sandbox_backend: string;
-        readonly sandbox_guarantees: Readonly<Record<string, boolean>>;
-      };
+      /** Whether there is a sandbox is told by the service, since finding out takes a while. */
+      readonly caps: { readonly steer: boolean };
     }
   | { readonly type: 'heartbeat'; readonly phase: 'init' | 'running' }
   | { readonly type: 'turnStarted'; readonly turn_id: string; readonly turn_kind: TurnKind }

@@ -18,10 +18,10 @@ exec ${quoted(node)} ${quoted(program)} "$@"
 const windowsScript = (...command: readonly string[]) => `@${command.map((word) => `"${word}"`).join(' ')} %*\r\n`;
 
 /** Where a development run of the application looks. */
-const developmentFolder = join(import.meta.dirname, '..', 'resources', 'vendor', 'quorvane-agent');
+export const developmentFolder = join(import.meta.dirname, '..', 'resources', 'vendor', 'quorvane-agent');
 
 export function layOutAgent(
-  folder = developmentFolder,
+  folder: string,
   node = process.execPath,
   program = join(import.meta.dirname, 'start.mjs'),
 ): void {

@@ -17,7 +17,7 @@ const commands: Record<string, (args: readonly string[]) => Promise<void>> = {
 const [name = '', ...args] = process.argv.slice(2);
 const command = commands[name];
 if (command) {
-  await command(args);
+  void command(args);
 } else {
   console.log(JSON.stringify({ ok: false, success: false, error: 'unsupported' }));
   process.exitCode = 2;

@@ -9,9 +9,6 @@ const { values } = parseArgs({ options: { folder: { type: 'string' }, port: { ty
 const cloud = await startUsualCloud({
   folder: values.folder,
   port: values.port === undefined ? undefined : Number(values.port),
-}).catch((error: NodeJS.ErrnoException) => {
-  console.error(error.code === 'EADDRINUSE' ? `Port ${values.port} is taken.` : error.message);
-  process.exit(1);
 });
 const upstream = upstreamOf(process.env);
 console.log(`Local cloud: ${cloud.url} (${upstream ? `models: ${upstream.url}` : 'practice model'})`);

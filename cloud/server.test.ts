@@ -6,7 +6,7 @@ import { request } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
-import { startModelServer } from '../agent/testing/modelServer.ts';
+import { type Answer, startModelServer, streamed as streamedEvents } from '../agent/testing/modelServer.ts';
 import { anthropicForm } from './forms/anthropic.ts';
 import { openAiForm } from './forms/openAi.ts';
 import { type Cloud, startCloud } from './server.ts';
@@ -241,6 +241,49 @@ test('an endpoint of the same form learns which features a call uses, but not th
   assert.equal(events.map(({ delta }) => delta?.text ?? '').join(''), 'Hello there');
   const [{ 'x-api-key': key, 'anthropic-beta': features } = {}] = endpoint.headers;
   assert.deepEqual([key, features], ['developers-key', 'long-context']);
+});
+
+const emptyAccount = { error: { type: 'invalid_request_error', message: 'Your credit balance is too low' } };
+for (const [when, answer] of [
+  ['at once', { status: 400, body: emptyAccount }],
+  ['half-way', streamedEvents({ type: 'error', ...emptyAccount })],
+] as const satisfies readonly (readonly [string, Answer])[]) {
+  test(`an endpoint that refuses the owner's key ${when} is named as the one that does`, async () => {
+    await using endpoint = await startModelServer([answer]);
+    const upstream = { url: endpoint.address, key: 'wrong', model: '', form: anthropicForm };
+    const relay = await startCloud({ folder: emptyFolder(), port: 0, upstream });
+    const reply = await fetch(`${relay.url}/relay/v1/chat/completions`, {
+      method: 'POST',
+      headers: { authorization: `Bearer ${relay.apiKey}` },
+      body: JSON.stringify({ stream: true, messages: [{ role: 'user', content: 'Hello' }] }),
+    });
+    assert.match(await reply.text(), /Your model endpoint refuses the key: “Your credit balance is too low”/);
+    await relay.close();
+    assert.deepEqual([endpoint.requests[0]?.max_tokens, reply.status], [32_000, when === 'at once' ? 424 : 200]);
+  });
+}
+
+test('only who knows the whole address is answered, and nobody steers a cloud that isn’t made for tests', async () => {
+  const plain = await startCloud({ folder: emptyFolder(), port: 0 });
+  const { origin } = new URL(plain.url);
+  const signIn = { identifier: 'eve', password: 'x' };
+  for (const [url, status] of [
+    [origin, 403],
+    [`${origin}/${'0'.repeat(32)}`, 403],
+    [plain.url, 200],
+  ] as const) {
+    assert.equal((await send(`${url}/api/auth/login`, 'POST', signIn)).status, status);
+  }
+  assert.equal((await send(`${plain.url}/_cloud/requests`)).status, 404);
+  await plain.close();
+});
+
+test('two clouds over one folder know the same accounts', async () => {
+  const other = await startCloud({ folder, port: 0 });
+  const typed = { identifier: 'both@example.com', password: 'x' };
+  const { body: session } = await send(`${other.url}/api/auth/login`, 'POST', typed);
+  await other.close();
+  assert.equal((await get('/api/auth/me', session.accessToken)).body.id, session.user.id);
 });
 
 for (const [what, headers] of [

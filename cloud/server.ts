@@ -6,6 +6,7 @@ import { VerificationCodes } from './codes.ts';
 import { listen } from './http.ts';
 import { PracticeModel } from './practice/model.ts';
 import { accountService } from './services/account.ts';
+import { announcementService } from './services/announcements.ts';
 import { billingService } from './services/billing.ts';
 import { controlService } from './services/control.ts';
 import { enterpriseProfileService } from './services/enterpriseProfile.ts';
@@ -57,6 +58,7 @@ export async function startCloud({
     signUpService(accounts, sessions, codes),
     profileService(accounts, sessions, codes),
     enterpriseProfileService(folder, sessions),
+    announcementService(folder),
     billingService(sessions),
     relayService({ sessions, practice, upstream, log }),
     ...(control ? [controlService(stage, practice, codes)] : []),

@@ -1,5 +1,6 @@
 // The cloud as developers have it: its accounts lie in the project, and the model endpoint is that of the environment. It
-// keeps its port, since people write addresses down, but takes another one when that isn't free.
+// keeps its port, since people write addresses down, but takes another one when that isn't free. A program whose cloud can't
+// start ends with a sentence that says why.
 
 import { join } from 'node:path';
 import { type Cloud, startCloud } from './server.ts';
@@ -13,19 +14,24 @@ interface UsualCloudOptions {
   readonly port?: number | undefined;
 }
 
-export async function startUsualCloud({ folder, port }: UsualCloudOptions = {}): Promise<Cloud> {
+export async function startUsualCloud({
+  folder = join(import.meta.dirname, '..', '.quorvane', 'cloud'),
+  port,
+}: UsualCloudOptions = {}): Promise<Cloud> {
   const upstream = upstreamOf(process.env);
   const start = (onPort: number) =>
-    startCloud({
-      folder: folder ?? join(import.meta.dirname, '..', '.quorvane', 'cloud'),
-      port: onPort,
-      pace: WORD_PACE_MS,
-      log: console.log,
-      ...(upstream && { upstream }),
+    startCloud({ folder, port: onPort, pace: WORD_PACE_MS, log: console.log, ...(upstream && { upstream }) });
+  const isTaken = (error: NodeJS.ErrnoException) => error.code === 'EADDRINUSE';
+  try {
+    return await start(port ?? USUAL_PORT).catch((error) => {
+      if (port === undefined && isTaken(error)) return start(0);
+      throw error;
     });
-  if (port !== undefined) return start(port);
-  return start(USUAL_PORT).catch((error: NodeJS.ErrnoException) => {
-    if (error.code !== 'EADDRINUSE') throw error;
-    return start(0);
-  });
+  } catch (error) {
+    const problem = isTaken(error as Error)
+      ? `Port ${port} is taken.`
+      : `The cloud can't keep its accounts in ${folder}. Please start it from a folder of your own.`;
+    console.error(problem);
+    process.exit(1);
+  }
 }

@@ -6,7 +6,6 @@ import { once } from 'node:events';
 import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { layOutAgent } from '../agent/layout.ts';
 import { type CloudOptions, startCloud } from '../cloud/server.ts';
 import type { TestAnswer, TestRequest, TestWish } from '../src/app/testChannel.ts';
 import { readRegisteredBackgroundPids } from '../src/base/processes/backgroundPids.ts';
@@ -18,6 +17,8 @@ import { type Page, pageOver } from './page.ts';
 import { PATIENCE_MS, until } from './until.ts';
 
 const MAX_SHOWN_OUTPUT = 5000;
+/** Whoever runs tests builds it first. */
+const program = join(dirname(import.meta.dirname), 'dist', 'app', 'start.cjs');
 
 export interface ApplicationOptions {
   /** By default a new one, which goes when the application stops. */
@@ -53,7 +54,6 @@ export async function startApplication(options: ApplicationOptions = {}): Promis
   const isOurs = options.folder === undefined;
   const home = join(folder, 'home');
   mkdirSync(home, { recursive: true });
-  layOutAgent();
   const ownCloud = cloudUrl
     ? undefined
     : await startCloud({ control: true, ...options.cloud, folder: join(folder, 'cloud'), port: 0 });
@@ -136,9 +136,8 @@ class Running {
     startAgain: (args: readonly string[], kept: KeptWindow | undefined) => void,
     kept: KeptWindow | undefined,
   ) {
-    const loader = join(dirname(import.meta.dirname), 'src', 'app', 'boot', 'loader.ts');
     const child = startWithWindow(kept, ['ignore', 'pipe', 'pipe', 'ipc'], (stdio, added) =>
-      spawn(process.execPath, [loader, ...args], { env: { ...env, ...added }, stdio: [...stdio] }),
+      spawn(process.execPath, [program, ...args], { env: { ...env, ...added }, stdio: [...stdio] }),
     );
     const keptWindow = windowKeptBy(child);
     for (const stream of [child.stdout, child.stderr]) {

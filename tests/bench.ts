@@ -11,7 +11,7 @@ import { AccountScope } from '../src/core/accounts/accountScope.ts';
 import { ConversationStore } from '../src/features/conversations/conversationStore.ts';
 import { TranscriptStore } from '../src/features/conversations/transcripts/transcriptStore.ts';
 import { UnreadBadge } from '../src/features/conversations/unreadBadge.ts';
-import { buildPages } from '../tools/pages.ts';
+import { build } from '../tools/build.ts';
 import { type Application, startApplication } from './application.ts';
 import type { Page } from './page.ts';
 import { Person } from './person.ts';
@@ -27,7 +27,7 @@ const FEW_TURNS = 10;
 const MANY_TURNS = 1000;
 
 export async function benchChat() {
-  await buildPages();
+  await build();
   const folder = mkdtempSync(join(tmpdir(), 'quorvane-bench-'));
   const cloud = await startCloud({ folder: join(folder, 'cloud'), port: 0, pace: PACE_MS, control: true });
   const application = await startApplication({ folder, cloudUrl: cloud.url });
@@ -142,7 +142,7 @@ async function growth({ page, cloud, memory }: Application) {
 }
 
 export async function benchStart() {
-  await buildPages();
+  await build();
   const folder = mkdtempSync(join(tmpdir(), 'quorvane-bench-'));
   const cloud = await startCloud({ folder: join(folder, 'cloud'), port: 0 });
   const [empty, full] = [join(folder, 'empty'), join(folder, 'full')] as const;

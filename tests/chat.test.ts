@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { execFileSync } from 'node:child_process';
+import { execFileSync, spawnSync } from 'node:child_process';
 import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
@@ -233,6 +233,33 @@ test('a conversation that is deleted in the middle of a reply takes its agent al
   assert.equal(agentsOf(id).length, 1);
   await page.run(`quorvane.conversation.delete('${id}')`);
   assert.equal(agentsOf(id).length, 0);
+});
+
+test('a message that is deleted is gone from the disk, and from what the employee knows', async () => {
+  const id = await person.newChat();
+  const leftovers = () => {
+    const { stdout } = spawnSync('grep', ['-rlF', 'zebra', join(folder, 'data', 'accounts')], { encoding: 'utf8' });
+    return stdout.split('\n').filter(Boolean);
+  };
+  const remove = async (at: number) => {
+    const line = (await person.utterancesOf(id)).at(at)?.id;
+    await page.run(`quorvane.conversation.deleteMessage('${id}', '${line}')`);
+  };
+  await page.run(`quorvane.conversationRuntime.setMode('${id}', 'expert')`);
+  // The commands themselves stay in the account's record of what was done.
+  const command = 'yes z"ebra" | head -n 2000';
+  await cloud.prepare({ calls: [{ tool: 'terminal', input: { command } }] }, { text: 'The word is zebra.' });
+  await person.send(id, 'The password is zebra');
+  await person.linesOf(id);
+  assert.ok(leftovers().length > 2);
+  await remove(-1);
+  await remove(0);
+  await until(() => leftovers().length === 0);
+
+  await cloud.prepare({ text: 'Nothing.' });
+  await person.send(id, 'What do you know?');
+  await person.linesOf(id);
+  assert.doesNotMatch(JSON.stringify((await cloud.modelCalls()).at(-1)), /zebra/);
 });
 
 test('the words of a reply survive a crash, and the account’s key a start without it', async () => {

@@ -14,7 +14,7 @@ const person = new Person(application);
 after(stop);
 
 const homeFile = (...path: string[]) => join(folder, 'data', 'accounts', person.accountHome(), ...path);
-const agents = () => processes().filter(({ description }) => description.includes('agent/start.mjs'));
+const agents = () => processes().filter(({ description }) => description.includes('agent/start.'));
 const modelKey = () => /^QUORVANE_API_KEY=(.+)$/m.exec(readFileSync(homeFile('quorvane-agent', '.env'), 'utf8'))?.[1];
 const filesWith = (text: string) => {
   const command = ['-rlF', '--exclude-dir=windows', text, join(folder, 'data')];

@@ -3,7 +3,6 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
-import { layOutAgent } from '../agent/layout.ts';
 import { startCloud } from '../cloud/server.ts';
 import type { Desktop } from '../src/app/desktop.ts';
 import { findInstallation } from '../src/app/installation.ts';
@@ -33,12 +32,11 @@ async function startRuntimes() {
   process.env.QUORVANE_CLOUD_URL = cloud.url;
   process.env.QUORVANE_USER_DATA_DIR = join(folder, 'data');
   process.env.HOME = folder;
-  layOutAgent();
   const log = silentLog;
   const system = { fetch, languages: () => ['en-US'], badge: () => {} };
   const host = { system, on: () => {} };
   const desktop = { installation: findInstallation('Quorvane'), host, log } as unknown as Desktop;
-  const mainWindow = { current: () => undefined };
+  const mainWindow = { current: () => undefined, navigate: async () => {} };
   const scope = new AccountScope(desktop.installation.userDataDir);
   const sealedFields = new SealedFields({ folder: scope.deviceRoot(), secrets: noKeychain, log });
   const settings = openSettings(desktop, scope, sealedFields);
@@ -49,7 +47,14 @@ async function startRuntimes() {
     workerBaseUrls: { deepseek: channel.baseUrl },
   });
   const account = openAccount({ desktop, mainWindow, scope, settings, sealedFields });
-  return initRuntimes({ desktop, mainWindow, scope, settings, account, handlers: { handle: () => () => {} } });
+  return initRuntimes({
+    desktop,
+    mainWindow,
+    scope,
+    settings,
+    account,
+    handlers: { handle: () => () => {}, handleGated: () => () => {} },
+  });
 }
 
 /** What reached the model last. */

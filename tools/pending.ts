@@ -1,16 +1,16 @@
-// `npm run pending` lists what waits to be built or used: commands that answer "not built yet", modules that nobody imports
-// but their tests, methods that nobody calls, requests without an answer, and the channels of which nothing is declared yet.
+// `npm run pending` lists what waits to be built or used: commands that answer "not built yet", modules, functions
+// and methods that only tests use, requests without an answer, and the channels of which nothing is declared yet.
 
-import { dirname } from 'node:path';
+import { execFileSync } from 'node:child_process';
+import { dirname, join } from 'node:path';
 import { IPC_CHANNELS } from '../src/bridge/channels/index.ts';
-import { importsOf, readSources } from './floors.ts';
+import { readSources } from './floors.ts';
 import { idleRequests } from './requests.ts';
 
-/** The first files of programs and of windows' scripts. */
-const startingPoints = /^src\/app\/boot\/|^src\/bridge\/page\//;
 const forDevelopers = /\.test\.ts$|\/testing\/|\/bench\.ts$/;
 
-const sources = readSources(dirname(import.meta.dirname)).filter(({ path }) => path.startsWith('src/'));
+const root = dirname(import.meta.dirname);
+const sources = readSources(root).filter(({ path }) => path.startsWith('src/'));
 
 for (const { path, text } of sources) {
   if (path === 'src/base/notBuilt.ts') continue;
@@ -19,24 +19,34 @@ for (const { path, text } of sources) {
   });
 }
 
-const product = sources.filter(({ path }) => !forDevelopers.test(path));
-const imported = new Set(product.flatMap(importsOf).map(({ to }) => to));
-console.log('\nNobody imports yet:');
-for (const { path } of product) {
-  if (!imported.has(path) && !startingPoints.test(path)) console.log(path);
+interface Idle {
+  readonly file: string;
+  readonly files: readonly object[];
+  readonly exports: readonly { readonly name: string }[];
 }
 
+/** What no program of the product reaches from its first file; `knip.json` names those. */
+const knip = [join(root, 'node_modules', 'knip', 'bin', 'knip.js'), '--config', 'tools/knip.json', '--production'];
+const wanted = ['--include', 'files,exports', '--reporter', 'json', '--no-progress', '--no-exit-code'];
+const found = execFileSync(process.execPath, [...knip, ...wanted], { cwd: root, encoding: 'utf8', maxBuffer: 2 ** 26 });
+const unreached: readonly Idle[] = JSON.parse(found).issues;
+const unused = new Set(unreached.filter(({ files }) => files.length > 0).map(({ file }) => file));
+console.log(`\nNobody imports yet:\n${[...unused].sort().join('\n')}`);
+
+const product = sources.filter(({ path }) => !forDevelopers.test(path));
 const mentions = new Map<string, number>();
 for (const { text } of product) {
   for (const [name] of text.matchAll(/\w+/g)) mentions.set(name, (mentions.get(name) ?? 0) + 1);
 }
+const methodsIn = (text: string) =>
+  [...text.matchAll(/^ {2}(?:static )?(?:async )?(\w+)\(.*(?:\{|\()$/gm)].flatMap(([, name]) => name ?? []);
 console.log('\nNobody calls yet:');
 for (const { path, text } of product) {
-  const methods = [...text.matchAll(/^ {2}(?:static )?(?:async )?(\w+)\(.*(?:\{|\()$/gm)].flatMap(
-    ([, name]) => name ?? [],
-  );
-  const idle = methods.filter((name) => mentions.get(name) === 1);
-  if (idle.length > 0 && imported.has(path)) console.log(`${path}  ${idle.join(', ')}`);
+  if (unused.has(path)) continue;
+  const functions = unreached.filter(({ file }) => file === path).flatMap((one) => one.exports.map(({ name }) => name));
+  const methods = methodsIn(text).filter((name) => mentions.get(name) === 1);
+  const names = [...new Set([...functions, ...methods])];
+  if (names.length > 0) console.log(`${path}  ${names.join(', ')}`);
 }
 
 const idle = idleRequests(sources);

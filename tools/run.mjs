@@ -67,7 +67,7 @@ function installPackages() {
   const endTurn = takeTurn();
   if (areInstalled()) return endTurn();
   console.log('Installing packages …');
-  const beside = inRoot('dist', 'packages');
+  const beside = inRoot('dist', 'new-packages');
   rmSync(beside, { recursive: true, force: true });
   mkdirSync(beside, { recursive: true });
   for (const file of ['package.json', 'package-lock.json', '.npmrc']) {
@@ -94,7 +94,7 @@ function installPackages() {
 
 /** Waits while another command installs packages here. A turn whose process is gone is over. */
 function takeTurn() {
-  const turn = inRoot('dist', 'installing');
+  const turn = inRoot('dist', 'installing-packages');
   mkdirSync(inRoot('dist'), { recursive: true });
   for (let looks = 0; ; looks++) {
     try {

@@ -20,7 +20,7 @@ import { startApplication } from '../tests/application.ts';
 import { CloudControl } from '../tests/cloudControl.ts';
 import { Person } from '../tests/person.ts';
 import { until } from '../tests/until.ts';
-import { buildPages } from './pages.ts';
+import { build } from './build.ts';
 
 const WITH_OWN_MODEL = 'eve@example.com';
 const ACCOUNTS = ['ann@example.com', 'ben@example.com', WITH_OWN_MODEL];
@@ -50,7 +50,7 @@ function chance(): number {
 }
 const pick = <T>(from: readonly T[]): T | undefined => from[Math.floor(chance() * from.length)];
 
-await buildPages();
+await build();
 const folder = mkdtempSync(join(tmpdir(), 'quorvane-soak-'));
 const application = await startApplication({ folder, cloud: { pace: 5 } });
 const { page, cloud } = application;
@@ -147,7 +147,7 @@ async function decide(): Promise<void> {
 }
 
 async function kill(isService: boolean): Promise<void> {
-  const agents = application.processes().filter(({ description }) => description.includes('agent/start.mjs'));
+  const agents = application.processes().filter(({ description }) => description.includes('agent/start.'));
   const victim = pick(agents.filter(({ description }) => description.includes('--__serve') === isService));
   if (victim) process.kill(victim.pid, 'SIGKILL');
 }

@@ -3,20 +3,17 @@
 // running. Without a display it plays one chat.
 
 import { type ChildProcess, spawn } from 'node:child_process';
-import { dirname, join } from 'node:path';
-import { layOutAgent } from '../agent/layout.ts';
 import { startUsualCloud } from '../cloud/usualCloud.ts';
 import { type KeptWindow, startWithWindow, windowKeptBy } from '../src/host/browser/handover.ts';
-import { buildPages } from './pages.ts';
+import { build } from './build.ts';
 
-const root = dirname(import.meta.dirname);
 const running = new Set<ChildProcess>();
 /** Whoever started this wants it to end, perhaps while the pages are built or between two starts of the application. */
 let isOver = false;
 
-function start(script: string, args: readonly string[], kept?: KeptWindow): ChildProcess {
+function start(program: string, args: readonly string[], kept?: KeptWindow): ChildProcess {
   const child = startWithWindow(kept, ['inherit', 'inherit', 'inherit', 'ipc'], (stdio, variables) =>
-    spawn(process.execPath, [join(root, script), ...args], {
+    spawn(process.execPath, [program, ...args], {
       stdio: [...stdio],
       env: { ...process.env, ...variables },
     }),
@@ -30,16 +27,16 @@ const ended = (child: ChildProcess) =>
   new Promise<number>((resolve) => child.on('exit', (code, signal) => resolve(signal ? 1 : (code ?? 1))));
 
 /** The application tells over this channel that it wants to be started again, with which arguments and which window. */
-async function runApplication(args: readonly string[], kept?: KeptWindow): Promise<number> {
+async function runApplication(program: string, args: readonly string[], kept?: KeptWindow): Promise<number> {
   if (isOver) return 1;
-  const child = start('src/app/boot/loader.ts', args, kept);
+  const child = start(program, args, kept);
   const keptWindow = windowKeptBy(child);
   let again: readonly string[] | undefined;
   child.on('message', (message: { relaunch?: string[] }) => {
     again = message.relaunch ?? again;
   });
   const code = await ended(child);
-  return again ? runApplication(again, keptWindow()) : code;
+  return again ? runApplication(program, again, keptWindow()) : code;
 }
 
 async function showApplication(): Promise<void> {
@@ -51,11 +48,10 @@ async function showApplication(): Promise<void> {
       for (const child of running) child.kill(signal);
     });
   }
-  layOutAgent();
   const ownCloud = process.env.QUORVANE_CLOUD_URL ? undefined : await startUsualCloud();
   if (ownCloud) process.env.QUORVANE_CLOUD_URL = ownCloud.url;
-  await buildPages();
-  process.exitCode = await runApplication(process.argv.slice(2));
+  const program = await build();
+  process.exitCode = await runApplication(program, process.argv.slice(2));
   await ownCloud?.close();
 }
 

@@ -8,8 +8,8 @@ import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { parseArgs } from 'node:util';
+import { build } from './build.ts';
 import { brokenFloors, readSources } from './floors.ts';
-import { buildPages } from './pages.ts';
 import { idleRequests } from './requests.ts';
 import { missingTranslations } from './texts.ts';
 
@@ -83,7 +83,7 @@ const testFiles = (chosen.length > 0 ? chosen : ['src', 'agent', 'cloud', 'pages
   path.endsWith('.test.ts') ? [path] : globSync(`${path}/**/*.test.ts`, { cwd: root }),
 );
 // Tests of the whole application look at the built pages.
-if (testFiles.some((path) => path.startsWith('tests'))) await buildPages();
+if (testFiles.some((path) => path.startsWith('tests'))) await build();
 if (testFiles.length > 0) {
   // Whatever the tests leave behind goes when they end.
   const temporary = mkdtempSync(join(tmpdir(), 'quorvane-tests-'));

@@ -10,7 +10,7 @@ import { upstreamOf } from '../cloud/upstream.ts';
 import { startApplication } from '../tests/application.ts';
 import type { Page } from '../tests/page.ts';
 import { Person } from '../tests/person.ts';
-import { buildPages } from './pages.ts';
+import { build } from './build.ts';
 
 const WORD_PACE_MS = 25;
 const LOOK_EVERY_MS = 30;
@@ -22,7 +22,7 @@ interface Played {
 }
 
 export async function playChat(message: string, { allow = false, folder }: Played = {}): Promise<void> {
-  await buildPages();
+  await build();
   console.log('Starting the application …');
   const upstream = upstreamOf(process.env);
   const application = await startApplication({

@@ -40,7 +40,7 @@ test('speaks the protocol to the letter', async () => {
 
   const ready = await agent.next('ready');
   const caps = ready.caps as Loose;
-  assert.deepEqual([typeof caps.steer, typeof caps.sandbox_backend], ['boolean', 'string']);
+  assert.deepEqual(caps, { steer: true });
   assert.match(String(ready.agent_version), /^v?\d{1,6}\.\d{1,6}\.\d{1,6}/);
   assert.ok((ready.capabilities as string[]).includes('turn_ids'));
 

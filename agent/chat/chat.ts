@@ -13,7 +13,7 @@ import {
   type TurnFrame,
 } from '../contract.ts';
 import { renewKey } from '../model/renewedKeys.ts';
-import { commandSandbox, sandboxReport } from '../tools/sandbox.ts';
+import { commandSandbox } from '../tools/sandbox.ts';
 import type { Answer, Desk } from '../turn/desk.ts';
 import type { Employee } from '../turn/runningTurn.ts';
 import { linesOf } from './lines.ts';
@@ -30,14 +30,13 @@ const NO_SANDBOX: Notice = {
 
 export async function chat(args: readonly string[], home: string, version: string): Promise<void> {
   const options = readChatOptions(args);
-  const sandbox = sandboxReport();
   emit({
     type: 'ready',
     agent_version: version,
     protocol_version: PROTOCOL_VERSION,
     session_id: options.sessionId,
     capabilities: CAPABILITIES,
-    caps: { steer: true, sandbox_backend: sandbox.backend, sandbox_guarantees: sandbox.guarantees },
+    caps: { steer: true },
   });
   const session = new ChatSession(options, home);
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.once(signal, () => session.end());
@@ -57,8 +56,7 @@ type Handlers = { [Type in DesktopFrame['type']]?: (frame: Extract<DesktopFrame,
 class ChatSession {
   /** Shown once, with the first turn. */
   readonly #notices: Notice[];
-  /** Until somebody who wants one has been told. */
-  #lacksSandbox = commandSandbox() === undefined;
+  #toldOfSandbox = false;
   readonly #equipment: Promise<{
     readonly employee: Employee;
     readonly runTurn: typeof import('../turn/turn.ts').runTurn;
@@ -134,9 +132,9 @@ class ChatSession {
     try {
       const { employee, runTurn } = await this.#equipment;
       phase = 'running';
-      if (frame.sandbox_mode === 'workspace_write' && this.#lacksSandbox) {
-        this.#notices.push(NO_SANDBOX);
-        this.#lacksSandbox = false;
+      if (frame.sandbox_mode === 'workspace_write' && !this.#toldOfSandbox) {
+        if (!commandSandbox()) this.#notices.push(NO_SANDBOX);
+        this.#toldOfSandbox = true;
       }
       for (const notice of this.#notices.splice(0)) emit({ type: 'warning', ...notice });
       await runTurn(employee, frame, this.#desk(signal));

@@ -6,6 +6,7 @@ import { parse } from 'yaml';
 import { isSecretKeyName } from '../../src/base/log/redaction.ts';
 import { type Loose, record } from '../../src/base/loose.ts';
 import { ENVIRONMENT } from '../contract.ts';
+import { renewedKeys } from '../model/renewedKeys.ts';
 import { secretMask } from './secretMask.ts';
 
 export interface AgentHome {
@@ -40,12 +41,13 @@ export function readAgentHome(
   const inFile = Object.keys(stored).filter(isSecretKeyName);
   const secretNames = new Set([keyVariable, ...inFile, ...keyNames, ...told, ...doors]);
   const variables = { ...stored, ...withoutEmpty(environment) };
+  const mask = secretMask([...[...secretNames].map((name) => variables[name]), ...secretsIn(config)]);
   return {
     folder,
     config,
     variables,
     commandEnvironment: Object.fromEntries(Object.entries(environment).filter(([name]) => !secretNames.has(name))),
-    mask: secretMask([...[...secretNames].map((name) => variables[name]), ...secretsIn(config)]),
+    mask: (text) => secretMask(renewedKeys())(mask(text)),
     identity: readIfThere(join(folder, 'SOUL.md')).trim(),
   };
 }

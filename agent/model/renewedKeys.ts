@@ -8,6 +8,8 @@ export function renewKey(previous: string, next: string): void {
   if (previous !== next) successors.set(previous, next);
 }
 
+export const renewedKeys = (): readonly string[] => [...successors.values()];
+
 export function keyNow(key: string): string {
   const next = successors.get(key);
   return next === undefined ? key : keyNow(next);

@@ -36,10 +36,15 @@ const tell = (finding: Finding) => parentPort?.postMessage(finding);
 const { place, files, pattern }: Search = workerData;
 const nameOf = (path: string) => relative(place, path) || basename(path);
 
-for (const path of statSync(place).isFile() ? [place] : filesIn(place)) {
-  if (!pattern) tell({ found: path });
-  else if (HOLDS_SECRETS.test(path) && !HOLDS_SECRETS.test(place)) tell({ leftOut: `${nameOf(path)} (holds secrets)` });
-  else await searchLines(path, pattern);
+void search();
+
+async function search(): Promise<void> {
+  for (const path of statSync(place).isFile() ? [place] : filesIn(place)) {
+    if (!pattern) tell({ found: path });
+    else if (HOLDS_SECRETS.test(path) && !HOLDS_SECRETS.test(place))
+      tell({ leftOut: `${nameOf(path)} (holds secrets)` });
+    else await searchLines(path, pattern);
+  }
 }
 
 function* filesIn(folder: string): Generator<string> {

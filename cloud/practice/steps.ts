@@ -14,6 +14,9 @@ const BEFORE_VERB = new RegExp(
   'isu',
 );
 
+/** So near to a separator stands the verb of a new step. */
+const LONGEST_WISH = 300;
+
 /** `bare`: the words without what stands in quotes, at the same places. `verbOf`: where the verb of the first wish stands. */
 export function stepsOf(words: string, bare: string, verbOf: (words: string) => number | undefined): string[] {
   const steps: string[] = [];
@@ -23,7 +26,7 @@ export function stepsOf(words: string, bare: string, verbOf: (words: string) => 
   for (const [position, part] of bare.split(SEPARATOR).entries()) {
     const isSeparator = position % 2 === 1;
     if (!isSeparator && part.trim() !== '') {
-      const rest = words.slice(at);
+      const rest = words.slice(at, at + LONGEST_WISH);
       const verb = at > 0 ? verbOf(rest) : undefined;
       if (verb !== undefined && BEFORE_VERB.test(rest.slice(0, verb))) {
         steps.push(words.slice(start, end));

@@ -63,3 +63,9 @@ for (const [question, ...wishes] of [
     );
   });
 }
+
+test('a long text, with or without pauses, holds nobody up', () => {
+  const start = performance.now();
+  for (const text of ['长'.repeat(60_000), '读长，'.repeat(20_000)]) assert.deepEqual(wishesIn(`读${text}`), []);
+  assert.ok(performance.now() - start < 15_000);
+});

@@ -26,7 +26,9 @@ interface Rule {
 }
 
 const QUOTED = /`([^`]+)`|"([^"]+)"|“([^”]+)”|‘([^’]+)’|「([^」]+)」|«([^»]+)»|(?<![\p{L}\p{N}])'([^']+)'/gu;
-const FILE = /[\p{L}\p{N}_~./-]*[\p{L}\p{N}_]\.[a-z][a-z0-9]{0,9}\b|(?:[\w~.-]+\/)+[\w.-]*/iu;
+/** Looked for from the start of a word only: from each letter of a long Chinese text it would take minutes. */
+const FILE =
+  /(?<![\p{L}\p{N}_~./-])[\p{L}\p{N}_~./-]*[\p{L}\p{N}_]\.[a-z][a-z0-9]{0,9}\b|(?<![\w~.-])(?:[\w~.-]+\/)+[\w.-]*/iu;
 /** Chinese puts what a thing is, and what to do with it, right before its name. */
 const BEFORE_NAME =
   /^.*(?:文件|文档|名为|叫做?|[一这那]?[个份篇](?!人)|[新创]建|[写放存读开取看示](?:到|进|入|取|一下)?)|^在/u;
@@ -203,7 +205,7 @@ function contentOf({ beforeVerb, beforeFile, afterFile, quoted }: Wording): stri
 /** A full stop at the end of a single sentence is the request's. */
 const tidied = (text: string) =>
   text
-    .replace(/\s+(?:in|inside) it$/i, '')
-    .replace(/[\s,，،;；]+$/u, '')
+    .replace(/(?<!\s)\s+(?:in|inside) it$/i, '')
+    .replace(/(?<![\s,，،;；])[\s,，،;；]+$/u, '')
     .replace(/^([^.。!?！？]+)[.。]$/u, '$1')
     .trim();

@@ -1,6 +1,8 @@
 // What AI employees want to do and may not do unasked: the requests that wait for the user's decision.
 
 import { computed, shallowReactive } from 'vue';
+import { TOOL_ROWS } from '../../agent/contract.ts';
+import { i18nKey } from '../../src/base/texts/translate.ts';
 import { APPROVAL_DECISIONS } from '../../src/bridge/vocabulary/approvals.ts';
 import { type Answer, type ApprovalRequest, type Outcome, type PermissionRequest, quorvane } from '../bridge.ts';
 
@@ -17,6 +19,13 @@ export const pendingApprovals = computed<readonly Approval[]>(() => [...waiting.
 /** Also those that belong to no conversation. */
 export const pendingFor = (conversationId: string): readonly Approval[] =>
   pendingApprovals.value.filter(({ request }) => (request.conversationId ?? conversationId) === conversationId);
+
+/** What "allow in this chat" covers, as the main process remembers it. */
+export function grantOf({ toolName, subject }: ApprovalRequest): string {
+  if (TOOL_ROWS.get(toolName)?.does === 'runs') return i18nKey('这个对话里不再问这条命令');
+  if (/^[a-z][a-z\d+.-]*:\/\//i.test(subject)) return i18nKey('这个对话里都允许访问这个网站');
+  return i18nKey('这个对话里不再问同样的操作');
+}
 
 /** Gives the function that ends it. */
 export function followApprovals(): () => void {

@@ -1,11 +1,21 @@
 // The conversation that stands open: its lines as far as they have been read, the reply that is being written, and what
 // the user is about to say. What was typed is never lost: whatever could not be sent comes back into the box.
 
-import { type InjectionKey, inject, provide, shallowRef, watch } from 'vue';
+import { computed, type InjectionKey, inject, provide, shallowReactive, shallowRef, watch } from 'vue';
 import { t } from '../../src/base/texts/translate.ts';
 import { quorvane, type RuntimeEvent, type Utterance } from '../bridge.ts';
 import { sentenceOf, succeeds, tell } from '../notices.ts';
 import { LiveReply } from './liveReply.ts';
+
+/** Of the transcript, or sent but not there yet, or else the reply that is under way. */
+export interface ChatLine {
+  readonly key: string;
+  readonly utterance?: Utterance;
+  readonly sent?: string;
+  readonly live?: LiveReply | undefined;
+  /** What the user has to know about this reply. */
+  readonly warnings: readonly string[];
+}
 
 export class OpenChat {
   readonly id: string;
@@ -18,10 +28,34 @@ export class OpenChat {
   /** A turn runs: what is sent now adds to it. */
   readonly isBusy = shallowRef(false);
   readonly live = shallowRef<LiveReply>();
+  /** Of the reply that is under way or comes next: its line keeps it in the transcript, and with it what is drawn. */
+  readonly #replyKey = shallowRef(crypto.randomUUID());
+  readonly #keys = new Map<string, string>();
+  /** By the reply's key. */
+  readonly #warnings = shallowReactive(new Map<string, readonly string[]>());
   /** Sent, but not in the transcript yet. */
   readonly sent = shallowRef<readonly string[]>([]);
   /** Why the reply takes longer at the moment. */
-  readonly waiting = shallowRef('');
+  readonly delay = shallowRef('');
+  /** The user's lines that nobody has read yet. */
+  readonly unread = shallowRef<readonly string[]>([]);
+  /** The reply stands in the transcript; the turn may take a moment to end. */
+  readonly #isAnswered = shallowRef(false);
+  /** As they are drawn: the transcript's, and the reply that is under way. */
+  readonly lines = computed<readonly ChatLine[]>(() => {
+    const line = (key: string, rest: Omit<ChatLine, 'key' | 'warnings'>): ChatLine => ({
+      key,
+      warnings: this.#warnings.get(key) ?? [],
+      ...rest,
+    });
+    const said = this.utterances.value.filter((utterance) => !showsItself(utterance));
+    const isUnderWay = this.live.value !== undefined || (this.isBusy.value && !this.#isAnswered.value);
+    return [
+      ...said.map((utterance) => line(this.#keys.get(utterance.id) ?? utterance.id, { utterance })),
+      ...this.sent.value.map((sent, position) => line(`sent-${position}`, { sent })),
+      ...(isUnderWay ? [line(this.#replyKey.value, { live: this.live.value })] : []),
+    ];
+  });
   readonly #endings: readonly (() => void)[];
   #reading = Promise.resolve();
   #nextReading: Promise<void> | undefined;
@@ -42,14 +76,28 @@ export class OpenChat {
       conversation.onToolCalls(here((calls) => this.#reply().takeCalls(calls))),
       conversation.onTyping(
         here(({ typing }) => {
+          if (typing && !this.isBusy.value) this.#isAnswered.value = false;
           this.isBusy.value = typing;
+        }),
+      ),
+      conversation.onProgress(
+        here(({ queued, queuePosition = 0 }) => {
+          if (queued && queuePosition > 0) this.delay.value = t('模型服务正忙，前面还有 {n} 个请求', { n: queuePosition });
+          else if (queued) this.delay.value = t('模型服务正忙，请求在排队，轮到时会马上回复');
+        }),
+      ),
+      conversation.onWaiting(
+        here(({ messageIds }) => {
+          this.unread.value = messageIds;
         }),
       ),
       conversation.onWarning(
         here(({ code, message, unsentText }) => {
           if (unsentText) this.#takeBack(unsentText);
           // A failed message leaves a line in the transcript.
-          if (code !== 'SEND_FAILED') tell(message);
+          if (code === 'SEND_FAILED') return;
+          if (this.isBusy.value) this.#warn(message);
+          else tell(message);
         }),
       ),
       conversation.onUpdated((updated) => {
@@ -114,9 +162,21 @@ export class OpenChat {
     await succeeds(quorvane.control.cancel({ kind: 'conversation', conversationId: this.id }));
   }
 
-  async delete({ id }: Utterance): Promise<void> {
-    if (!(await succeeds(quorvane.conversation.deleteMessage(this.id, id)))) return;
+  /** False when it stays. */
+  async delete({ id }: Utterance): Promise<boolean> {
+    if (!(await succeeds(quorvane.conversation.deleteMessage(this.id, id)))) return false;
     this.utterances.value = this.utterances.value.filter((utterance) => utterance.id !== id);
+    return true;
+  }
+
+  /** Nobody has read it yet, so it can still be worded anew. */
+  async takeBack(utterance: Utterance): Promise<void> {
+    if (await this.delete(utterance)) this.putBack(utterance.content);
+  }
+
+  /** Into the box, before what stands there. */
+  putBack(content: string): void {
+    this.draft.value = [content, this.draft.value].filter((text) => text !== '').join('\n\n');
   }
 
   async wholeOutput(toolUseId: string): Promise<string> {
@@ -126,6 +186,7 @@ export class OpenChat {
 
   async #sendMessage(content: string): Promise<void> {
     this.isBusy.value = true;
+    this.#isAnswered.value = false;
     try {
       await quorvane.conversation.sendMessage({ id: this.id, content, requestId: crypto.randomUUID() });
     } catch (error) {
@@ -144,25 +205,35 @@ export class OpenChat {
 
   #takeBack(content: string): void {
     this.sent.value = without(this.sent.value, content);
-    this.draft.value = [content, this.draft.value].filter((text) => text !== '').join('\n\n');
+    this.putBack(content);
+  }
+
+  #warn(message: string): void {
+    const key = this.#replyKey.value;
+    const known = this.#warnings.get(key) ?? [];
+    if (!known.includes(message)) this.#warnings.set(key, [...known, message]);
   }
 
   #reply(): LiveReply {
-    this.waiting.value = '';
+    this.delay.value = '';
+    this.#isAnswered.value = false;
     this.live.value ??= new LiveReply();
     return this.live.value;
   }
 
   async #follow(event: RuntimeEvent): Promise<void> {
     if (event.kind === 'reasoning') this.#reply().takeReasoning(event.text);
-    if (event.kind === 'turn-started') this.isBusy.value = true;
+    if (event.kind === 'turn-started') {
+      this.isBusy.value = true;
+      this.#isAnswered.value = false;
+    }
     if (event.kind === 'timeline-entry') await succeeds(this.read());
-    if (event.kind === 'waiting-network') this.waiting.value = t('网络断开了，恢复后会继续回复');
-    if (event.kind === 'network-restored') this.waiting.value = '';
+    if (event.kind === 'waiting-network') this.delay.value = t('网络断开了，恢复后会继续回复');
+    if (event.kind === 'network-restored') this.delay.value = '';
     if (event.kind === 'retry-status') {
       const { attempt, maxAttempts, reasonKind, waitSeconds } = event;
       const values = { seconds: Math.ceil(waitSeconds), attempt, maxAttempts };
-      this.waiting.value =
+      this.delay.value =
         reasonKind === 'rate_limit'
           ? t('模型服务限制了请求频率，{seconds} 秒后继续（第 {attempt} 次，共 {maxAttempts} 次）', values)
           : t('模型暂时没有回应，{seconds} 秒后重试（第 {attempt} 次，共 {maxAttempts} 次）', values);
@@ -170,7 +241,7 @@ export class OpenChat {
     if (event.kind === 'turn-finished') {
       const ended = this.live.value;
       this.isBusy.value = false;
-      this.waiting.value = '';
+      this.delay.value = '';
       await succeeds(this.read());
       if (this.live.value === ended) this.live.value = undefined;
       // Another turn runs on.
@@ -179,7 +250,7 @@ export class OpenChat {
   }
 
   async #readNewest(): Promise<void> {
-    const { utterances: newest, hasMore, busy } = await quorvane.conversation.open(this.id);
+    const { utterances: newest, hasMore, busy, waiting } = await quorvane.conversation.open(this.id);
     const before = this.utterances.value;
     const known = new Map(before.map((utterance) => [utterance.id, utterance]));
     const fresh = newest.filter(({ id }) => !known.has(id));
@@ -193,12 +264,27 @@ export class OpenChat {
     for (const { speakerId, content } of fresh) {
       if (speakerId === 'user') this.sent.value = without(this.sent.value, content.trim());
     }
+    this.unread.value = waiting;
+    const reply = fresh.findLast(({ kind }) => kind === 'node');
     if (!this.isRead.value) this.isBusy.value = busy;
-    // The reply stands in the transcript now.
-    else if (fresh.some(({ kind }) => kind === 'node')) this.live.value = undefined;
+    else if (reply) this.#endReply(reply);
     this.isRead.value = true;
   }
+
+  /** The reply stands in the transcript now. */
+  #endReply({ id }: Utterance): void {
+    if (this.isBusy.value || this.live.value) {
+      this.#keys.set(id, this.#replyKey.value);
+      this.#replyKey.value = crypto.randomUUID();
+    }
+    this.live.value = undefined;
+    this.#isAnswered.value = true;
+  }
 }
+
+/** A step that the rules allowed tells as much where it stands. */
+const showsItself = ({ meta }: Utterance) =>
+  meta?.timeline?.data?.approved === true && meta.timeline.data.decider === 'auto';
 
 const chatKey: InjectionKey<OpenChat> = Symbol('chat');
 

@@ -14,7 +14,8 @@ export interface ReplyPart {
 export function partsOf({ content, toolCalls = [], meta }: Utterance): readonly ReplyPart[] {
   // What went wrong is told apart from what was said.
   const text = content === meta?.failure?.message ? '' : content;
-  if (!meta?.segments) return [{ text: '', calls: toolCalls }, ...(text ? [{ text, calls: [] }] : [])];
+  const calls = toolCalls.length > 0 ? [{ text: '', calls: toolCalls }] : [];
+  if (!meta?.segments) return [...calls, ...(text ? [{ text, calls: [] }] : [])];
   return meta.segments.map((segment) =>
     segment.type === 'text'
       ? { text: segment.text, calls: [] }

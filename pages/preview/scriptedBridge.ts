@@ -275,7 +275,7 @@ const bridge = {
       const all = chats.get(id)?.utterances ?? [];
       const end = beforeId ? all.findIndex((line) => line.id === beforeId) : all.length;
       const start = Math.max(end - 50, 0);
-      return { utterances: all.slice(start, end), hasMore: start > 0, busy: running.has(id) };
+      return { utterances: all.slice(start, end), hasMore: start > 0, busy: running.has(id), waiting: [] };
     },
     resync: async () => ({}),
     markRead: async (id: string) => change(id, { unreadCount: 0 }),
@@ -300,6 +300,8 @@ const bridge = {
     onStreamToken: hear('stream-token'),
     onToolCalls: hear('tool-calls'),
     onTyping: hear('typing'),
+    onWaiting: hear('waiting'),
+    onProgress: hear('progress'),
     onWarning: hear('warning'),
     onPermissionRequest: hear('permission-request'),
   },

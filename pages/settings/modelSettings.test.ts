@@ -39,3 +39,23 @@ test('a saved key is shown on demand, and the endpoint tells its models', async 
   await page.focus('[name=model]');
   await page.waitForSelector('datalist option[value=gpt-5-mini]');
 });
+
+test('whoever does not get into the gateway keeps the key, and reads why', async () => {
+  await openOpenAi();
+  await page.evaluate(() => {
+    const { quorvane } = globalThis as unknown as { quorvane: { modelGatewayAuth: Record<string, unknown> } };
+    const modes: unknown[] = [];
+    quorvane.modelGatewayAuth.save = async (_: string, { mode }: { mode: string }) => modes.push(mode);
+    quorvane.modelGatewayAuth.login = async () => {
+      throw new Error(`Tried ${modes}`);
+    };
+    Object.assign(globalThis, { modes });
+  });
+  await page.click('[name=use-gateway]');
+  await page.locator('[name=clientId]').fill('app');
+  await page.click('[name=gateway-login]');
+  await shows('Tried oauth', '.gateway-sign-in .error');
+  assert.deepEqual(await page.evaluate('modes'), ['oauth', 'api_key']);
+  await page.click('[name=use-key]');
+  await page.waitForSelector('[name=apiKey]');
+});

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { Window } from '../host/index.ts';
-import { startIdentityPoll } from './identityPoll.ts';
+import { type IdentityPollNeeds, startIdentityPoll } from './identityPoll.ts';
 
 test('asks who the user is every minute while the window is seen, else every five, and never when signed out', (t) => {
   t.mock.timers.enable({ apis: ['setInterval', 'Date'], now: 1e12 });
@@ -14,7 +14,7 @@ test('asks who the user is every minute while the window is seen, else every fiv
   let visible = true;
   let session: object | null = null;
   const followed: unknown[] = [];
-  startIdentityPoll({
+  const needs: IdentityPollNeeds = {
     serviceAuth: {
       readSession: () => session as never,
       fetchMe: async () => {
@@ -24,7 +24,8 @@ test('asks who the user is every minute while the window is seen, else every fiv
     },
     clusterIdentity: { follow: (user) => followed.push(user) },
     mainWindow: { current: () => ({ state: { visible } }) as Window },
-  });
+  };
+  startIdentityPoll(needs, () => Date.now());
   assert.equal(minutes(10), 0);
   session = { user: 'anna' };
   assert.equal(minutes(10), 10);

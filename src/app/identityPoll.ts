@@ -15,10 +15,10 @@ export interface IdentityPollNeeds {
   readonly clusterIdentity: Pick<ClusterIdentity, 'follow'>;
 }
 
-/** The timer keeps no process alive. */
-export function startIdentityPoll(needs: IdentityPollNeeds, now = Date.now): void {
+/** The timer keeps no process alive. `now` never goes back, as the computer's clock may. */
+export function startIdentityPoll(needs: IdentityPollNeeds, now = () => performance.now()): void {
   const { serviceAuth, mainWindow, clusterIdentity } = needs;
-  let lastPollAt = 0;
+  let lastPollAt = Number.NEGATIVE_INFINITY;
   const poll = () => {
     const pause = mainWindow.current()?.state.visible ? ACTIVE_PAUSE_MS : IDLE_PAUSE_MS;
     if (!serviceAuth.readSession() || now() - lastPollAt < pause) return;

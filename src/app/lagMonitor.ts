@@ -4,8 +4,12 @@ import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { onAppWillQuit } from '../base/quitCleanups.ts';
 
 const NANOSECONDS = 1e6;
-/** Every measurement wakes the processor, in which nothing else may be going on. */
-const MEASURE_EVERY_MS = 100;
+/**
+ * Every measurement wakes the processor, so there are few. The histogram holds the time from one to the next: a delay
+ * reads too short by this at most.
+ */
+const MEASURE_EVERY_MS = 40;
+const delayOf = (nanoseconds: number) => Math.max(0, Math.round(nanoseconds / NANOSECONDS - MEASURE_EVERY_MS));
 
 export interface LagReport {
   readonly p99Ms: number;
@@ -32,12 +36,11 @@ export function startEventLoopLagMonitor(
 ): () => void {
   histogram.enable();
   const timer = setInterval(() => {
-    const maxMs = histogram.max / NANOSECONDS;
-    const p99Ms = histogram.percentile(99) / NANOSECONDS;
+    const lag = { p99Ms: delayOf(histogram.percentile(99)), maxMs: delayOf(histogram.max) };
     histogram.reset();
-    if (maxMs <= thresholdMs) return;
+    if (lag.maxMs <= thresholdMs) return;
     try {
-      report({ p99Ms: Math.round(p99Ms), maxMs: Math.round(maxMs) });
+      report(lag);
     } catch {} // the next interval reports again
   }, intervalMs).unref();
   const stop = () => {

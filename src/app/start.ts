@@ -3,6 +3,7 @@
 
 import { installDialogParentGuard } from '../base/dialogs/dialogParent.ts';
 import { openAuditTrail } from '../base/log/auditTrail.ts';
+import { record } from '../base/loose.ts';
 import { installIpcHandlerRegistry } from '../bridge/handlers.ts';
 import { AccountScope } from '../core/accounts/accountScope.ts';
 import { registerAuthHandlers } from '../core/accounts/commands/index.ts';
@@ -14,6 +15,7 @@ import { ClusterIdentity } from './clusterIdentity.ts';
 import type { Desktop } from './desktop.ts';
 import { startIdentityPoll } from './identityPoll.ts';
 import { startEventLoopLagMonitor } from './lagMonitor.ts';
+import { openLoginItem } from './loginItem.ts';
 import { tellOfLostKeys } from './lostKeys.ts';
 import { MainWindow } from './mainWindow/mainWindow.ts';
 import { initRuntimes } from './runtimes/initRuntimes.ts';
@@ -53,7 +55,9 @@ export async function start(desktop: Desktop): Promise<void> {
     startIdentityPoll({ ...account, mainWindow, clusterIdentity });
     done('账号服务');
 
+    const modules = record(settings.appConfig.modules);
     const handlers = installIpcHandlerRegistry(host, {
+      isModuleEnabled: (name) => modules[name] !== false,
       onSlow: (channel, report) => log.warn('ipc', `处理 ${channel} 时主进程停顿`, report),
     });
     desktop.logPush.open(handlers, mainWindow.current);
@@ -65,6 +69,7 @@ export async function start(desktop: Desktop): Promise<void> {
 
     await mainWindow.show();
     await watch.succeeded();
+    void openLoginItem({ system: host.system, scope, settingsStore: settings.settingsStore, log });
     void createTray({ desktop, mainWindow, appConfig: settings.appConfig });
     void tellOfStuckItems(host, scope);
     void tellOfLostKeys(host, settings.userSettings);

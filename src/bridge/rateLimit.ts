@@ -9,7 +9,7 @@ const WINDOW_MS = 60_000;
 const windows = new Map<string, { count: number; readonly resetAt: number }>();
 
 /** Throws when the calls under this label (the name of the channel's constant) exceed the limit. */
-export function rateLimit(label: string, maxPerMinute: number, now: number = Date.now()): void {
+export function rateLimit(label: string, maxPerMinute: number, now: number = performance.now()): void {
   let window = windows.get(label);
   if (!window || now >= window.resetAt) {
     window = { count: 0, resetAt: now + WINDOW_MS };

@@ -68,7 +68,5 @@ export function boot(): { readonly loader: LoaderRecord } {
   };
 }
 
-if (import.meta.main) {
-  globalThis.__QUORVANE_LOADER__ = boot().loader;
-  void import('../main.ts');
-}
+globalThis.__QUORVANE_LOADER__ = boot().loader;
+void import('../main.ts');

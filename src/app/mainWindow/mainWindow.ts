@@ -51,6 +51,12 @@ export class MainWindow {
     return this.#opening;
   }
 
+  /** Brings it to the front, at this place if one is named. */
+  async navigate(address = ''): Promise<void> {
+    await this.show();
+    if (address) send(this.current(), 'NOTIFICATION_NAVIGATE', address);
+  }
+
   async #open(): Promise<void> {
     const { host, log, installation } = this.#desktop;
     const stateFile = join(installation.userDataDir, 'window-state.json');

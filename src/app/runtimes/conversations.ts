@@ -16,7 +16,8 @@ import { ConversationStore } from '../../features/conversations/conversationStor
 import { ensureRolesInstalled, resolveRoleById } from '../../features/conversations/roles/resolveRole.ts';
 import { TranscriptStore } from '../../features/conversations/transcripts/transcriptStore.ts';
 import { conversationOrchestrator } from '../../features/conversations/turns/orchestrator.ts';
-import { UnreadBadge } from '../../features/conversations/unreadBadge.ts';
+import type { UnreadBadge } from '../../features/conversations/unreadBadge.ts';
+import type { NotificationCenter } from '../../features/notifications/notificationCenter.ts';
 import type { openApprovals } from './approvals.ts';
 import { repairConversations } from './conversationRepairs.ts';
 import type { openEngines } from './engines.ts';
@@ -27,6 +28,8 @@ import { openWorkFolders } from './workFolders.ts';
 
 export interface ConversationsNeeds extends RuntimeNeeds, Awaited<ReturnType<typeof openEngines>> {
   readonly approvals: ReturnType<typeof openApprovals>;
+  readonly badge: UnreadBadge;
+  readonly notificationCenter: NotificationCenter;
   readonly mainModel: AgentModelEditNeeds;
   readonly resolveBrainForRole: ResolveBrainForRole;
   readonly readyForTurn: (provider: string) => Promise<void>;
@@ -34,11 +37,11 @@ export interface ConversationsNeeds extends RuntimeNeeds, Awaited<ReturnType<typ
 }
 
 export async function openConversations(needs: ConversationsNeeds) {
-  const { account, approvals, desktop, engineRegistry, handlers, mainModel, scope, settings, yelvoApiProc } = needs;
-  const { host, log } = desktop;
+  const { account, approvals, badge, desktop, engineRegistry, handlers, mainModel, scope, settings, yelvoApiProc } =
+    needs;
+  const { log } = desktop;
   const { gate, chosenMode } = approvals;
   const transcripts = new TranscriptStore({ scope, log });
-  const badge = new UnreadBadge((count) => host.system.badge(count));
   const conversations = new ConversationStore({ scope, transcripts, badge, log });
   const roleLoader = openRoles(needs);
   const workFolders = openWorkFolders(needs);
@@ -107,7 +110,15 @@ export async function openConversations(needs: ConversationsNeeds) {
     log,
   };
   const { authState } = account;
-  registerConversationHandlers(handlers, { ...turns, ...traces, instructions, runtimeState, authState, yelvoApiProc });
+  registerConversationHandlers(handlers, {
+    ...turns,
+    ...traces,
+    instructions,
+    runtimeState,
+    authState,
+    yelvoApiProc,
+    writeClipboard: (text) => desktop.host.system.clipboard.write({ text }),
+  });
   tidyUp().catch((error) => log.warn('conversation', '启动时整理对话失败', { error: messageOf(error) }));
   return turns;
 

@@ -1,6 +1,6 @@
 // What the runtimes are built from: all that stands when the start-up chain comes to them.
 
-import type { Registrar } from '../../bridge/handlers.ts';
+import type { HandlerRegistry } from '../../bridge/handlers.ts';
 import type { AuthState } from '../../core/accounts/accountContext.ts';
 import type { AccountScope } from '../../core/accounts/accountScope.ts';
 import type { AccountServices } from '../../core/accounts/logout.ts';
@@ -11,7 +11,7 @@ import type { Settings } from '../steps/openSettings.ts';
 
 export interface RuntimeNeeds {
   readonly desktop: Desktop;
-  readonly mainWindow: Pick<MainWindow, 'current'>;
+  readonly mainWindow: Pick<MainWindow, 'current' | 'navigate'>;
   readonly scope: AccountScope;
   readonly settings: Settings;
   readonly account: {
@@ -20,5 +20,5 @@ export interface RuntimeNeeds {
     readonly authState: AuthState;
   };
   /** Where each of them registers its commands. */
-  readonly handlers: Registrar;
+  readonly handlers: Pick<HandlerRegistry, 'handle' | 'handleGated'>;
 }

@@ -61,7 +61,7 @@ let toldExhausted = false;
 const bonusListeners = new Set<(exhausted: boolean) => void>();
 
 function newBalances(): AccountBalances {
-  return new AccountBalances(options.now ?? Date.now, tellBonusListeners);
+  return new AccountBalances(options.now ?? (() => performance.now()), tellBonusListeners);
 }
 
 /** Start-up hands in what the guard needs. Gives the end: from then on it knows nothing and never warns. */

@@ -14,6 +14,7 @@ const labels: readonly (readonly [string, () => string])[] = [
   ['docx doc', () => t('Word 文档')],
   ['pptx ppt', () => t('PPT 演示文稿')],
   ['pdf', () => t('PDF 文档')],
+  ['md', () => 'Markdown'],
   ['txt', () => t('纯文本')],
   ['html htm', () => t('网页文件')],
   ['png jpg jpeg gif webp bmp svg', () => t('图片')],

@@ -17,6 +17,8 @@ for (const [what, content, truncated, text, encoding] of [
   ['big-endian UTF-16', bytes([0xfe, 0xff, 0x4e, 0x2d]), false, '中', 'utf-16be'],
   ['GBK', bytes(chineseGbk), false, '中文', 'gb18030'],
   ['nothing', bytes(), false, '', 'utf-8'],
+  ['UTF-8 with a damaged byte', bytes('甲方：上海\n', [0xe4, 0xb8, 0x0a]), false, '甲方：上海\n\ufffd\n', 'utf-8'],
+  ['GBK that is UTF-8 in parts', bytes([0xc1, 0xaa, 0xcd, 0xa8]), false, '联通', 'gb18030'],
   ['cut-off UTF-8', bytes('中', [0xe6, 0x96]), true, '中', 'utf-8'],
   ['cut-off GBK', bytes(chineseGbk.slice(0, 3)), true, '中', 'gb18030'],
   ['cut-off UTF-16', bytes([0xff, 0xfe, 0x2d, 0x4e, 0x3d, 0xd8, 0x00]), true, '中', 'utf-16le'],

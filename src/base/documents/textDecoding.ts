@@ -14,6 +14,8 @@ const byteOrderMarks: readonly { readonly encoding: TextEncoding; readonly mark:
   { encoding: 'utf-16be', mark: [0xfe, 0xff] },
 ];
 const REPLACEMENT = '\ufffd';
+/** So many whole characters beyond ASCII for each damaged one say that a text is UTF-8: GB18030 read as such has few. */
+const WHOLE_FOR_EACH_DAMAGED = 4;
 const LINE_FEED = 0x0a;
 
 const decode = (bytes: Uint8Array, encoding: TextEncoding) =>
@@ -31,8 +33,21 @@ export function decodeTextBytes(bytes: Uint8Array, { truncated = false } = {}): 
     const strict = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true });
     return { text: strict.decode(whole(bytes, 'utf-8')), encoding: 'utf-8' };
   } catch {
+    const text = decode(whole(bytes, 'utf-8'), 'utf-8');
+    if (isDamagedUtf8(text)) return { text, encoding: 'utf-8' };
     return { text: decode(whole(bytes, 'gb18030'), 'gb18030'), encoding: 'gb18030' };
   }
+}
+
+/** Whether a text with replacement characters was UTF-8 all the same, apart from a few bytes. */
+function isDamagedUtf8(text: string): boolean {
+  let whole = 0;
+  let damaged = 0;
+  for (const character of text) {
+    if (character === REPLACEMENT) damaged += 1;
+    else if (character > '\x7f') whole += 1;
+  }
+  return whole >= damaged * WHOLE_FOR_EACH_DAMAGED;
 }
 
 /** How many bytes can be decoded without cutting the last character. */

@@ -14,6 +14,9 @@ for (const [text, status] of [
   ['runtime output took 504 lines', undefined],
   ['HTTP error in line 4030', undefined],
   ['500 MB free', undefined],
+  ['一次最多可以选择 500', undefined],
+  ['الحد الأقصى 500', undefined],
+  ['✗ 401', 401],
 ] as const) {
   test(`finds ${status ?? 'no status'} in "${text}"`, () => assert.equal(httpStatusIn(text), status));
 }

@@ -13,10 +13,10 @@ const httpContext = new RegExp(
     String.raw`\bstatus[\s_-]*code`,
     '状态码',
     // "402 {…}" and "Error: 401 Incorrect key": libraries begin their messages with the status.
-    String.raw`^\W*(?:\w*error\W+)?[45]\d\d(?:\s*$|\s*[:：{<(]|\s+[{<("'])`,
+    String.raw`^[^\p{L}\p{N}]*(?:\w*error\W+)?[45]\d\d(?:\s*$|\s*[:：\{<(]|\s+[\{<("'])`,
     String.raw`(?<!\d)[45]\d\d\W{1,3}(?:${reasonPhrase})`,
   ].join('|'),
-  'i',
+  'iu',
 );
 
 const statusLead = String.raw`(?:\bhttps?(?:\/\d(?:\.\d)?)?|\bstatus|\berror[\s_-]*code)["']?\s*[:=：(]?\s*["']?`;

@@ -1,4 +1,5 @@
-// Copies files and folders in spite of short locks. A target that stays locked is left as it was and named in the error.
+// Copies files and folders in spite of short locks. A file is replaced only by a complete copy; a target that stays locked
+// is left as it was and named in the error.
 
 import { randomBytes } from 'node:crypto';
 import {
@@ -18,6 +19,7 @@ import {
 import { basename, dirname, join, relative, resolve, sep } from 'node:path';
 import { CodedError } from '../codedError.ts';
 import { t } from '../texts/translate.ts';
+import { temporaryBeside } from './atomicWrite.ts';
 import { resolveWithinRoot } from './insideRoot.ts';
 import {
   displayPath,
@@ -25,6 +27,7 @@ import {
   isLockError,
   newRetryBudget,
   type RetryBudget,
+  type RetryPolicy,
   retryOnLock,
 } from './lockRetry.ts';
 import { removeTreeQuietly } from './removeTree.ts';
@@ -75,7 +78,9 @@ export function copyFileResilient(
   root: string,
   budget: RetryBudget = newRetryBudget(),
 ): void {
-  const aside = join(dirname(to), `.${basename(to)}.qv-old-${randomBytes(4).toString('hex')}`);
+  const mark = randomBytes(4).toString('hex');
+  const aside = join(dirname(to), `.${basename(to)}.qv-old-${mark}`);
+  const copy = temporaryBeside(to, `.tmp-${process.pid}-${mark}`);
   let movedAside = false;
   // A file in use can often still be renamed, which frees its name for the copy.
   const beforeRetry = (attempt: number) => {
@@ -88,13 +93,28 @@ export function copyFileResilient(
     }
   };
   try {
-    retryOnLock(() => copyFileSync(from, to), { budget, beforeRetry });
+    retryOnLock(() => copyFileSync(from, copy), { budget });
+    retryOnLock(() => renameSync(copy, to), { budget, beforeRetry });
   } catch (error) {
-    if (movedAside) renameSync(aside, to);
+    removeTreeQuietly(copy);
+    if (movedAside) putBack(aside, to, root, budget.policy);
     if (!isLockError(error, budget.policy)) throw error;
     throw fileLockedError(error, 'file', to, displayPath(root, to));
   }
   if (movedAside) removeTreeQuietly(aside);
+}
+
+/** The only good copy is worth waiting for once more, and worth naming where it lies. */
+function putBack(aside: string, to: string, root: string, policy: RetryPolicy): void {
+  try {
+    retryOnLock(() => renameSync(aside, to), { budget: newRetryBudget(policy) });
+  } catch (cause) {
+    const message = t('文件“{name}”正被其他程序使用，它的内容现在在“{aside}”里，请关闭那个程序后把名字改回来', {
+      name: displayPath(root, to),
+      aside: displayPath(root, aside),
+    });
+    throw new CodedError('FILE_LEFT_ASIDE', message, { cause });
+  }
 }
 
 export function copyFilePreservingMtime(from: string, to: string): void {

@@ -17,6 +17,7 @@ export const WORKBENCH_CHANNELS = {
   COWRITE_PREVIEW: 'cowrite:preview',
   COWRITE_ZOOM: 'cowrite:zoom',
   COWRITE_UI: 'cowrite:ui',
+  CLIENT_GROWTH_FAVORITE_LIST: 'client-growth:favorite-list',
   CLIENT_GROWTH_FAVORITE_ADD: 'client-growth:favorite-add',
   CLIENT_GROWTH_FAVORITE_REMOVE: 'client-growth:favorite-remove',
   CLIENT_GROWTH_FAVORITE_USE: 'client-growth:favorite-use',

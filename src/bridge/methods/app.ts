@@ -18,13 +18,24 @@ export const appUpdate = {
   onStatusChanged: planned.hear('APP_UPDATE_STATUS_CHANGED'),
 } satisfies MethodGroup;
 
+export const commandPalette = {
+  search: ask('COMMAND_SEARCH', unchanged),
+  execute: ask('COMMAND_EXECUTE', fields('id')),
+} satisfies MethodGroup;
+
+export const onboarding = {
+  get: ask('ONBOARDING_GET'),
+  completeStep: ask('ONBOARDING_COMPLETE_STEP', fields('stepId')),
+  skip: ask('ONBOARDING_SKIP'),
+} satisfies MethodGroup;
+
 export const locale = {
   set: ask('LOCALE_SET', unchanged),
   onChanged: hear('LOCALE_CHANGED'),
 } satisfies MethodGroup;
 
 export const notifications = {
-  onNavigate: planned.hear('NOTIFICATION_NAVIGATE'),
+  onNavigate: hear('NOTIFICATION_NAVIGATE'),
 } satisfies MethodGroup;
 
 export const ops = {
@@ -32,8 +43,8 @@ export const ops = {
   stopProcess: planned.ask('PROCESSES_STOP', fields('id')),
   runDiagnostics: planned.ask('DIAGNOSTICS_RUN'),
   getUsageQuota: planned.ask('USAGE_QUOTA_GET'),
-  getKeymap: planned.ask('KEYMAP_GET'),
-  setKeymap: planned.ask('KEYMAP_SET', fields('bindings')),
+  getKeymap: ask('KEYMAP_GET'),
+  setKeymap: ask('KEYMAP_SET', fields('bindings')),
   computerUseStatus: planned.ask('COMPUTER_USE_STATUS'),
   memoryStatus: planned.ask('APP_MEMORY_STATUS'),
   releaseMemory: planned.ask('APP_MEMORY_RELEASE'),

@@ -48,7 +48,7 @@ export const conversationRuntime = {
   status: planned.ask('CONVERSATION_STATUS', fields('conversationId')),
   compact: planned.ask('CONVERSATION_COMPACT', fields('conversationId', 'focus')),
   recap: planned.ask('CONVERSATION_RECAP', fields('conversationId')),
-  exportMarkdown: planned.ask('CONVERSATION_EXPORT_MARKDOWN', fieldAndMore('conversationId')),
+  exportMarkdown: ask('CONVERSATION_EXPORT_MARKDOWN', fieldAndMore('conversationId')),
   onRuntimeEvent: hear('CONVERSATION_RUNTIME_EVENT'),
   respondElicitation: planned.ask('CONVERSATION_ELICITATION_RESPOND', copied),
   respondClarify: planned.ask('CONVERSATION_CLARIFY_RESPOND', copied),

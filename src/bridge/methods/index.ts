@@ -4,7 +4,17 @@
 import type { BrandIdentity, BrandPublicInfo } from '../../base/brand/identity.ts';
 import { assistantImport, authMethods, dataMigration, migration } from './account.ts';
 import { agentMethods, agentService, control, handback, pm } from './agents.ts';
-import { appEvent, appMethods, appUpdate, locale, notifications, ops, telemetry } from './app.ts';
+import {
+  appEvent,
+  appMethods,
+  appUpdate,
+  commandPalette,
+  locale,
+  notifications,
+  onboarding,
+  ops,
+  telemetry,
+} from './app.ts';
 import { approvalMethods, approvals, governance, hooks } from './approvals.ts';
 import { billingMethods } from './billing.ts';
 import { browserMethods, browserPolicy, computerUse } from './browser.ts';
@@ -123,6 +133,8 @@ export const bridgeMethods = {
   assistantImport,
   conversationRuntime,
   notifications,
+  commandPalette,
+  onboarding,
   agentService,
   modelCapabilities: {},
   approvals,

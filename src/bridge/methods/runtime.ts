@@ -1,6 +1,6 @@
 // The agent runtime: engines, the messaging gateway, downloads, repair and local extensions.
 
-import { copied, fields, type MethodGroup, planned, tell, unchanged } from './row.ts';
+import { ask, copied, fields, hear, type MethodGroup, planned, tell, unchanged } from './row.ts';
 
 export const runtimeMethods = {
   getVendorHealth: planned.ask('VENDOR_HEALTH_GET'),
@@ -11,9 +11,9 @@ export const runtimeMethods = {
   quorvaneCollabValidate: planned.ask('QUORVANE_COLLAB_VALIDATE', unchanged),
   quorvaneDelegate: planned.ask('QUORVANE_DELEGATE', unchanged),
   onQuorvaneGatewayStatusChanged: planned.hear('QUORVANE_GATEWAY_STATUS_CHANGED'),
-  onAnnouncement: planned.hear('ANNOUNCEMENT'),
-  dismissAnnouncement: tell(planned.ask('ANNOUNCEMENT_DISMISS', unchanged)),
-  requestAnnouncement: tell(planned.ask('ANNOUNCEMENT_REQUEST')),
+  onAnnouncement: hear('ANNOUNCEMENT'),
+  dismissAnnouncement: tell(ask('ANNOUNCEMENT_DISMISS', unchanged)),
+  requestAnnouncement: tell(ask('ANNOUNCEMENT_REQUEST')),
   getRuntimeStatus: planned.ask('RUNTIME_STATUS'),
   downloadNodeRuntime: planned.ask('RUNTIME_NODE_DOWNLOAD', unchanged),
   downloadRuzuridaRuntime: planned.ask('RUNTIME_RUZURIDA_DOWNLOAD', unchanged),

@@ -1,6 +1,6 @@
 // Workbenches: development, ads, publishing, bids, co-writing, the learning assistant.
 
-import { copied, copiedOrEmpty, fields, type MethodGroup, planned } from './row.ts';
+import { ask, copied, copiedOrEmpty, fields, type MethodGroup, planned } from './row.ts';
 
 export const workbenchMethods = {
   rdParseDoc: planned.ask('WORKBENCH_RD_PARSE_DOC'),
@@ -8,9 +8,10 @@ export const workbenchMethods = {
 } satisfies MethodGroup;
 
 export const workbenches = {
-  clientGrowthFavoriteAdd: planned.ask('CLIENT_GROWTH_FAVORITE_ADD', copied),
-  clientGrowthFavoriteRemove: planned.ask('CLIENT_GROWTH_FAVORITE_REMOVE', fields('id')),
-  clientGrowthFavoriteUse: planned.ask('CLIENT_GROWTH_FAVORITE_USE', fields('id')),
+  clientGrowthFavoriteList: ask('CLIENT_GROWTH_FAVORITE_LIST'),
+  clientGrowthFavoriteAdd: ask('CLIENT_GROWTH_FAVORITE_ADD', copied),
+  clientGrowthFavoriteRemove: ask('CLIENT_GROWTH_FAVORITE_REMOVE', fields('id')),
+  clientGrowthFavoriteUse: ask('CLIENT_GROWTH_FAVORITE_USE', fields('id')),
   velmaroTutorStatus: planned.ask('VELMARO_TUTOR_STATUS'),
   velmaroTutorInstall: planned.ask('VELMARO_TUTOR_INSTALL'),
   velmaroTutorStart: planned.ask('VELMARO_TUTOR_START'),

@@ -88,6 +88,17 @@ test('a text that was written for the user is shown without its mark, if the rea
   assert.equal(localizeIpcErrorForLocale(message, 'en-US'), tIn('en-US', TEXT.generic));
 });
 
+for (const [what, piece] of [
+  ['line breaks', '\n'],
+  ['opening quotes', '“'],
+] as const) {
+  test(`an error full of ${what} keeps nobody waiting`, () => {
+    const start = performance.now();
+    safeIpcError(new Error(`x${piece.repeat(100_000)}x`), 'a:b', 'zh-CN');
+    assert.ok(performance.now() - start < 500);
+  });
+}
+
 test('our own rate limit is told by its code, whatever its words', () => {
   const error = Object.assign(new Error('请求过于频繁，请稍后再试（AUTH_LOGIN: 10/min）'), { code: 'RATE_LIMITED' });
   assert.equal(safeIpcError(error, 'auth:login', 'zh-CN').message, TEXT.rateLimit);

@@ -12,6 +12,8 @@ import type { UiLocale } from '../../base/texts/uiLocale.ts';
 import { errorKindOf, TEXT } from './errorKinds.ts';
 
 const MOST_LAYERS = 8;
+/** Nobody reads further, and patterns take long for a text made of line breaks or quotes. */
+const MAX_EXAMINED = 4000;
 
 /** What the road from the handler to the page may have put before the message. */
 const ENVELOPE_PATTERNS = [
@@ -77,7 +79,7 @@ export function localizeIpcErrorForLocale(raw: unknown, locale: UiLocale): strin
 /** The handler's own message, without what the road to the page added and without a stack. */
 export function stripIpcErrorEnvelope(raw: unknown): string {
   const [beforeMeta = ''] = rawMessage(raw).split(IPC_META_SENTINEL, 1);
-  let message = beforeMeta.trim();
+  let message = beforeMeta.trim().slice(0, MAX_EXAMINED);
   for (let layer = 0; layer < MOST_LAYERS; layer++) {
     const inner = ENVELOPE_PATTERNS.reduce((rest, pattern) => rest.replace(pattern, '').trim(), message);
     if (inner === message) break;

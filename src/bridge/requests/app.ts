@@ -18,6 +18,8 @@ export interface AppPushes {
   LOGS_PUSH: LogEntry;
   APP_EVENT: AppEvent;
   WINDOW_FULLSCREEN_CHANGED: boolean;
+  /** The address of a place where the user wants to be, after a click outside of the window. */
+  NOTIFICATION_NAVIGATE: string;
   /** The chats of messaging platforms that ask to be joined with the application. */
   PAIRING_PENDING_CHANGED: readonly unknown[];
   /** How far the runtime service has come with its workers. */

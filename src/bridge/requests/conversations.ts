@@ -33,6 +33,12 @@ export interface ConversationRequests {
     gets: SearchAnswer;
   };
 
+  /** As a Markdown document; people choose where the file goes. */
+  CONVERSATION_EXPORT_MARKDOWN: {
+    asks: InConversation & { readonly level?: ExportLevel; readonly target?: 'file' | 'clipboard' };
+    gets: ExportAnswer;
+  };
+
   CONVERSATION_SEND_MESSAGE: { asks: OutgoingMessage; gets: SendAnswer };
   CONVERSATION_DELETE_MESSAGE: {
     asks: InConversation & { readonly messageId: string };
@@ -169,6 +175,15 @@ export interface SearchHit {
   /** Where the text that was found stands in the snippet; the end is excluded. */
   readonly match: readonly [start: number, end: number];
 }
+
+/** "chat": what was said; "work": also what tools got and gave, and the changed files; "thinking": the thoughts, too. */
+export type ExportLevel = 'chat' | 'work' | 'thinking';
+
+export type ExportAnswer =
+  | { readonly ok: true; readonly copied: true }
+  | { readonly ok: true; readonly path: string }
+  | { readonly ok: false; readonly canceled: true }
+  | { readonly ok: false; readonly message: string };
 
 export interface OutgoingMessage {
   /** The conversation's. */

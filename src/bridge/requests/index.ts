@@ -4,11 +4,16 @@
 import type { AccountPushes, AccountRequests } from './account.ts';
 import type { ActivityPushes, ActivityRequests } from './activity.ts';
 import type { AgentRequests } from './agents.ts';
+import type { AnnouncementPushes, AnnouncementRequests } from './announcements.ts';
 import type { AppPushes, AppRequests } from './app.ts';
 import type { ApprovalPushes, ApprovalRequests } from './approvals.ts';
 import type { BillingRequests } from './billing.ts';
+import type { CommandPaletteRequests } from './commandPalette.ts';
 import type { ConversationPushes, ConversationRequests } from './conversations.ts';
+import type { KeymapRequests } from './keymap.ts';
 import type { ModelPushes, ModelRequests } from './models.ts';
+import type { OnboardingRequests } from './onboarding.ts';
+import type { PromptRequests } from './prompts.ts';
 import type { SettingsPushes, SettingsRequests } from './settings.ts';
 
 /** By the constant of the channel: `asks` is what is sent, absent when nothing is; `gets` is the answer. */
@@ -16,17 +21,23 @@ export interface Requests
   extends AccountRequests,
     ActivityRequests,
     AgentRequests,
+    AnnouncementRequests,
     AppRequests,
     ApprovalRequests,
     BillingRequests,
+    CommandPaletteRequests,
     ConversationRequests,
+    KeymapRequests,
     ModelRequests,
+    OnboardingRequests,
+    PromptRequests,
     SettingsRequests {}
 
 /** By the constant of the channel: what windows get. */
 export interface Pushes
   extends AccountPushes,
     ActivityPushes,
+    AnnouncementPushes,
     AppPushes,
     ApprovalPushes,
     ConversationPushes,

@@ -18,6 +18,7 @@ export interface Place {
 }
 
 export const NEW_CHAT = '/conversations';
+export const APPROVALS_PLACE = '/approvals';
 export const SETTINGS_PLACE = '/settings';
 
 export const places = [
@@ -27,7 +28,7 @@ export const places = [
     spoken: ['首页', '主页', 'home', 'new chat', 'الصفحة الرئيسية'],
   },
   {
-    address: '/approvals',
+    address: APPROVALS_PLACE,
     name: i18nKey('审批'),
     furtherNames: ['审批中心'],
     spoken: ['待办', '待审批', 'approvals', 'الموافقات'],
@@ -51,6 +52,13 @@ export const places = [
     spoken: ['大模型', 'models', 'النماذج'],
   },
   {
+    address: '/settings?section=notify',
+    within: SETTINGS_PLACE,
+    name: i18nKey('通知与推送'),
+    furtherNames: ['通知'],
+    spoken: ['消息通知', 'notifications', 'الإشعارات'],
+  },
+  {
     address: '/settings?section=general',
     within: SETTINGS_PLACE,
     name: i18nKey('通用'),
@@ -66,7 +74,14 @@ export const places = [
 
 export type PlaceAddress = (typeof places)[number]['address'];
 
-export const chatAddress = (conversationId: string): string => `${NEW_CHAT}?id=${encodeURIComponent(conversationId)}`;
+/** Of a chat; `at` names the card or the line to look at, `run` the run that it belongs to. */
+export function chatAddress(
+  conversationId: string,
+  { at, run }: { readonly at?: string | undefined; readonly run?: string | undefined } = {},
+): string {
+  const parts = Object.entries({ id: conversationId, at, run }).filter(([, value]) => value);
+  return `${NEW_CHAT}?${parts.map(([name, value]) => `${name}=${encodeURIComponent(value ?? '')}`).join('&')}`;
+}
 
 /** Where an address that names a place in another form leads; any other address is itself. */
 export function placeMeant(address: string): string {

@@ -18,7 +18,7 @@ export interface SettingRow {
   /** People are told that it may still change. */
   readonly stage?: 'experimental' | 'beta';
   /** Of the page "settings", where people find it. */
-  readonly section: 'general' | 'experimental';
+  readonly section: 'general' | 'notify' | 'experimental';
   /** The computer's settings hold whoever uses it. */
   readonly of: 'account' | 'device';
 }
@@ -39,6 +39,43 @@ export const SETTINGS = {
     usual: 'zh-CN',
     of: 'account',
     section: 'general',
+  },
+  startAtLogin: {
+    title: i18nKey('登录电脑时自动启动'),
+    usual: false,
+    of: 'device',
+    section: 'general',
+  },
+  'notifications.enabled': {
+    title: i18nKey('桌面通知'),
+    meaning: i18nKey('你不在看这个窗口时，用系统通知告诉你。'),
+    usual: true,
+    of: 'account',
+    section: 'notify',
+  },
+  'notifications.approvals': {
+    title: i18nKey('AI 等你确认时通知'),
+    usual: true,
+    of: 'account',
+    section: 'notify',
+  },
+  'notifications.questions': {
+    title: i18nKey('AI 有问题问你时通知'),
+    usual: true,
+    of: 'account',
+    section: 'notify',
+  },
+  'notifications.turnComplete': {
+    title: i18nKey('AI 回复完成时通知'),
+    usual: true,
+    of: 'account',
+    section: 'notify',
+  },
+  'notifications.attention': {
+    title: i18nKey('在窗口标题上标出等你处理的事'),
+    usual: true,
+    of: 'account',
+    section: 'notify',
   },
   'projectInstructions.requireTrust': {
     title: i18nKey('只采用我确认过的项目说明'),

@@ -33,6 +33,9 @@ export type CompanyMatter =
   | 'audit.agentExecution'
   /** A list of the tools whose calls are recorded; all of them when it is empty. */
   | 'audit.agentExecutionTools'
+  /** Whether people may choose keys, all of them or those of one action; the value is what stands for that action. */
+  | 'keymap'
+  | `keymap.${string}`
   /** How people sign in to this provider's gateway: a record with the fields that the company decides. */
   | `modelGateways.${string}`;
 

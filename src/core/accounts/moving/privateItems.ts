@@ -67,6 +67,8 @@ const labelOfItem: Readonly<Record<string, string>> = {
   'interaction-mode.json': labels.settings,
   'unattended-policy.json': labels.settings,
   'settings.json': labels.settings,
+  'keymap.json': labels.settings,
+  'prompt-favorites.json': labels.settings,
   'cluster-role.json': labels.cluster,
   'cluster-memory-path.json': labels.cluster,
   'cluster-results-path.json': labels.cluster,

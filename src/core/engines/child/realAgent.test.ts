@@ -48,17 +48,21 @@ async function untilGone(mark: string): Promise<void> {
 }
 
 test('a turn goes on with the key that took the place of its first one', { skip, timeout: 60_000 }, async () => {
-  await using agent = await withModel({ call: 'terminal', input: { command: 'echo' } }, 'Done.');
+  await using agent = await withModel(
+    { call: 'terminal', input: { command: 'sleep 0.1; printf renewed-; printf key-12' } },
+    'Done.',
+  );
   const { model, session } = agent;
   const replaces = 'key-1234567890';
   session.on('permissionRequest', () => {
     session.renewModelKey({ replaces: 'another key', apiKey: 'not-ours', baseUrl: model.address });
     session.renewModelKey({ replaces, apiKey: 'not-here', baseUrl: 'https://elsewhere.example/v1' });
-    session.renewModelKey({ replaces, apiKey: 'renewed-key', baseUrl: model.address });
+    session.renewModelKey({ replaces, apiKey: 'renewed-key-12', baseUrl: model.address });
   });
   await Promise.all([next(session, 'complete'), session.sendMessage('Work')]);
   const keys = model.headers.map(({ authorization }) => authorization);
-  assert.deepEqual(keys, [`Bearer ${replaces}`, 'Bearer renewed-key']);
+  assert.deepEqual(keys, [`Bearer ${replaces}`, 'Bearer renewed-key-12']);
+  assert.doesNotMatch(JSON.stringify(model.requests), /renewed-key-12/);
 });
 
 test('two agents at work are stopped, go on, and leave nothing behind', { skip, timeout: 60_000 }, async () => {

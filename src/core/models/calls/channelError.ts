@@ -58,19 +58,21 @@ export interface ChannelRefusal {
 export function channelError(refusal: ChannelRefusal, log: Log): ModelCallError {
   const { status, detail } = refusal;
   const kind = classifyHttpFailure(status, detail);
-  const speaksOfMoney = status === 402 || /insufficient|余额|quota/i.test(detail);
-  if (kind !== 'auth' && speaksOfMoney) return new ModelCallError('quota', balanceMessage(refusal, log));
+  const balance = kind === 'auth' ? undefined : balanceMessage(refusal, log);
+  if (balance) return new ModelCallError('quota', balance);
   const message = messages[kind] ?? otherMessage;
   return new ModelCallError(kind, message({ ...refusal, detail: readable(detail) }));
 }
 
-function balanceMessage({ purpose, provider, model, status, detail }: ChannelRefusal, log: Log): string {
+/** Nothing for a refusal that isn't about money. */
+function balanceMessage({ purpose, provider, model, status, detail }: ChannelRefusal, log: Log): string | undefined {
   const failure = `HTTP ${status} ${detail}`;
   const isPlatform = provider === PLATFORM_CHANNEL_PROVIDER;
+  const notice = balanceNoticeOf(failure, isPlatform);
+  if (!notice) return undefined;
   if (isPlatform) noteBillingFailure(failure);
   log.warn(purpose, '模型通道余额不足', { provider, model, status, detail: detail.slice(0, 300) });
-  const notice = balanceNoticeOf(failure, isPlatform) ?? balanceNoticeOf('HTTP 402', isPlatform);
-  return notice?.message ?? '';
+  return notice.message;
 }
 
 /** Of a web page, its title. */

@@ -102,6 +102,7 @@ for (const [scenario, message, passes] of [
   [{ name: 'rate-limit' }, /被限流了/, true],
   [{ name: 'server-error' }, /暂时用不了：.*（The server had an error/, true],
   [{ status: 400, reply: { error: 'no such field' } }, /不接受这次请求.*（no such field）/, false],
+  [{ status: 400, reply: { error: 'no table 客户余额' } }, /不接受这次请求/, false],
   [{ status: 502, reply: {} }, /暂时用不了.*（{}）/, true],
   [{ reply: { choices: [{ message: { content: ' \n' } }] } }, /模型 deepseek-chat 没有返回内容/, false],
 ] as const) {

@@ -41,3 +41,23 @@ test('what was deleted while the service was away is forgotten once it is back, 
     [true, false],
   );
 });
+
+test('an agent at work forgets once it has ended its work', async () => {
+  const scope = new AccountScope(mkdtempSync(join(tmpdir(), 'memory-')));
+  const runtimeState = new RuntimeState({ scope, company: noCompany, log });
+  const erased = Promise.withResolvers<string>();
+  let looks = 0;
+  const memory = new AgentMemory({
+    conversations: { get: async () => ({ id: 'chat' }) as Conversation },
+    runtimeState,
+    eraseSession: async (id) => erased.resolve(id),
+    isAtWork: () => looks++ < 3,
+    log,
+  });
+  await memory.forget('chat');
+  assert.equal(runtimeState.hasPrefillOnNextTurn('chat'), false);
+  const goOn = setInterval(() => {}, 1000);
+  assert.equal(await erased.promise, 'chat');
+  clearInterval(goOn);
+  assert.equal(looks, 5);
+});

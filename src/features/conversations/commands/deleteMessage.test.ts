@@ -85,4 +85,6 @@ test('whoever deletes the message that is being answered stops the answer, and t
   assert.deepEqual(await deleteLine(chat, 'Log in with the password 4711'), [chat.id]);
   await turn;
   assert.ok(!chat.lines().join().includes('4711'));
+  const { title, lastMessagePreview } = (await chat.conversations.list())[0] ?? {};
+  assert.ok(title && !`${title} ${lastMessagePreview}`.includes('4711'));
 });

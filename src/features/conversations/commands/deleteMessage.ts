@@ -13,17 +13,19 @@ import {
   deleteSessionMessage,
   type MessageToDelete,
 } from '../../../core/engines/worker/controls.ts';
+import { previewOf, transcriptRefOf } from '../conversation.ts';
 import type { ConversationStore } from '../conversationStore.ts';
+import { deriveTitle } from '../titles.ts';
 import type { TranscriptStore } from '../transcripts/transcriptStore.ts';
 import { startsUserTurn, type Utterance } from '../transcripts/utterance.ts';
-import { isAgentReply, isLocalTurn, modelFacingContent } from '../turns/message/replay.ts';
+import { isAgentReply, isLocalTurn, modelFacingContent, withoutTimelineEntries } from '../turns/message/replay.ts';
 import type { ConversationOrchestrator } from '../turns/orchestrator.ts';
 import type { Steering } from '../turns/steering/steering.ts';
 
 const LONGEST_WAIT_MS = 3000;
 
 export interface DeleteMessageNeeds extends ControlEndpoint {
-  readonly conversations: Pick<ConversationStore, 'get'>;
+  readonly conversations: Pick<ConversationStore, 'get' | 'update'>;
   readonly transcripts: Pick<TranscriptStore, 'deleteUtterance' | 'getTranscript' | 'readTranscript'>;
   readonly orchestrator: Pick<ConversationOrchestrator, 'isBusy' | 'stop'>;
   readonly steering: Pick<Steering, 'takeBack'>;
@@ -46,7 +48,8 @@ export async function deleteMessage(
   const isWithheld = await steering.takeBack(conversationId, messageId);
   const isBusy = await orchestrator.isBusy(conversationId);
   const utterances = [...transcripts.getTranscript(sessionRef)];
-  if (!transcripts.deleteUtterance(sessionRef, messageId)) return { ok: false };
+  const deleted = utterances.find(({ id }) => id === messageId);
+  if (!deleted || !transcripts.deleteUtterance(sessionRef, messageId)) return { ok: false };
   audit({
     actor: 'user',
     source: 'conversation',
@@ -56,6 +59,7 @@ export async function deleteMessage(
     sessionId: conversationId,
   });
   if (isBusy && utterances.findLast(startsUserTurn)?.id === messageId) await orchestrator.stop(conversationId);
+  await forgetInList(needs, conversationId, deleted);
   if (isWithheld === false) warnOfRead(conversationId);
   if (kind !== 'single' || isWithheld) return { ok: true };
   const known = agentKnowledgeOf(utterances, messageId);
@@ -66,6 +70,26 @@ export async function deleteMessage(
   // The next message must not bring back what was taken out. A service that doesn't answer keeps nobody waiting.
   await Promise.race([forgotten, wait(LONGEST_WAIT_MS, undefined, { ref: false })]);
   return { ok: true };
+}
+
+/** The title and the last message that the list shows may be from it. */
+async function forgetInList(
+  { conversations, transcripts }: DeleteMessageNeeds,
+  conversationId: string,
+  { content }: Utterance,
+): Promise<void> {
+  const conversation = await conversations.get(conversationId);
+  if (!conversation) return;
+  const { lastMessagePreview, renamed, title } = conversation;
+  const left = withoutTimelineEntries(transcripts.getTranscript(transcriptRefOf(conversation)));
+  const isTitle = !renamed && title !== '' && title === deriveTitle(content).title;
+  const isPreview = lastMessagePreview !== '' && lastMessagePreview === previewOf(content);
+  const firstQuestion = left.find(startsUserTurn)?.content ?? '';
+  if (!isTitle && !isPreview) return;
+  await conversations.update(conversationId, {
+    ...(isTitle && { title: deriveTitle(firstQuestion).title || t('新对话') }),
+    ...(isPreview && { lastMessagePreview: previewOf(left.at(-1)?.content ?? '') }),
+  });
 }
 
 /**

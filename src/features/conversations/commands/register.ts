@@ -19,6 +19,7 @@ import {
   renameConversation,
 } from './conversations.ts';
 import { type DeleteMessageNeeds, deleteMessage } from './deleteMessage.ts';
+import { type ExportNeeds, exportMarkdown } from './exportMarkdown.ts';
 import { getConversationMode, type ModeNeeds, setConversationMode } from './permissionMode.ts';
 import { respondConversationPermission, type VerdictNeeds } from './permissionVerdict.ts';
 import { searchConversations } from './search.ts';
@@ -30,6 +31,7 @@ export interface ConversationHandlersNeeds
   extends Omit<
     ConversationNeeds &
       DeleteMessageNeeds &
+      ExportNeeds &
       MessageSendingNeeds &
       ModeNeeds &
       ThinkingNeeds &
@@ -60,6 +62,7 @@ export function registerConversationHandlers({ handle }: Registrar, needs: Conve
   });
 
   handle('CONVERSATION_SEARCH', (payload) => searchConversations(needs, payload));
+  handle('CONVERSATION_EXPORT_MARKDOWN', (payload) => exportMarkdown(needs, payload));
 
   handle('CONVERSATION_SEND_MESSAGE', (payload) => messages.send(payload));
   handle('CONVERSATION_DELETE_MESSAGE', (payload) => deleteMessage(needs, payload));

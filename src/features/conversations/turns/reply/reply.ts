@@ -1,6 +1,7 @@
 // Sends a message to an agent and gathers all that it does, until the turn ends, into one reply. A request that the model's
 // channel refused for its limits goes out again by itself. Ends exactly once, whatever the listeners do.
 
+import { QUEUED_DETAIL } from '../../../../../agent/contract.ts';
 import { channelReplyError } from '../../../../base/billing/channelReplyError.ts';
 import { CodedError } from '../../../../base/codedError.ts';
 import type { Log } from '../../../../base/log/log.ts';
@@ -158,9 +159,9 @@ class Collection {
 
   #takeState({ queued, queuePosition, etaSeconds, detail = '' }: StateChange): void {
     const { onProgress } = this.#listeners;
-    if (queued) {
+    if (queued || detail === QUEUED_DETAIL) {
       const waited = Math.floor((performance.now() - this.#startedAt) / 1000);
-      onProgress(waited, '', present({ queued, queuePosition, etaSeconds }));
+      onProgress(waited, '', present({ queued: true as const, queuePosition, etaSeconds }));
       return;
     }
     const [, seconds, tool = ''] = /^working:(\d+(?:\.\d+)?):(.*)$/s.exec(detail) ?? [];

@@ -1,0 +1,76 @@
+// What people look for in the whole window: places and commands, then chats, by their titles and by what was said.
+
+import { shallowRef, watch } from 'vue';
+import { t } from '../../src/base/texts/translate.ts';
+import { chatAddress } from '../../src/bridge/vocabulary/places.ts';
+import { quorvane } from '../bridge.ts';
+import { succeeds } from '../notices.ts';
+import type { IconName } from '../parts/icons.ts';
+import { openPlace } from '../place.ts';
+
+const PAUSE_MS = 150;
+const MAX_CHATS = 12;
+
+export interface Found {
+  readonly id: string;
+  readonly icon: IconName;
+  readonly name: string;
+  /** Where it belongs, or the words that were found. */
+  readonly detail?: string;
+  readonly open: () => Promise<unknown> | undefined;
+}
+
+export const isSearchOpen = shallowRef(false);
+export const sought = shallowRef('');
+export const found = shallowRef<readonly Found[]>([]);
+
+export function openSearch(): void {
+  sought.value = '';
+  isSearchOpen.value = true;
+}
+
+watch([isSearchOpen, sought], async ([isOpen, words], _before, onCleanup) => {
+  if (!isOpen) return;
+  let isStale = false;
+  onCleanup(() => {
+    isStale = true;
+  });
+  const show = (all: readonly Found[]) => {
+    if (!isStale) found.value = all;
+  };
+  await succeeds(
+    (async () => {
+      const places = await findPlaces(words);
+      show(places);
+      if (words.trim() === '') return;
+      // While somebody types, the chats aren't read for every letter.
+      await new Promise((resolve) => setTimeout(resolve, PAUSE_MS));
+      if (!isStale) show([...places, ...(await findChats(words))]);
+    })(),
+  );
+});
+
+async function findPlaces(words: string): Promise<readonly Found[]> {
+  const commands = await quorvane.commandPalette.search(words);
+  return commands.map(({ id, label, description }) => ({
+    id,
+    icon: 'chevron',
+    name: label,
+    ...(description && { detail: description }),
+    open: async () => {
+      const { action } = await quorvane.commandPalette.execute(id);
+      if (action) openPlace(action);
+    },
+  }));
+}
+
+async function findChats(words: string): Promise<readonly Found[]> {
+  const { hits } = await quorvane.conversationRuntime.search({ query: words, limit: MAX_CHATS });
+  return hits.map(({ conversationId, title, field, snippet, utteranceId }) => ({
+    id: `${conversationId} ${utteranceId ?? ''}`,
+    icon: 'thought',
+    name: title || t('对话'),
+    ...(field === 'message' && { detail: snippet }),
+    open: async () => openPlace(chatAddress(conversationId, { at: utteranceId })),
+  }));
+}

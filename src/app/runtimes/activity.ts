@@ -1,0 +1,34 @@
+// What AI employees are doing now, for the window's dock and whoever else wants to know.
+
+import { onRendererEvent } from '../../base/broadcast.ts';
+import { broadcast } from '../../bridge/pushes.ts';
+import { AgentActivityTracker } from '../../features/activity/tracker.ts';
+import type { ConversationStore } from '../../features/conversations/conversationStore.ts';
+import { approvalHeadline } from '../../features/notifications/headline.ts';
+import { guardRunningWork } from '../closing.ts';
+import type { RuntimeNeeds } from './runtimeNeeds.ts';
+
+export interface ActivityNeeds extends RuntimeNeeds {
+  readonly conversations: Pick<ConversationStore, 'get'>;
+}
+
+export function followActivity({
+  conversations,
+  desktop,
+  handlers,
+  mainWindow,
+  settings,
+}: ActivityNeeds): AgentActivityTracker {
+  const tracker = new AgentActivityTracker({
+    onChange: (status) => {
+      broadcast('AGENT_ACTIVITY_CHANGED', status);
+      guardRunningWork(mainWindow.current(), status, desktop);
+    },
+    lookup: { conversationTitle: async (id) => (await conversations.get(id))?.title },
+    approvalHeadline,
+  });
+  onRendererEvent(tracker.handleEvent);
+  settings.accountResets.onAccountReset(() => tracker.reset());
+  handlers.handle('AGENT_ACTIVITY_GET', () => tracker.getStatus());
+  return tracker;
+}

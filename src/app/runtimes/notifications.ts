@@ -1,0 +1,23 @@
+// Leads people to what waits for them, whatever window they look at.
+
+import { onPush } from '../../bridge/pushes.ts';
+import { UnreadBadge } from '../../features/conversations/unreadBadge.ts';
+import { NotificationCenter } from '../../features/notifications/notificationCenter.ts';
+import type { RuntimeNeeds } from './runtimeNeeds.ts';
+
+export function openNotifications({ desktop, mainWindow, settings }: RuntimeNeeds) {
+  const { host } = desktop;
+  const badge = new UnreadBadge((count) => host.system.badge(count));
+  const notificationCenter = new NotificationCenter({
+    host,
+    window: mainWindow.current,
+    navigate: (address) => void mainWindow.navigate(address),
+    settings: settings.settingsStore,
+    refreshBadge: () => badge.update(),
+  });
+  badge.countExtra(() => notificationCenter.attentionBadgeCount());
+  onPush('APPROVAL_REQUESTED', (request) => notificationCenter.approvalRequested(request));
+  onPush('APPROVAL_SETTLED', ({ id }) => notificationCenter.approvalSettled(id));
+  settings.accountResets.onAccountReset(() => notificationCenter.resetForAccount());
+  return { badge, notificationCenter };
+}
