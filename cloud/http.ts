@@ -12,11 +12,9 @@ import { sameText } from './sameText.ts';
 
 export interface Call {
   readonly method: string;
-  /** The cloud's own address, whatever the caller names as host. */
-  readonly cloud: string;
-  /** Begins with the cloud's address. */
+  /** With the cloud's own address as origin, whatever the caller names as host. */
   readonly url: URL;
-  /** What follows that. */
+  /** Without the secret that may stand first. */
   readonly path: string;
   /** Named parts of the route's path. */
   readonly params: Readonly<Record<string, string | undefined>>;
@@ -32,6 +30,8 @@ export type Route = readonly [method: string, path: string, handle: (call: Call)
 
 export interface Service {
   readonly routes: readonly Route[];
+  /** Every route asks for a key by itself, so its callers needn't know the cloud's secret. */
+  readonly asksForKeys?: true;
   /** For services whose clients expect another form than {message, code}. */
   readonly refusalBody?: (refusal: Refusal) => unknown;
 }
@@ -70,7 +70,7 @@ interface Listening {
 
 interface ListenOptions {
   readonly port: number;
-  /** Stands first in every path: only who knows it is answered, since other users of the machine reach the port, too. */
+  /** Stands first in paths: only who knows it is answered, since other users of the machine reach the port, too. */
   readonly secret: string;
   readonly services: readonly Service[];
   readonly log: (line: string) => void;
@@ -89,11 +89,12 @@ export async function listen({
   log,
   intercept = withoutChange,
 }: ListenOptions): Promise<Listening> {
-  const table = services.flatMap(({ routes, refusalBody = plainRefusalBody }) =>
+  const table = services.flatMap(({ routes, asksForKeys, refusalBody = plainRefusalBody }) =>
     routes.map(([method, path, handle]) => ({
       method,
       pattern: new URLPattern({ pathname: path }),
       handle,
+      asksForKeys,
       refusalBody,
     })),
   );
@@ -102,17 +103,19 @@ export async function listen({
     const { method = 'GET', headers } = request;
     if (![headers.host ?? '', headers.origin ?? 'localhost'].every((name) => OWN_NAME.test(name)))
       return Response.json({ message: 'Not for other machines' }, { status: 403 });
-    const origin = `http://127.0.0.1:${request.socket.localPort}`;
-    const url = new URL(`${origin}${request.url}`);
-    const [, given = '', path = '/'] = /^\/([^/]*)(\/.*)?$/.exec(url.pathname) ?? [];
-    if (!sameText(given, secret))
+    const url = new URL(`http://127.0.0.1:${request.socket.localPort}${request.url}`);
+    const [, first = '', rest = '/'] = /^\/([^/]*)(\/.*)?$/.exec(url.pathname) ?? [];
+    const isTrusted = sameText(first, secret);
+    const path = isTrusted ? rest : url.pathname;
+    const route = table.find(
+      (one) => (isTrusted || one.asksForKeys) && one.method === method && one.pattern.test({ pathname: path }),
+    );
+    if (!route && !isTrusted)
       return Response.json({ message: 'Use the whole address that the cloud gave when it started' }, { status: 403 });
-    const route = table.find((one) => one.method === method && one.pattern.test({ pathname: path }));
     if (!route) return Response.json({ message: `Cannot ${method} ${path}` }, { status: 404 });
     try {
       const call: Call = {
         method,
-        cloud: `${origin}/${secret}`,
         url,
         path,
         params: route.pattern.exec({ pathname: path })?.pathname.groups ?? {},

@@ -62,7 +62,11 @@ test('a new user signs in, gets a key and models, and a streamed reply uses a to
 
   const [provided] = (await get('/api/user/api-keys', session.accessToken)).body;
   const [token] = (await get('/relay/api/tokens', session.accessToken)).body;
-  assert.deepEqual(provided, { provider: 'quorvane', apiKey: token.key, baseUrl: `${cloud.url}/relay/v1` });
+  assert.deepEqual(provided, {
+    provider: 'quorvane',
+    apiKey: token.key,
+    baseUrl: new URL('/relay/v1', cloud.url).href,
+  });
   assert.match(token.key, /^sk-/);
   const balance = (await get('/relay/api/auth/me', session.accessToken)).body;
   assert.ok(BigInt(balance.quota) > BigInt(balance.bonusQuota) && BigInt(balance.bonusQuota) > 0n);
@@ -274,6 +278,8 @@ test('only who knows the whole address is answered, and nobody steers a cloud th
   ] as const) {
     assert.equal((await send(`${url}/api/auth/login`, 'POST', signIn)).status, status);
   }
+  assert.equal((await send(`${origin}/relay/api/pricing/public`)).status, 403);
+  assert.equal((await send(`${origin}/relay/v1/models`)).status, 401);
   assert.equal((await send(`${plain.url}/_cloud/requests`)).status, 404);
   await plain.close();
 });

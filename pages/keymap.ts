@@ -2,6 +2,7 @@
 // keys hold.
 
 import { shallowRef } from 'vue';
+import { t } from '../src/base/texts/translate.ts';
 import type { KeyBinding } from '../src/bridge/requests/keymap.ts';
 import { KEYMAP_ACTIONS, type KeyActionName, MOD_ORDER } from '../src/bridge/vocabulary/keys.ts';
 import { quorvane } from './bridge.ts';
@@ -24,6 +25,12 @@ export async function changeKeys(action: KeyActionName, keys: string): Promise<v
 export const keysOf = (action: KeyActionName): string =>
   keyBindings.value.find((binding) => binding.action === action)?.keys ??
   KEYMAP_ACTIONS[action].keys.replace('Mod', primaryModifier);
+
+/** What a button does, with the keys that do the same. */
+export function withKeys(name: string, action: KeyActionName): string {
+  const keys = keysOf(action);
+  return keys ? t('{name}（{keys}）', { name, keys }) : name;
+}
 
 export const isPressed = (event: KeyboardEvent, action: KeyActionName): boolean => keysIn(event) === keysOf(action);
 

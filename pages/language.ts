@@ -2,7 +2,8 @@
 // the user has chosen since.
 
 import { shallowRef } from 'vue';
-import { registerDictionary, setLocale, setOutputFilter } from '../src/base/texts/translate.ts';
+import { isolated } from '../src/base/texts/direction.ts';
+import { registerDictionary, setLocale, setOutputFilter, setValueFrame } from '../src/base/texts/translate.ts';
 import { isRtl, isSupportedLocale, normLocale, type UiLocale } from '../src/base/texts/uiLocale.ts';
 import { LOCALE_STORAGE_KEY } from '../src/bridge/page/pageLocale.ts';
 import sharedArabic from '../src/bridge/vocabulary/texts/ar.json' with { type: 'json' };
@@ -27,6 +28,7 @@ export function startLanguage(): void {
     void language.value; // read, so that what shows the text depends on it
     return text;
   });
+  setValueFrame(isolated);
   show(sessionStorage.getItem(LOCALE_STORAGE_KEY) ?? quorvane.bootLocale);
   quorvane.locale.onChanged(show);
 }

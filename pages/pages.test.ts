@@ -235,7 +235,7 @@ test('arrows walk through the list, and a conversation is deleted only after a s
   await page.focus('nav [tabindex="0"]');
   await page.keyboard.press('ArrowDown');
   await page.keyboard.press('Enter');
-  await shows('Holiday announcement', 'main h2');
+  await shows('Holiday announcement', 'main h1');
   await page.focus('nav [tabindex="0"]');
   await page.keyboard.press('Delete');
   await page.locator('dialog button').click();
@@ -256,7 +256,7 @@ test('a conversation gets another title where it stands; Escape leaves the old o
     await page.waitForSelector('[name=title]:focus');
     await page.keyboard.type(title);
     await page.keyboard.press(key);
-    await page.waitForFunction(() => document.querySelector('main h2')?.textContent?.trim() === 'Budget');
+    await page.waitForFunction(() => document.querySelector('main h1')?.textContent?.trim() === 'Budget');
   }
   await shows('Budget', 'nav .title');
 });

@@ -6,6 +6,7 @@ import { once } from 'node:events';
 import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
+import { cloudVariables } from '../cloud/addresses.ts';
 import { type CloudOptions, startCloud } from '../cloud/server.ts';
 import type { TestAnswer, TestRequest, TestWish } from '../src/app/testChannel.ts';
 import { readRegisteredBackgroundPids } from '../src/base/processes/backgroundPids.ts';
@@ -63,7 +64,7 @@ export async function startApplication(options: ApplicationOptions = {}): Promis
     HOME: home,
     QUORVANE_BROWSER: process.env.QUORVANE_BROWSER ?? '/usr/bin/chromium',
     QUORVANE_USER_DATA_DIR: join(folder, 'data'),
-    QUORVANE_CLOUD_URL: cloud.url,
+    ...cloudVariables(cloud.url),
     QUORVANE_TEST_CHANNEL: '1',
   };
 

@@ -1,11 +1,12 @@
 // What people feel of the whole application: how soon it can be used, how soon an answer begins and how fast it is
 // written, and whether a day's work makes it heavier. What the model itself takes is measured at the same relay.
 
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type Cloud, startCloud } from '../cloud/server.ts';
 import { silentLog } from '../src/base/log/log.ts';
+import { number, record } from '../src/base/loose.ts';
 import { median } from '../src/base/median.ts';
 import { AccountScope } from '../src/core/accounts/accountScope.ts';
 import { ConversationStore } from '../src/features/conversations/conversationStore.ts';
@@ -164,11 +165,23 @@ export async function benchStart() {
       }
     }
     const [value, baseline] = [median(times[full] ?? []), median(times[empty] ?? [])];
-    return { name: `start with ${CONVERSATIONS} conversations`, value, baseline, unit: 'ms', atMost: 1.2 };
+    return [
+      { name: 'reading the main code', value: median(readingTimes(join(empty, 'data'))), unit: 'ms', atMost: 300 },
+      { name: `start with ${CONVERSATIONS} conversations`, value, baseline, unit: 'ms', atMost: 1.2 },
+    ];
   } finally {
     await cloud.close();
     rmSync(folder, { recursive: true, force: true });
   }
+}
+
+/** As the application noted them at each start. */
+function readingTimes(dataFolder: string): number[] {
+  const lines = readFileSync(join(dataFolder, 'logs', 'app.log'), 'utf8')
+    .trim()
+    .split('\n');
+  const entries = lines.map((line) => record(JSON.parse(line)));
+  return entries.flatMap(({ message, data }) => (message === '启动步骤: 读取代码' ? [number(record(data).cost)] : []));
 }
 
 async function fill(dataFolder: string): Promise<void> {

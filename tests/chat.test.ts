@@ -3,6 +3,7 @@ import { execFileSync, spawnSync } from 'node:child_process';
 import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
+import { setTimeout as wait } from 'node:timers/promises';
 import type { OpenedConversation } from '../src/bridge/requests/conversations.ts';
 import { startApplication } from './application.ts';
 import { Person } from './person.ts';
@@ -268,7 +269,8 @@ test('the words of a reply survive a crash, and the account’s key a start with
   const home = join(folder, 'data', 'accounts', person.accountHome());
   await until(() => readFileSync(join(home, 'transcripts', `${id}.jsonl.reply`), 'utf8').includes('You wrote:'));
   process.kill(pid(), 'SIGKILL');
-  rmSync(join(home, 'app-config-overrides.json'));
+  const keepers = ['app-config-overrides.json', 'quorvane-agent/.env', 'quorvane-agent/config.yaml'];
+  for (const keeper of keepers) rmSync(join(home, keeper));
   await cloud.fail('held-back', { path: '/api/user/api-keys' });
   await restart();
   const [, cutOff] = await person.utterancesOf(id);
@@ -278,6 +280,9 @@ test('the words of a reply survive a crash, and the account’s key a start with
   await cloud.prepare({ text: 'Of course.' });
   await person.send(id, 'Go on');
   await page.until(`quorvane.conversation.open('${id}').then(({ utterances }) => utterances.length === 3)`);
+  // By then, an agent that nobody keeps back runs.
+  await wait(1000);
+  assert.deepEqual(agentsOf(id), []);
   await cloud.recover();
   assert.equal((await person.linesOf(id)).at(-1), 'general_assistant: Of course.');
 });

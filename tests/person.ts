@@ -68,11 +68,15 @@ export class Person {
     await page.until(`document.querySelector('nav')`);
   }
 
+  /** Work that still runs may stop. */
   async signOut(): Promise<void> {
     const { page } = this.#application;
     await page.click('[name=settings]');
     await page.click('[name=sign-out]');
-    await page.until(`document.querySelector('[name=identifier]')`);
+    await page.until(`(() => {
+      document.querySelector('dialog.confirm[open] .danger')?.click();
+      return document.querySelector('[name=identifier]');
+    })()`);
   }
 
   /** Name of the folder of whoever signed in last. */

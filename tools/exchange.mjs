@@ -1,7 +1,7 @@
 // Puts a finished folder in the place of an older one. Whoever looks finds one of the two whole, also after a power cut; of
 // several that finish at once one stays. Plain JavaScript, since it also runs on the Node that happens to be installed.
 
-import { renameSync, rmSync } from 'node:fs';
+import { existsSync, renameSync, rmSync } from 'node:fs';
 
 /** Leaves everything as it was when the old folder can't be moved, as on Windows while its programs run. */
 export function exchangeFolder(finished, place) {
@@ -10,11 +10,11 @@ export function exchangeFolder(finished, place) {
   try {
     renameSync(finished, place);
   } catch (error) {
-    if (!['ENOTEMPTY', 'EEXIST', 'EPERM'].includes(error.code)) {
+    // Otherwise somebody else was faster.
+    if (!existsSync(place)) {
       if (hadOld) renameSync(old, place);
       throw error;
     }
-    // Somebody else was faster.
   }
   for (const left of [finished, old]) rmSync(left, { recursive: true, force: true, maxRetries: 3 });
 }

@@ -1,4 +1,6 @@
 import assert from 'node:assert/strict';
+import { existsSync, globSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { test } from 'node:test';
 import { brokenFloors } from './floors.ts';
 
@@ -8,6 +10,8 @@ for (const [path, imported] of [
   ['src/base/retry.ts', '../core/accounts/scope.ts'],
   ['src/core/models/brain.ts', '../engines/session.ts'],
   ['src/features/conversations/turn.ts', '../tasks/store.ts'],
+  ['src/features/tasks/store.ts', '../runs/run.ts'],
+  ['src/features/tasks/store.ts', '../nowhere/run.ts'],
   ['src/base/retry.ts', '../../agent/contract.ts'],
   ['src/core/engines/session.ts', '../../../agent/main.ts'],
   ['agent/main.ts', '../src/core/models/brain.ts'],
@@ -29,11 +33,26 @@ for (const [path, imported] of [
   test(`${path} may import ${imported}`, () => assert.deepEqual(broken(path, imported), []));
 }
 
-test('features that import each other in a circle are named once', () => {
+test('pages import nothing that needs Node, however far behind it is', () => {
   const files = [
-    { path: 'src/features/tasks/a.ts', text: "import type { B } from '../runs/b.ts';\n" },
-    { path: 'src/features/runs/b.ts', text: "export { c } from '../workflow/c.ts';\n" },
-    { path: 'src/features/workflow/c.ts', text: "const a = await import('../tasks/a.ts');\n" },
+    {
+      path: 'pages/chat.ts',
+      text: "import { a } from '../src/base/a.ts';\nimport type { C } from '../src/base/c.ts';\n",
+    },
+    { path: 'src/base/a.ts', text: "import { b } from './b.ts';\n" },
+    { path: 'src/base/b.ts', text: "import type { Stats } from 'node:fs';\n" },
+    { path: 'src/base/c.ts', text: "import { join } from 'node:path';\n" },
   ];
-  assert.equal(brokenFloors(files).length, 1);
+  assert.deepEqual(brokenFloors(files), []);
+  const needy = { path: 'src/base/b.ts', text: "import { stat } from 'node:fs';\n" };
+  assert.match(brokenFloors([...files, needy]).join(), /^pages\/chat\.ts: imports src\/base\/a\.ts/);
+});
+
+test('every folder of core and features begins with a README that says what it offers', () => {
+  const root = dirname(import.meta.dirname);
+  const rooms = globSync('src/{core,features}/*/', { cwd: root });
+  assert.deepEqual(
+    rooms.filter((room) => !existsSync(join(root, room, 'README.md'))),
+    [],
+  );
 });

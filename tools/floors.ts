@@ -1,25 +1,27 @@
-// The floors rule: a file imports from its own floor's allowed neighbours or from below, never from above; feature
-// folders don't import each other in a circle; only the desktop host's browser file drives a browser.
+// The floors rule: a file imports from its own floor's allowed neighbours or from below, never from above; in core and among
+// the features each folder imports only those before it; pages import nothing that needs Node; only the desktop host's
+// browser file drives a browser.
 
 import { globSync, readFileSync } from 'node:fs';
 import { dirname, join, posix, relative, sep } from 'node:path';
 
 /** Bottom to top. */
 const floors = ['src/host', 'src/base', 'src/bridge', 'src/core', 'src/features', 'src/app'];
-/** Inside core each folder imports only those before it. */
-const coreFolders = [
-  'accounts',
-  'models',
-  'runtime',
-  'governance',
-  'settings',
-  'company-data',
-  'approvals',
-  'engines',
-  'provisioning',
-  'repair',
-  'telemetry',
-];
+/** Each folder imports only those before it. What it needs of a later one is handed to it by `src/app/runtimes`. */
+const orders: Readonly<Record<string, readonly string[]>> = {
+  'src/core': [
+    ...['accounts', 'models', 'runtime', 'governance', 'settings', 'company-data', 'approvals', 'engines'],
+    ...['provisioning', 'repair', 'telemetry'],
+  ],
+  'src/features': [
+    ...['conversations', 'prompts', 'work-folders', 'memory', 'skills', 'connectors', 'hooks', 'plugins', 'set-up'],
+    ...['agent-bridge', 'workflow', 'tasks', 'runs', 'knowledge', 'processes', 'notifications', 'schedule', 'gateway'],
+    ...['cluster', 'browser', 'computer-use', 'media', 'digital-human', 'voice', 'solutions', 'studio', 'council'],
+    ...['office-overlay', 'intake', 'finance', 'workbenches', 'local-model', 'file-search', 'resources'],
+    ...['runtime-settings', 'migration', 'announcements', 'code-workspaces', 'command-palette', 'keymap', 'onboarding'],
+    ...['activity', 'pet'],
+  ],
+};
 /** It says what the agent's frames and tools are; the floors below core have no business with them. */
 const agentContractReaders = ['src/core', 'src/features', 'pages', 'agent'];
 const browserDriver = { package: 'puppeteer-core', file: 'src/host/browser/browser.ts' };
@@ -32,6 +34,8 @@ export interface Source {
 interface Import {
   readonly from: string;
   readonly to: string;
+  /** Gone when the code runs. */
+  readonly isType: boolean;
 }
 
 const isIn = (path: string, folder: string) => path === folder || path.startsWith(`${folder}/`);
@@ -41,7 +45,8 @@ const importPattern =
 export function importsOf({ path, text }: Source): Import[] {
   return [...text.matchAll(importPattern)].map((match) => {
     const name = match[1] ?? match[2] ?? match[3] ?? '';
-    return { from: path, to: name.startsWith('.') ? posix.join(posix.dirname(path), name) : name };
+    const to = name.startsWith('.') ? posix.join(posix.dirname(path), name) : name;
+    return { from: path, to, isType: /^\s*(import|export) type\b/.test(match[0]) };
   });
 }
 
@@ -60,46 +65,43 @@ function breach({ from, to }: Import): string | undefined {
     return 'agent and cloud import only src/base';
   }
   if (isIn(from, 'pages') && isIn(to, 'src') && !isIn(to, 'src/base') && !isIn(to, 'src/bridge')) {
-    return 'pages import only page-safe files of src/base and src/bridge';
+    return 'pages import only src/base and src/bridge';
   }
   if (isTest) return undefined;
   const [floorFrom, floorTo] = [from, to].map((path) => floors.findIndex((floor) => isIn(path, floor)));
   if (floorFrom === undefined || floorTo === undefined || floorFrom < 0 || floorTo < 0) return undefined;
   if (floorTo > floorFrom) return `${floors[floorFrom]} lies below ${floors[floorTo]}`;
-  if (isIn(from, 'src/core') && isIn(to, 'src/core')) {
-    const [roomFrom, roomTo] = [from, to].map((path) => coreFolders.indexOf(path.split('/')[2] ?? ''));
-    if ((roomFrom ?? 0) < (roomTo ?? 0))
-      return `${coreFolders[roomFrom ?? 0]} comes before ${coreFolders[roomTo ?? 0]}`;
-  }
-  if (isIn(from, 'src/features/conversations') && isIn(to, 'src/features') && !isIn(to, 'src/features/conversations')) {
-    return 'conversations import no other feature';
+  const floor = floors[floorTo] ?? '';
+  const order = floorFrom === floorTo ? orders[floor] : undefined;
+  const [roomFrom = '', roomTo = ''] = [from, to].map((path) => path.slice(floor.length + 1).split('/')[0]);
+  if (!order || roomFrom === roomTo) return undefined;
+  if (!order.includes(roomTo)) return `${roomTo} has no place in the order of tools/floors.ts`;
+  if (order.includes(roomFrom) && order.indexOf(roomFrom) < order.indexOf(roomTo)) {
+    return `${roomFrom} comes before ${roomTo}`;
   }
   return undefined;
 }
 
-/** Feature folders that import each other in a circle, each circle once. */
-function featureCircles(imports: readonly Import[]): string[] {
-  const featureOf = (path: string) => (isIn(path, 'src/features') ? path.split('/')[2] : undefined);
-  const neighbours = new Map<string, Map<string, Import>>();
-  for (const one of imports) {
-    const [from, to] = [featureOf(one.from), featureOf(one.to)];
-    if (!from || !to || from === to || one.from.endsWith('.test.ts')) continue;
-    neighbours.set(from, (neighbours.get(from) ?? new Map()).set(to, one));
-  }
-  const found = new Map<string, string>();
-  const walk = (feature: string, road: readonly string[]) => {
-    for (const [next, one] of neighbours.get(feature) ?? []) {
-      const start = road.indexOf(next);
-      if (start >= 0) {
-        const circle = road.slice(start);
-        const key = circle.toSorted().join();
-        if (!found.has(key))
-          found.set(key, `${one.from}: features import in a circle: ${[...circle, next].join(' → ')}`);
-      } else walk(next, [...road, next]);
+/** Pages run in a browser: neither what they import nor what that imports may need Node. */
+function nodeBehindPages(imports: readonly Import[]): string[] {
+  const running = imports.filter(({ isType }) => !isType);
+  const byFile = Map.groupBy(running, ({ from }) => from);
+  const needsNode = (file: string, seen: Set<string>): string | undefined => {
+    if (seen.has(file)) return undefined;
+    seen.add(file);
+    for (const { to } of byFile.get(file) ?? []) {
+      const found = to.startsWith('node:') ? `${file}, which needs ${to}` : needsNode(to, seen);
+      if (found) return found;
     }
+    return undefined;
   };
-  for (const feature of neighbours.keys()) walk(feature, [feature]);
-  return [...found.values()];
+  const fromPages = running.filter(
+    ({ from, to }) => isIn(from, 'pages') && !from.endsWith('.test.ts') && !isIn(to, 'pages'),
+  );
+  return fromPages.flatMap(({ from, to }) => {
+    const found = needsNode(to, new Set());
+    return found ? [`${from}: imports ${to}, but pages run without Node (${found})`] : [];
+  });
 }
 
 export function brokenFloors(sources: readonly Source[]): string[] {
@@ -108,7 +110,7 @@ export function brokenFloors(sources: readonly Source[]): string[] {
     const why = breach(one);
     return why ? [`${one.from}: imports ${one.to}, but ${why}`] : [];
   });
-  return [...breaches, ...featureCircles(imports)];
+  return [...breaches, ...nodeBehindPages(imports)];
 }
 
 export function readSources(root: string): Source[] {

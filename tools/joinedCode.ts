@@ -2,13 +2,13 @@
 // source has changed, and only then. Most packages are joined one by one, since they seldom change.
 
 import { mkdirSync, readFileSync, renameSync, statSync, writeFileSync } from 'node:fs';
-import { basename, dirname, join, relative } from 'node:path';
+import { basename, dirname, join, relative, resolve } from 'node:path';
 import type { BuildOptions } from 'esbuild';
 import manifest from '../package.json' with { type: 'json' };
 
 /** Each program's first file, then those that it loads by their path: workers, and code that can be exchanged alone. */
 const programs = {
-  app: ['src/app/boot/loader.ts', 'src/app/main.ts'],
+  app: ['src/app/boot/loader.ts', 'src/app/main.ts', 'src/base/documents/worksheetWorker.ts'],
   agent: ['agent/main.ts', 'agent/tools/searchWorker.ts'],
 };
 export type Program = keyof typeof programs;
@@ -22,7 +22,7 @@ const joinedAlone = Object.keys(manifest.dependencies).filter(
 );
 
 const root = dirname(import.meta.dirname);
-const inRoot = (path: string) => join(root, path);
+const inRoot = (path: string) => resolve(root, path);
 /** What else decides how joined code looks. */
 const recipe = ['tools/joinedCode.ts', 'tsconfig.json', 'node_modules/.installed-lock.json'];
 /** The clocks of file systems are a little behind. */
@@ -35,8 +35,11 @@ require('${first}');
 `;
 
 /** Gives the file to run. Its folder lies two below the root, as `src/base` does. */
-export async function joinCode(program: Program, folder = inRoot(`dist/${program}`)): Promise<string> {
-  if (!isCurrent(folder)) await joinProgram(programs[program], folder);
+export const joinCode = (program: Program): Promise<string> =>
+  joinSources(programs[program], inRoot(`dist/${program}`));
+
+export async function joinSources(sources: readonly string[], folder: string): Promise<string> {
+  if (!isCurrent(folder)) await joinAnew(sources, folder);
   return join(folder, 'start.cjs');
 }
 
@@ -55,7 +58,7 @@ function isCurrent(folder: string): boolean {
 const changedAt = (path: string) => statSync(inRoot(path), { throwIfNoEntry: false })?.mtimeMs ?? 0;
 const stampOf = (path: string) => `${changedAt(path)} ${statSync(inRoot(path), { throwIfNoEntry: false })?.size}`;
 
-async function joinProgram(sources: readonly string[], folder: string): Promise<void> {
+async function joinAnew(sources: readonly string[], folder: string): Promise<void> {
   const startedAt = Date.now() - CLOCK_STEP_MS;
   const { outputFiles, metafile } = await build({
     entryPoints: [...sources],

@@ -95,9 +95,9 @@ function installPackages() {
 /** Waits while another command installs packages here. A turn whose process is gone is over. */
 function takeTurn() {
   const turn = inRoot('dist', 'installing-packages');
-  mkdirSync(inRoot('dist'), { recursive: true });
   for (let looks = 0; ; looks++) {
     try {
+      mkdirSync(inRoot('dist'), { recursive: true });
       writeFileSync(turn, String(process.pid), { flag: 'wx' });
       return () => rmSync(turn, { force: true });
     } catch (error) {

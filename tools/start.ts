@@ -3,6 +3,7 @@
 // running. Without a display it plays one chat.
 
 import { type ChildProcess, spawn } from 'node:child_process';
+import { cloudVariables } from '../cloud/addresses.ts';
 import { startUsualCloud } from '../cloud/usualCloud.ts';
 import { type KeptWindow, startWithWindow, windowKeptBy } from '../src/host/browser/handover.ts';
 import { build } from './build.ts';
@@ -48,8 +49,10 @@ async function showApplication(): Promise<void> {
       for (const child of running) child.kill(signal);
     });
   }
-  const ownCloud = process.env.QUORVANE_CLOUD_URL ? undefined : await startUsualCloud();
-  if (ownCloud) process.env.QUORVANE_CLOUD_URL = ownCloud.url;
+  const { env } = process;
+  const ownCloud = env.QUORVANE_CLOUD_URL ? undefined : await startUsualCloud();
+  const cloudUrl = ownCloud?.url ?? env.QUORVANE_CLOUD_URL ?? '';
+  Object.assign(env, cloudVariables(cloudUrl, env.QUORVANE_RELAY_BASE_URL));
   const program = await build();
   process.exitCode = await runApplication(program, process.argv.slice(2));
   await ownCloud?.close();

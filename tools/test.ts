@@ -3,7 +3,7 @@
 // name.
 
 import { spawn } from 'node:child_process';
-import { globSync, mkdtempSync } from 'node:fs';
+import { copyFileSync, existsSync, globSync, mkdirSync, mkdtempSync, renameSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
@@ -42,9 +42,17 @@ function run(command: string, ...args: string[]): Promise<Outcome> {
 
 const typeErrorsElsewhere = new Set<string>();
 
-/** Type errors stand with their file's name first; those outside the chosen folders are somebody else's. */
-async function types(...command: [string, ...string[]]): Promise<Outcome> {
-  const { ok, output } = await run(...command);
+/**
+ * Type errors stand with their file's name first; those outside the chosen folders are somebody else's. What the compiler
+ * found last time spares it half of the work. Each run changes a copy, since others may run beside it.
+ */
+async function types(name: string, ...command: [string, ...string[]]): Promise<Outcome> {
+  const known = join(root, 'dist', `${name}.tsbuildinfo`);
+  const copy = `${known}.${process.pid}`;
+  mkdirSync(dirname(known), { recursive: true });
+  if (existsSync(known)) copyFileSync(known, copy);
+  const { ok, output } = await run(...command, '--noEmit', '--incremental', '--tsBuildInfoFile', copy);
+  if (existsSync(copy)) renameSync(copy, known);
   const lines = output.split('\n').filter((line) => line.trim() !== '');
   const errors = lines.filter(isChosen);
   for (const line of lines) if (!isChosen(line) && /^\S.*: error TS/.test(line)) typeErrorsElsewhere.add(line);
@@ -63,8 +71,8 @@ const pagesToo = chosen.length === 0 || chosen.some((path) => path.startsWith('p
 const vueTsc = "require('vue-tsc').run(require.resolve('typescript6/lib/tsc'))";
 const checks: Record<string, () => Outcome | Promise<Outcome>> = {
   'format and lint': () => run('biome', 'check', '--colors=off', '--max-diagnostics=30', ...chosen),
-  types: () => types('tsc', '--noEmit', '--pretty', 'false'),
-  ...(pagesToo && { 'types of pages': () => types('node', '-e', vueTsc, '--', '--noEmit', '-p', 'pages') }),
+  types: () => types('types', 'tsc', '--pretty', 'false'),
+  ...(pagesToo && { 'types of pages': () => types('pages', 'node', '-e', vueTsc, '--', '-p', 'pages') }),
   floors: () => lines(brokenFloors(readSources(root))),
   requests: () => lines(idleRequests(readSources(root))),
   translations: () => lines(missingTranslations(root).map(({ file, key, locales }) => `${file}: ${key} (${locales})`)),

@@ -32,7 +32,7 @@ test('in a long turn the task stays, and old messages are summarised in as many 
   for (let count = 0; count < 40; count++) {
     const calls = [{ id: `c${count}`, name: 'write_file', input: 'x'.repeat(3000) }];
     session.add({ role: 'assistant', content: `Step ${count}`, calls });
-    session.add({ role: 'tool', callId: `c${count}`, content: 'Written.' });
+    session.add({ role: 'tool', callId: `c${count}`, content: `Written ${count}.` });
   }
   const read: string[] = [];
   await makeRoom(session, window, false, async (conversation) => {
@@ -43,6 +43,9 @@ test('in a long turn the task stays, and old messages are summarised in as many 
   for (const conversation of read) assert.match(conversation, /Compare these/);
   assert.match(read.join(), /Step 0\b.*Step 9\b/s);
   assert.match(textOf(session), /Compare these.*Step 39/);
+  // No result is lost between what is summarised and what is kept.
+  const known = read.join() + textOf(session);
+  for (let count = 0; count < 40; count++) assert.ok(known.includes(`Written ${count}.`), `result ${count}`);
 });
 
 test('without a summary an excerpt takes its place', async () => {

@@ -8,6 +8,7 @@ for (const [status, detail, kind] of [
   [400, 'Your request exceeded model token limit: 131072', 'context_limit'],
   [400, 'Input token length too long', 'context_limit'],
   [400, "This model's maximum prompt length is 131072", 'context_limit'],
+  [400, 'Total tokens of image and text exceed max message tokens', 'context_limit'],
   [
     400,
     '{"code":"Arrearage","message":"Access denied, please make sure your account is in good standing."}',
@@ -18,6 +19,8 @@ for (const [status, detail, kind] of [
   [429, 'You exceeded your current quota, please check your plan and billing details', 'quota_exhausted'],
   [429, '{"code":"insufficient_quota","message":"Allocated quota exceeded"}', 'server_overloaded'],
   [400, 'The request failed because the input text includes sensitive content', 'policy_blocked'],
+  [400, 'Content Exists Risk', 'policy_blocked'],
+  [422, 'input new_sensitive', 'policy_blocked'],
   [400, 'API key not valid. Please pass a valid API key.', 'unauthorized'],
   [403, 'Country, region, or territory not supported', 'other'],
 ] as const) {

@@ -30,7 +30,7 @@ const kinds: readonly (readonly [FailureKind, readonly number[], RegExp?])[] = [
   [
     'context_limit',
     [400, 422, 500],
-    /context.{0,20}(length|window|limit|size)|prompt (is )?too long|too many tokens|maximum.{0,30}tokens|max(imum prompt)? length|range of input length|input.{0,20}too long|token limit|上下文|输入.{0,6}过长|prompt.{0,3}超长/i,
+    /context.{0,20}(length|window|limit|size)|prompt (is )?too long|too many tokens|(maximum|exceed).{0,30}tokens|reduce the length|max(imum prompt)? length|range of input length|input.{0,20}too long|token limit|上下文|输入.{0,6}过长|prompt.{0,3}超长/i,
   ],
   ['quota_exhausted', [402]],
   // Some call a mere rate by the name of an empty account.
@@ -45,7 +45,7 @@ const kinds: readonly (readonly [FailureKind, readonly number[], RegExp?])[] = [
   [
     'policy_blocked',
     [400, 403, 422],
-    /content.{0,3}(policy|filter|management)|safety|moderation|inappropriate|sensitive.{0,3}(content|information|words)|data_?inspection|flagged|敏感|违规|审核/i,
+    /content.{0,3}(policy|filter|management)|safety|moderation|inappropriate|sensitive.{0,3}(content|information|words)|new_sensitive|exists risk|high risk|data_?inspection|flagged|敏感|违规|审核/i,
   ],
   ['unauthorized', [400], /api.?key.{0,20}(not valid|invalid|incorrect)|invalid.{0,3}api.?key/i],
   // The place is refused, not the key.

@@ -6,9 +6,11 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Readable } from 'node:stream';
 import type { Loose } from '../../src/base/loose.ts';
+import { joinCode } from '../../tools/joinedCode.ts';
 import { linesOf } from '../chat/lines.ts';
 
-const program = join(import.meta.dirname, '..', 'start.mjs');
+/** The code as people run it. */
+const program = await joinCode('agent');
 const LONGEST_WAIT_MS = 20_000;
 
 export interface AgentOptions {

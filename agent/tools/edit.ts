@@ -48,11 +48,20 @@ function inAnyForm(content: string, old: string): readonly Place[] {
   const form = Array.from(old.replace(/\r?\n/g, '\n').normalize('NFC'), (letter) => {
     if (letter === '\n') return String.raw`\r?\n`;
     if (/[^\S\t]/.test(letter)) return String.raw`[^\S\t\r\n]`;
-    const apart = letter.normalize('NFD');
-    return apart === letter ? letter.replace(/[$()*+./?[\\\]^{|}]/, '\\$&') : `(?:${letter}|${apart})`;
+    const spellings = spellingsOf(letter);
+    return spellings.length > 1 ? `(?:${spellings.join('|')})` : letter.replace(/[$()*+./?[\\\]^{|}]/, '\\$&');
   });
   const found = content.matchAll(new RegExp(form.join(''), 'g'));
   return Array.from(found, ({ index, 0: { length } }) => ({ start: index, length }));
+}
+
+/** Each mark may be a character of its own: Vietnamese keyboards leave only the tones apart. */
+function spellingsOf(letter: string): readonly string[] {
+  const [base = '', ...marks] = letter.normalize('NFD');
+  const spellings = [marks, marks.toReversed()].flatMap((order) =>
+    order.map((_, joined) => (base + order.slice(0, joined).join('')).normalize('NFC') + order.slice(joined).join('')),
+  );
+  return [...new Set([letter, ...spellings])];
 }
 
 /** As in the lines that are replaced, else as in those around. */

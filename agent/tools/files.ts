@@ -1,7 +1,7 @@
 // Tools that read and write single files. An edit names text that stands exactly once in the file, or changes nothing. What
 // others write meanwhile is never lost: an edit is made anew, and a whole file is replaced only by whoever knows it.
 
-import { type Stats, statSync } from 'node:fs';
+import { lstatSync, type Stats, statSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { relative } from 'node:path';
 import { sha256Hex } from '../../src/base/digest.ts';
@@ -182,6 +182,9 @@ function statsOf(path: string): Stats | undefined {
   if (found?.isDirectory()) throw new Error(`${path} is a folder: use list_directory.`);
   // Reading a pipe or a device may never end, and no file may take its place.
   if (found && !found.isFile()) throw new Error(`${path} is a pipe or a device, not a file.`);
+  // Perhaps its drive isn't plugged in: a new file in its place would part the user from the old one.
+  if (!found && lstatSync(path, { throwIfNoEntry: false }))
+    throw new Error(`${path} is a link that leads nowhere now.`);
   return found;
 }
 

@@ -4,7 +4,7 @@
 import { spawnSync } from 'node:child_process';
 import { existsSync, realpathSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import type { TurnFrame } from '../contract.ts';
+import { ENVIRONMENT, type TurnFrame } from '../contract.ts';
 
 const PROBE_MS = 2000;
 
@@ -33,14 +33,15 @@ interface Sandbox {
 export function confinementOf(
   { approval_policy, sandbox_mode, writable_roots = [] }: TurnFrame,
   folder: string,
-  applicationData: string | undefined,
+  variables: Readonly<Record<string, string | undefined>>,
 ): Confinement | undefined {
   const isReadOnly = approval_policy?.mode === 'read_only';
   if (!isReadOnly && sandbox_mode !== 'workspace_write') return undefined;
   return {
     folder,
     writable: isReadOnly ? [] : [folder, ...writable_roots],
-    hidden: applicationData ? [applicationData] : [],
+    // Through the sockets of the user's session, other programs would do whatever the command may not.
+    hidden: [variables[ENVIRONMENT.dataFolder], variables.XDG_RUNTIME_DIR].filter((path) => path !== undefined),
   };
 }
 
@@ -116,6 +117,8 @@ function bubblewrapArgs(confinement: Confinement): readonly string[] {
     ...['--ro-bind', '/', '/'],
     ...places.flatMap(([path, access]) => mounts[access](path)),
     ...['--unshare-pid', '--dev', '/dev', '--proc', '/proc'],
+    // An administrator could take away what hides a folder.
+    ...['--cap-drop', 'ALL'],
     // What is written there would be lost without a word.
     ...places.flatMap(([path, access]) => (access === 'none' ? ['--remount-ro', path] : [])),
   ];

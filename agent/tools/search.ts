@@ -43,7 +43,8 @@ export const searchTool: Tool<'search_files'> = {
     // The system's own word says best what is wrong.
     await stat(place);
     const pattern = text(input.pattern) ? patternOf(text(input.pattern)) : undefined;
-    const findings = await search({ place, files: text(input.files) || '*', pattern }, context.signal);
+    const wanted = { place, files: text(input.files) || '*', pattern, applicationData: context.applicationData };
+    const findings = await search(wanted, context.signal);
     const { found, leftOut, ending } = findings;
     return [
       ...(found.length > 0 ? found.slice(0, MAX_MATCHES) : ending ? [] : ['[Nothing found.]']),

@@ -1,10 +1,11 @@
 // Looks through files in a thread of its own, so that a pattern that takes for ever can be ended. It tells what it finds as
 // it goes.
 
-import { type Dirent, readdirSync, readFileSync, realpathSync, statSync } from 'node:fs';
+import { type Dirent, existsSync, readdirSync, readFileSync, realpathSync, statSync } from 'node:fs';
 import { basename, join, matchesGlob, relative, sep } from 'node:path';
 import { setFlagsFromString } from 'node:v8';
 import { parentPort, workerData } from 'node:worker_threads';
+import { isPathInside } from '../../src/base/files/insideRoot.ts';
 import { HOLDS_SECRETS } from '../../src/base/files/secretFiles.ts';
 import { linesOf, textOf } from './textFile.ts';
 
@@ -15,6 +16,8 @@ export interface Search {
   readonly files: string;
   /** For lines; without it, files are searched. */
   readonly pattern?: RegExp | undefined;
+  /** Looked through only when the search begins in it. */
+  readonly applicationData?: string | undefined;
 }
 
 export interface Finding {
@@ -33,7 +36,14 @@ const skippedFolders = new Set(['.git', '.hg', '.svn', '.venv', '__pycache__', '
 setFlagsFromString('--enable-experimental-regexp-engine-on-excessive-backtracks');
 
 const tell = (finding: Finding) => parentPort?.postMessage(finding);
-const { place, files, pattern }: Search = workerData;
+const { place, files, pattern, applicationData }: Search = workerData;
+const root = realpathSync(place);
+const ownFolder = applicationData && existsSync(applicationData) ? realpathSync(applicationData) : undefined;
+const isOwnData = (path: string) => ownFolder !== undefined && isPathInside(ownFolder, path);
+/** Whoever names such a place has a person's word. */
+const maySeeSecrets = HOLDS_SECRETS.test(place) || HOLDS_SECRETS.test(root);
+const holdsSecrets = (path: string) => !maySeeSecrets && HOLDS_SECRETS.test(path);
+const maySeeOwnData = isOwnData(root);
 const nameOf = (path: string) => relative(place, path) || basename(path);
 
 void search();
@@ -41,8 +51,7 @@ void search();
 async function search(): Promise<void> {
   for (const path of statSync(place).isFile() ? [place] : filesIn(place)) {
     if (!pattern) tell({ found: path });
-    else if (HOLDS_SECRETS.test(path) && !HOLDS_SECRETS.test(place))
-      tell({ leftOut: `${nameOf(path)} (holds secrets)` });
+    else if (holdsSecrets(path)) tell({ leftOut: `${nameOf(path)} (holds secrets)` });
     else await searchLines(path, pattern);
   }
 }
@@ -52,6 +61,8 @@ function* filesIn(folder: string): Generator<string> {
     const path = join(folder, entry.name);
     if (entry.isDirectory()) {
       if (skippedFolders.has(entry.name)) tell({ leftOut: nameOf(path) });
+      // No link is followed on the way.
+      else if (!maySeeOwnData && isOwnData(join(root, relative(place, path)))) tell({ leftOut: nameOf(path) });
       else yield* filesIn(path);
     } else if (entry.isFile() ? isWanted(path) : leadsToFile(path)) {
       yield path;
@@ -68,14 +79,24 @@ function entriesOf(folder: string): readonly Dirent[] {
   }
 }
 
-/** A link may lead out of the folder that the call was allowed for. Folders inside are seen without it. */
+/** A link may lead to what the call wasn't allowed for. Folders inside are seen without it. */
 function leadsToFile(link: string): boolean {
-  const target = statSync(link, { throwIfNoEntry: false });
-  if (!target || !(target.isDirectory() || (target.isFile() && isWanted(link)))) return false;
-  const path = realpathSync(link);
-  const isInside = !relative(realpathSync(place), path).startsWith('..');
-  if (!isInside) tell({ leftOut: `${nameOf(link)} (leads to ${path})` });
-  return isInside && target.isFile();
+  const path = targetOf(link);
+  if (path === undefined) return false;
+  const target = statSync(path);
+  if (!target.isDirectory() && !(target.isFile() && isWanted(link))) return false;
+  const isOpen = isPathInside(root, path) && !holdsSecrets(path) && (maySeeOwnData || !isOwnData(path));
+  if (!isOpen) tell({ leftOut: `${nameOf(link)} (leads to ${path})` });
+  return isOpen && target.isFile();
+}
+
+/** Nothing when it leads nowhere, or in a circle. */
+function targetOf(link: string): string | undefined {
+  try {
+    return realpathSync(link);
+  } catch {
+    return undefined;
+  }
 }
 
 function isWanted(path: string): boolean {

@@ -78,7 +78,8 @@ export const terminalTool: Tool<'terminal'> = {
 
 /** Whoever may only read stays in it, whatever he asks for. */
 function confinementFor({ outside_sandbox }: Loose, { confinement }: ToolContext): Confinement | undefined {
-  return outside_sandbox === true && confinement?.writable.length ? undefined : confinement;
+  const mayLeave = outside_sandbox === true && confinement?.writable.length;
+  return confinement && !mayLeave && commandSandbox() ? confinement : undefined;
 }
 
 function start(
@@ -100,7 +101,7 @@ function start(
 /** What the sandbox refuses looks like a fault of the machine. */
 function sandboxNote(output: string, confinement: Confinement | undefined): string {
   const isRefusal = /read-only file system|operation not permitted|permission denied/i.test(output);
-  if (!isRefusal || !confinement?.writable.length || !commandSandbox()) return '';
+  if (!isRefusal || !confinement?.writable.length) return '';
   return `\n[Commands run in a sandbox that lets them write only in ${confinement.writable.join(', ')} and temporary folders. If the task needs more, call it again with "outside_sandbox": true; the user may be asked.]`;
 }
 
@@ -119,10 +120,11 @@ async function leftRunning(
   } catch (error) {
     console.error(`Background processes are not registered: ${error}`);
   }
-  const notes = processes.map(
-    (process) => `\n[Goes on in the background, until "kill ${process.pid}": ${process.command}]`,
-  );
-  return notes.join('');
+  // From inside of one, nobody reaches what another call has started, and its first process minds no mere request.
+  const ending = (pid: number) => (isConfined ? `"kill -9 ${pid}" with "outside_sandbox": true` : `"kill ${pid}"`);
+  return processes
+    .map(({ pid, command }) => `\n[Goes on in the background, until ${ending(pid)}: ${command}]`)
+    .join('');
 }
 
 /** cmd.exe would leave out all lines but the first, and go to the system's folder from one of the network. */

@@ -19,6 +19,8 @@ export interface ToolContext {
   readonly sessionId: string;
   /** What commands see. */
   readonly environment: NodeJS.ProcessEnv;
+  /** The application's own data. */
+  readonly applicationData?: string | undefined;
   /** How far commands reach; absent: as far as the user's own programs. */
   readonly confinement?: Confinement | undefined;
   /** The files that the session knows, by path: a digest of the content that it last read or wrote. */

@@ -10,7 +10,7 @@ import {
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
-import { join } from 'node:path';
+import { join, relative } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as wait } from 'node:timers/promises';
 import { promisify } from 'node:util';
@@ -49,6 +49,7 @@ for (const [what, before, input, after] of [
     { old_text: 'Hợp đ', new_text: 'x' },
     `x${'ồng'.normalize('NFD')}`,
   ],
+  ['Vietnamese with its tones apart', 'h\u01a1\u0323p \u00e2\u0323p', { old_text: 'hợp ập', new_text: 'x' }, 'x'],
   ['words between blanks of Word', 'a\u00a0b\u202fc', { old_text: 'a b c', new_text: 'x' }, 'x'],
 ] as const) {
   test(`edits ${what}`, async () => {
@@ -214,6 +215,8 @@ test('no pipe is read, which would take for ever, and no device replaced', {
   execFileSync('mkfifo', [join(folder, 'pipe')]);
   await assert.rejects(use(readTool, folder, { path: 'pipe' }), /pipe or a device/);
   await assert.rejects(use(writeTool, folder, { path: 'pipe', content: 'x' }), /pipe or a device/);
+  symlinkSync(join(folder, 'unplugged', 'notes'), join(folder, 'notes'));
+  await assert.rejects(use(writeTool, folder, { path: 'notes', content: 'x' }), /leads nowhere/);
 });
 
 test('finds lines and names, but not in installed packages', async () => {
@@ -245,6 +248,27 @@ test('searches large, hidden and UTF-16 files, and says where it did not look', 
     lines.at(-1) ?? '',
     /^\[Left out: \.ssh\/id_rsa \(holds secrets\), linked \(leads to .*\), node_modules\./,
   );
+});
+
+test("a search sees neither secrets nor the application's own data on its way, also behind links", async () => {
+  const folder = emptyFolder();
+  for (const path of ['.ssh', 'data/workspace']) mkdirSync(join(folder, path), { recursive: true });
+  for (const path of ['.ssh/work', 'data/chats', 'data/workspace/plan', 'notes']) {
+    writeFileSync(join(folder, path), '4711');
+  }
+  for (const [link, target] of Object.entries({ key: '.ssh/work', old: 'data/chats', more: 'notes', round: 'round' })) {
+    symlinkSync(join(folder, target), join(folder, link));
+  }
+  const context = { ...contextOf(folder), applicationData: join(folder, 'data') };
+  const foundIn = async (path: string) =>
+    [...(await searchTool.run({ pattern: '4711', path }, context)).matchAll(/([^\n]+):1: 4711/g)].map(([, name = '']) =>
+      relative(folder, name),
+    );
+  assert.deepEqual(await foundIn('.'), ['more', 'notes']);
+  // Whoever names them has a person's word.
+  assert.deepEqual(await foundIn('.ssh'), ['.ssh/work']);
+  assert.deepEqual(await foundIn('key'), ['key']);
+  assert.deepEqual(await foundIn('data/workspace'), ['data/workspace/plan']);
 });
 
 test('a stop ends a search that would take for ever', async () => {

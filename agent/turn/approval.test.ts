@@ -20,6 +20,7 @@ for (const [what, tool, input, asks] of [
   ['a file of the working folder', readTool, { path: 'a.txt' }, false],
   ['a search there', searchTool, { pattern: 'x' }, false],
   ['a key that lies there', readTool, { path: '.ssh/id_ed25519' }, true],
+  ["the application's own data", readTool, { path: 'data/chats' }, true],
   ['a folder of keys', listTool, { path: '.aws' }, true],
   ['two files there', compareTool, { left: 'a.txt', right: 'b.txt' }, false],
   ['a second file elsewhere', compareTool, { left: 'a.txt', right: join(tmpdir(), 'b.txt') }, true],
@@ -29,7 +30,7 @@ for (const [what, tool, input, asks] of [
     let questions = 0;
     const ask = async () => ({ allowed: ++questions > 0 });
     const turn = { id: 't', frame: {}, desk: { ask }, home: { mask: String } } as unknown as RunningTurn;
-    const context = { folder, home: folder } as ToolContext;
+    const context = { folder, home: folder, applicationData: join(folder, 'data') } as ToolContext;
     assert.deepEqual(await new Approvals().decide(tool, input, context, turn), { allowed: true });
     assert.equal(questions > 0, asks);
   });

@@ -34,6 +34,10 @@ function placeOf(path: string): string | undefined {
   return found.ok ? found.realPath : undefined;
 }
 
+/** The application's data may lie in the working folder. Where that lies among the data, it is there for the employee. */
+const isOwnData = (path: string, { applicationData, folder }: ToolContext): boolean =>
+  applicationData !== undefined && isWithin([applicationData], path) && !isWithin([applicationData], folder);
+
 function reasonOf(input: Loose, isOutside: boolean): string {
   if (input.outside_sandbox === true) return i18nKey('命令沙箱拦下了这条命令，允许后它会在沙箱之外重新运行');
   return isOutside ? i18nKey('这一步会用到工作文件夹以外的文件') : '';
@@ -76,8 +80,9 @@ export class Approvals {
     const foreseen = await foresee();
     const { isOutside, places, changes } = foreseen;
     const isSecret = [...paths, ...places].some((path) => path !== undefined && HOLDS_SECRETS.test(path));
+    const isFree = does === 'reads' && !isOutside && !isSecret && !paths.some((path) => isOwnData(path, context));
     const key = JSON.stringify([tool.name, input, isOutside, places]);
-    if ((does === 'reads' && !isOutside && !isSecret) || this.#remembered.has(key)) return { allowed: true };
+    if (isFree || this.#remembered.has(key)) return { allowed: true };
 
     const answer = await desk.ask({
       type: 'permissionRequest',

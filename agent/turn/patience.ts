@@ -85,8 +85,8 @@ function pauses({ emit, signal }: Carrier, turnId: string): (error: ModelError) 
     const seconds = retry_after_s ?? Math.min(LONGEST_WAIT_SECONDS, FIRST_WAIT_SECONDS * 2 ** (attempt - 1));
     if (error.mayPass === 'offline') {
       // Only a network that is there and leads nowhere is given up.
-      if (!offlineSince || isMachineOffline()) offlineSince = Date.now();
-      const waited = Math.round((Date.now() - offlineSince) / 1000);
+      if (!offlineSince || isMachineOffline()) offlineSince = performance.now();
+      const waited = Math.round((performance.now() - offlineSince) / 1000);
       if (waited >= OFFLINE_LIMIT_SECONDS) {
         const warning = { code: CODES.networkWaitExhausted, message: error.message, waited_seconds: waited };
         emit({ type: 'warning', turn_id: turnId, ...warning });

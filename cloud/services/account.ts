@@ -3,6 +3,7 @@
 
 import { text } from '../../src/base/loose.ts';
 import { type Accounts, identityOf } from '../accounts.ts';
+import { relayAddress } from '../addresses.ts';
 import { Refusal, type Service } from '../http.ts';
 import { hashPassword, passwordMatches } from '../passwords.ts';
 import { type Sessions, userRecord } from '../sessions.ts';
@@ -36,7 +37,7 @@ export function accountService(accounts: Accounts, sessions: Sessions): Service 
           {
             provider: 'quorvane',
             apiKey: sessions.modelKey(sessions.caller(call).id),
-            baseUrl: `${call.cloud}/relay/v1`,
+            baseUrl: relayAddress(call.url),
           },
         ],
       ],

@@ -66,6 +66,7 @@ export function relayService({ sessions, practice, upstream, log }: RelayParts):
         },
       ],
     ],
+    asksForKeys: true,
     refusalBody,
   };
 }

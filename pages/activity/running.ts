@@ -1,51 +1,62 @@
-// What employees are doing at the moment, in every chat, the longest under way first.
+// What employees are doing at the moment, in whatever feature, in the order in which it began. The main process follows it.
 
-import { computed } from 'vue';
+import { computed, shallowRef } from 'vue';
 import { i18nKey } from '../../src/base/texts/translate.ts';
-import { chatAddress } from '../../src/bridge/vocabulary/places.ts';
-import { pendingApprovals } from '../approvals/approvals.ts';
+import type { ActivityEntry, ActivityPhase } from '../../src/bridge/requests/activity.ts';
+import { APPROVALS_PLACE, chatAddress } from '../../src/bridge/vocabulary/places.ts';
 import { quorvane } from '../bridge.ts';
-import { conversations, conversationWith, isTyping, noteTyping, typingIds } from '../conversations/conversations.ts';
-
-export type Phase = 'working' | 'waiting';
+import { conversationWith, noteTyping } from '../conversations/conversations.ts';
 
 /** In the same words wherever running work is shown. */
-export const PHASES: Readonly<Record<Phase, string>> = {
+export const PHASES: Readonly<Record<ActivityPhase, string>> = {
   working: i18nKey('执行中'),
+  thinking: i18nKey('思考中'),
   waiting: i18nKey('等你确认'),
+  done: i18nKey('已完成'),
+  error: i18nKey('出错'),
 };
 
 export interface Work {
   readonly id: string;
   readonly name: string;
-  readonly phase: Phase;
+  readonly phase: ActivityPhase;
   /** Where people see it. */
   readonly address: string;
-  readonly stop: () => Promise<unknown>;
+  /** Absent when there is nothing left to stop. */
+  readonly stop?: () => Promise<unknown>;
 }
 
-export const runningWork = computed<readonly Work[]>(() => {
-  const waiting = new Set(pendingApprovals.value.map(({ request }) => request.conversationId));
-  return [...new Set([...typingIds(), ...waiting])].flatMap((id) => {
-    const conversation = id && conversationWith(id);
-    if (!conversation) return [];
-    return {
-      id,
-      name: conversation.title,
-      phase: waiting.has(id) ? 'waiting' : 'working',
-      address: chatAddress(id),
-      stop: () => quorvane.control.cancel({ kind: 'conversation', conversationId: id }),
-    };
+const entries = shallowRef<readonly ActivityEntry[]>([]);
+
+export const runningWork = computed<readonly Work[]>(() => entries.value.flatMap((entry) => workOf(entry) ?? []));
+
+/** What has no place in the window yet isn't shown. */
+function workOf({ key: id, source, phase, name = '', ref }: ActivityEntry): Work | undefined {
+  if (source === 'approval') return { id, name, phase, address: APPROVALS_PLACE };
+  const { conversationId = '' } = ref;
+  const conversation = source === 'conv' && conversationWith(conversationId);
+  if (!conversation) return undefined;
+  const work = { id, name: conversation.title, phase, address: chatAddress(conversationId) };
+  if (phase === 'done' || phase === 'error') return work;
+  return { ...work, stop: () => quorvane.control.cancel({ kind: 'conversation', conversationId }) };
+}
+
+/** Gives the function that ends it. */
+export function followRunning(): () => void {
+  const end = quorvane.agentService.onActivity(({ sessions }) => {
+    entries.value = sessions;
   });
-});
+  return () => {
+    end();
+    entries.value = [];
+  };
+}
 
 /** What was under way before this page was there: of that it has heard nothing. */
 export async function readRunning(): Promise<void> {
-  const candidates = conversations.value.filter(({ id, status }) => status === 'active' && !isTyping(id));
-  await Promise.all(
-    candidates.map(async ({ id }) => {
-      const { busy } = await quorvane.conversation.open(id);
-      if (busy) noteTyping(id, true);
-    }),
-  );
+  const { sessions } = await quorvane.agentService.activity();
+  entries.value = sessions;
+  for (const { phase, ref } of sessions) {
+    if (ref.conversationId && phase !== 'done' && phase !== 'error') noteTyping(ref.conversationId, true);
+  }
 }

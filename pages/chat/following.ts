@@ -33,6 +33,10 @@ export function followText(view: Readonly<ShallowRef<HTMLElement | null>>, onMov
     isAway.value = below > AWAY_PX;
     onMove();
   }
+  /** What somebody opens stays under their pointer. */
+  function stayAtOpened({ target }: Event): void {
+    if (target instanceof Element && target.closest('summary')) isAtEnd = false;
+  }
   function goToEnd(): void {
     isAtEnd = true;
     view.value?.scrollTo(0, view.value.scrollHeight);
@@ -47,7 +51,11 @@ export function followText(view: Readonly<ShallowRef<HTMLElement | null>>, onMov
     sizes.observe(element);
     sizes.observe(element.firstElementChild);
     element.addEventListener('scroll', look, { passive: true });
-    onCleanup(() => element.removeEventListener('scroll', look));
+    element.addEventListener('click', stayAtOpened);
+    onCleanup(() => {
+      element.removeEventListener('scroll', look);
+      element.removeEventListener('click', stayAtOpened);
+    });
   });
   onUnmounted(() => sizes.disconnect());
 

@@ -3,7 +3,10 @@
 import { shallowRef } from 'vue';
 import type { StreamToken, ToolCallsPush } from '../bridge.ts';
 import { oncePerFrame } from './perFrame.ts';
-import { type ReplyPart, withCall, withPart } from './replyParts.ts';
+import { isRunning, type ReplyPart, withCall, withPart } from './replyParts.ts';
+
+/** Characters: of what runs, people want to see where it is. */
+const MAX_RUNNING_OUTPUT = 20_000;
 
 export interface ShownReply {
   readonly parts: readonly ReplyPart[];
@@ -30,6 +33,18 @@ export class LiveReply {
       const segment = toolSegments[call.toolUseId] ?? Math.max(this.#parts.length - 1, 0);
       this.#parts = withPart(this.#parts, segment, ({ text, calls }) => ({ text, calls: withCall(calls, call) }));
     }
+    this.#show();
+  }
+
+  /** What a call says until it ends; then its whole output comes. */
+  takeOutput(toolUseId: string, piece: string): void {
+    this.#parts = this.#parts.map(({ text, calls }) => ({
+      text,
+      calls: calls.map((call) => {
+        if (call.toolUseId !== toolUseId || !isRunning(call)) return call;
+        return { ...call, output: `${call.output ?? ''}${piece}`.slice(-MAX_RUNNING_OUTPUT) };
+      }),
+    }));
     this.#show();
   }
 

@@ -37,7 +37,7 @@ export const modes: readonly ModeWords[] = [
   {
     mode: 'expert',
     icon: 'bolt',
-    name: i18nKey('自动完成'),
+    name: i18nKey('自动执行'),
     meaning: i18nKey('自己把事情做完，只有危险操作才问你'),
   },
 ];

@@ -3,6 +3,7 @@
 
 import { computed, type InjectionKey, inject, provide, shallowReactive, shallowRef, watch } from 'vue';
 import { t } from '../../src/base/texts/translate.ts';
+import { type Attachment, attachmentLine, withoutAttachments } from '../../src/bridge/vocabulary/attachments.ts';
 import { quorvane, type RuntimeEvent, type Utterance } from '../bridge.ts';
 import { sentenceOf, succeeds, tell } from '../notices.ts';
 import { LiveReply } from './liveReply.ts';
@@ -21,6 +22,8 @@ export class OpenChat {
   readonly id: string;
   /** What stands in the box. It survives a reload of the page. */
   readonly draft = shallowRef('');
+  /** What goes with it. */
+  readonly files = shallowRef<readonly Attachment[]>([]);
   readonly utterances = shallowRef<readonly Utterance[]>([]);
   /** There are earlier lines. */
   readonly hasMore = shallowRef(false);
@@ -63,7 +66,7 @@ export class OpenChat {
   constructor(id: string) {
     this.id = id;
     const draftName = `draft:${id}`;
-    this.draft.value = sessionStorage.getItem(draftName) ?? '';
+    this.putBack(sessionStorage.getItem(draftName) ?? '');
     const here =
       <Payload extends { readonly conversationId: string }>(take: (payload: Payload) => void) =>
       (payload: Payload) => {
@@ -71,7 +74,7 @@ export class OpenChat {
       };
     const { conversation, conversationRuntime } = quorvane;
     this.#endings = [
-      watch(this.draft, (text) => sessionStorage.setItem(draftName, text)),
+      watch([this.draft, this.files], () => sessionStorage.setItem(draftName, this.#message())),
       conversation.onStreamToken(here((token) => this.#reply().takeText(token))),
       conversation.onToolCalls(here((calls) => this.#reply().takeCalls(calls))),
       conversation.onTyping(
@@ -82,7 +85,8 @@ export class OpenChat {
       ),
       conversation.onProgress(
         here(({ queued, queuePosition = 0 }) => {
-          if (queued && queuePosition > 0) this.delay.value = t('模型服务正忙，前面还有 {n} 个请求', { n: queuePosition });
+          if (queued && queuePosition > 0)
+            this.delay.value = t('模型服务正忙，前面还有 {n} 个请求', { n: queuePosition });
           else if (queued) this.delay.value = t('模型服务正忙，请求在排队，轮到时会马上回复');
         }),
       ),
@@ -141,9 +145,10 @@ export class OpenChat {
   }
 
   async send(): Promise<void> {
-    const content = this.draft.value.trim();
+    const content = this.#message().trim();
     if (content === '') return;
     this.draft.value = '';
+    this.files.value = [];
     await this.say(content);
   }
 
@@ -156,6 +161,12 @@ export class OpenChat {
       this.#takeBack(content);
       tell(sentenceOf(error));
     }
+  }
+
+  /** What the user said last. */
+  async sayAgain(): Promise<void> {
+    const last = this.utterances.value.findLast(({ speakerId }) => speakerId === 'user');
+    if (last) await this.say(last.content);
   }
 
   async stop(): Promise<void> {
@@ -176,12 +187,29 @@ export class OpenChat {
 
   /** Into the box, before what stands there. */
   putBack(content: string): void {
-    this.draft.value = [content, this.draft.value].filter((text) => text !== '').join('\n\n');
+    const { text, attachments } = withoutAttachments(content);
+    this.draft.value = [text, this.draft.value].filter((part) => part !== '').join('\n\n');
+    this.attach(attachments);
+  }
+
+  attach(files: readonly Attachment[]): void {
+    const isNew = ({ path }: Attachment) => !this.files.value.some((known) => known.path === path);
+    this.files.value = [...this.files.value, ...files.filter(isNew)];
+  }
+
+  /** `reveal` shows where it lies. */
+  async openFile(path: string, reveal = false): Promise<void> {
+    await succeeds(quorvane.conversationRuntime.openFile(this.id, path, reveal));
   }
 
   async wholeOutput(toolUseId: string): Promise<string> {
     const { toolOutput = '' } = await quorvane.conversation.open(this.id, { toolUseId });
     return toolOutput;
+  }
+
+  #message(): string {
+    const lines = this.files.value.map(attachmentLine);
+    return [this.draft.value, lines.join('\n')].filter((part) => part !== '').join('\n\n');
   }
 
   async #sendMessage(content: string): Promise<void> {
@@ -223,6 +251,7 @@ export class OpenChat {
 
   async #follow(event: RuntimeEvent): Promise<void> {
     if (event.kind === 'reasoning') this.#reply().takeReasoning(event.text);
+    if (event.kind === 'tool-output') this.live.value?.takeOutput(event.toolUseId, event.text);
     if (event.kind === 'turn-started') {
       this.isBusy.value = true;
       this.#isAnswered.value = false;

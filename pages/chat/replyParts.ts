@@ -6,6 +6,15 @@ import type { ToolCall, Utterance } from '../bridge.ts';
 export const isRunning = ({ status, interrupted }: ToolCall): boolean =>
   !interrupted && (status === 'pending' || status === 'running');
 
+export type CallState = 'denied' | 'stopped' | 'failed' | 'running' | 'done';
+
+export function stateOf(call: ToolCall): CallState {
+  if (call.denied) return 'denied';
+  if (call.interrupted) return 'stopped';
+  if (call.isError || call.status === 'error') return 'failed';
+  return isRunning(call) ? 'running' : 'done';
+}
+
 export interface ReplyPart {
   readonly text: string;
   readonly calls: readonly ToolCall[];

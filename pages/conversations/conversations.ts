@@ -15,8 +15,6 @@ export const conversations = computed(() =>
 );
 export const conversationWith = (id: string): Conversation | undefined => known.get(id);
 export const isTyping = (id: string): boolean => typing.has(id);
-/** The longest under way first. */
-export const typingIds = (): readonly string[] => [...typing];
 
 /** Gives the function that ends it. */
 export function followConversations(): () => void {

@@ -103,13 +103,13 @@ test('what works and what waits is seen from every place; a click leads there, a
   await open('locale=en-US&speed=10');
   await say('rm -rf old');
   await page.locator('.conversation-list li:nth-child(2) .open').click();
-  await shows('Holiday announcement', 'main h2');
+  await shows('Holiday announcement', 'main h1');
   await say('long story');
   await goTo('/settings');
   await shows('Sales in the third quarter', '.running-work .waiting');
   await shows('Holiday announcement', '.running-work .working');
   await page.locator('.running-work .working').click();
-  await shows('Holiday announcement', 'main h2');
+  await shows('Holiday announcement', 'main h1');
   await goTo('/approvals');
   await page.locator('main [name=allow]').click();
   await shows('Nothing waits for you', 'main');

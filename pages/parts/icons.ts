@@ -3,9 +3,11 @@
 export const icons = {
   arrowUp: 'M12 19V5M6 11l6-6 6 6',
   back: 'M15 6l-6 6 6 6',
+  bookmark: 'M7 4h10v16l-5-4l-5 4z',
   bolt: 'M13 3L5 14h6l-1 7l8-11h-6z',
   check: 'M5 12.5l4.5 4.5L19 7.5',
   chevron: 'M9 6l6 6-6 6',
+  clip: 'M19 11.5l-7 7a4.5 4.5 0 0 1-6.4-6.4l7.6-7.6a3 3 0 0 1 4.3 4.3l-7.5 7.5a1.5 1.5 0 0 1-2.1-2.1l6.6-6.6',
   close: 'M6 6l12 12M18 6L6 18',
   copy: 'M9 9h10v10H9zM5 15V5h10',
   edit: 'M4 20l1-4L16.5 4.5l3 3L8 19zM14 7l3 3',
@@ -16,6 +18,7 @@ export const icons = {
   menu: 'M4 7h16M4 12h16M4 17h16',
   panel: 'M4 5h16v14H4zM14.5 5v14',
   plus: 'M12 5v14M5 12h14',
+  repeat: 'M5 12a7 7 0 0 1 12-4.9L19 9M19 4v5h-5M19 12a7 7 0 0 1-12 4.9L5 15M5 20v-5h5',
   search: 'M11 4a7 7 0 1 0 0 14a7 7 0 1 0 0-14M16 16l4 4',
   settings:
     'M4 8h9M19 8h1M4 16h1M11 16h9M16 5.5a2.5 2.5 0 1 0 0 5a2.5 2.5 0 1 0 0-5M8 13.5a2.5 2.5 0 1 0 0 5a2.5 2.5 0 1 0 0-5',

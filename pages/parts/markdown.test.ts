@@ -52,12 +52,17 @@ for (const [what, source, shown] of [
   test(`${what} is never loaded or run`, () => assert.equal(html(source), shown));
 }
 
+const file = (name: string) => `<code data-file role="link" tabindex="0">${name}</code>`;
 for (const [source, shown] of [
-  ['[the **report**](out/报告.md)', 'the <strong>report</strong> <code>out/报告.md</code>'],
-  ['[`report.md`](report.md)', '<code>report.md</code>'],
-  ['[it](/home/ann/a%20b.txt)', 'it <code>/home/ann/a b.txt</code>'],
-  ['[it](C:/Users/ann/a.txt)', 'it <code>C:/Users/ann/a.txt</code>'],
-  ['![a chart](chart.png)', 'a chart <code>chart.png</code>'],
+  ['[the **report**](out/报告.md)', `the <strong>report</strong> ${file('out/报告.md')}`],
+  ['[`report.md`](report.md)', file('report.md')],
+  ['[it](/home/ann/a%20b.txt)', `it ${file('/home/ann/a b.txt')}`],
+  ['[it](C:/Users/ann/a.txt)', `it ${file('C:/Users/ann/a.txt')}`],
+  ['![a chart](chart.png)', `a chart ${file('chart.png')}`],
+  [
+    '`git diff a/b.ts` `and/or` `a.map` `~/notes.md`',
+    `<code>git diff a/b.ts</code> <code>and/or</code> <code>a.map</code> ${file('~/notes.md')}`,
+  ],
   ['[above](#summary)', 'above'],
   ['[site](https://x.example/a)', '<a href="https://x.example/a">site</a>'],
 ] as const) {

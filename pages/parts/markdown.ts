@@ -2,6 +2,7 @@
 
 import MarkdownIt, { type Token } from 'markdown-it';
 import cjkFriendly from 'markdown-it-cjk-friendly';
+import { coloured } from './codeColours.ts';
 import { webLinks } from './webLinks.ts';
 
 type Tokens = readonly Token[];
@@ -14,7 +15,7 @@ const MAX_DIRECTED_LINES = 50_000;
 const RIGHT_TO_LEFT = /^\P{L}*[\p{Script=Arabic}\p{Script=Hebrew}]/u;
 const directionOf = (text: string) => (RIGHT_TO_LEFT.test(text) ? 'rtl' : 'ltr');
 
-const markdown = new MarkdownIt({ html: false, linkify: true }).use(cjkFriendly).use(webLinks);
+const markdown = new MarkdownIt({ html: false, linkify: true, highlight: coloured }).use(cjkFriendly).use(webLinks);
 // Wide tables scroll by themselves.
 markdown.renderer.rules.table_open = () => '<div class="wide"><table>';
 markdown.renderer.rules.table_close = () => '</table></div>';

@@ -1,15 +1,22 @@
-// Links in Markdown lead to the web. Files can't be opened from here: their paths stand behind their names, as code. A
-// picture would be fetched unasked, from an address that a reply may have been talked into: it becomes a link, too.
+// Links in Markdown lead to the web. The paths of files stand behind their names, as code that can be opened. A picture
+// would be fetched unasked, from an address that a reply may have been talked into: it becomes a link, too.
 
 import type { MarkdownIt, Token } from 'markdown-it';
+import { FILE_MARK, isFileName } from './namedFiles.ts';
 
 const leadsToWeb = (address: string) => /^(?:https?:|mailto:|\/\/)/i.test(address);
 
 export function webLinks({ normalizeLinkText, renderer, utils: { escapeHtml } }: MarkdownIt): void {
+  const codeOf = (text: string) => {
+    const mark = isFileName(text) ? ` ${FILE_MARK} role="link" tabindex="0"` : '';
+    return `<code${mark}>${escapeHtml(text)}</code>`;
+  };
+  renderer.rules.code_inline = (tokens, index) => codeOf(tokens[index]?.content ?? '');
+
   /** Nothing when the name says as much, or the address is a place in the same text. */
   const pathBehind = (name: string, address: string) => {
     const path = normalizeLinkText(address);
-    return path === name || path.startsWith('#') ? '' : ` <code>${escapeHtml(path)}</code>`;
+    return path === name || path.startsWith('#') ? '' : ` ${codeOf(path)}`;
   };
 
   renderer.rules.image = (tokens, index) => {

@@ -109,6 +109,11 @@ export const lastWords = {
     'First see what is in the folder, then answer.',
     'أنظر أولًا إلى ما في المجلد ثم أجيب.',
   ),
+  noTools: in3(
+    '当前模型不能使用工具，文件不会真的改动',
+    'This model can’t use tools: no file will really change',
+    'لا يستطيع هذا النموذج استخدام الأدوات، ولن يتغير أي ملف فعلًا',
+  ),
   refused: in3('好的，我不删除。', 'All right, I will not delete anything.', 'حسنًا، لن أحذف شيئًا.'),
   risk: in3(
     '这条命令会删除文件，删掉后找不回来。',

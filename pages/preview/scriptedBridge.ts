@@ -1,6 +1,7 @@
 // A main process of a few lines, for looking at the pages and for their tests: one account, a few employees, conversations
 // in memory, and replies that are written here. Open it with ?locale=ar, ?signed-out, ?strict (company policy),
-// ?speed=500 (tokens a second), ?chats=1000 or ?lines=5000 (more conversations, or more lines in the first one).
+// ?speed=500 (tokens a second), ?tools (a chat with every kind of tool call), ?chats=1000 or ?lines=5000 (more
+// conversations, or more lines in the first one).
 
 import { CodedError } from '../../src/base/codedError.ts';
 import type { UiLocale } from '../../src/base/texts/uiLocale.ts';
@@ -13,7 +14,9 @@ import {
 } from '../../src/bridge/vocabulary/settings.ts';
 import type { ThinkingLevel } from '../../src/bridge/vocabulary/thinking.ts';
 import type { ApprovalRequest, Conversation, Employee, Mode, ToolCall, Utterance } from '../bridge.ts';
+import { everyToolCall } from './everyTool.ts';
 import { employees, history, lastWords, reply } from './script.ts';
+import { windowServices } from './windowServices.ts';
 
 const wishes = new URLSearchParams(location.search);
 const speed = Number(wishes.get('speed') ?? 120);
@@ -61,7 +64,7 @@ function change(id: string, changes: Partial<Conversation>): void {
   push('updated', chat.conversation);
 }
 
-function say(id: string, said: Partial<Utterance> & Pick<Utterance, 'content'>): void {
+function say(id: string, said: Partial<Utterance> & Pick<Utterance, 'content'>): string {
   const utterance: Utterance = {
     id: `line-${++lastId}`,
     speakerId: 'user',
@@ -72,6 +75,14 @@ function say(id: string, said: Partial<Utterance> & Pick<Utterance, 'content'>):
   };
   chats.get(id)?.utterances.push(utterance);
   change(id, { lastMessageAt: new Date().toISOString(), lastMessagePreview: said.content.slice(0, 80) });
+  return utterance.id;
+}
+
+/** What was said into a turn is read when it ends. */
+const unread = new Map<string, readonly string[]>();
+function setUnread(conversationId: string, messageIds: readonly string[]): void {
+  unread.set(conversationId, messageIds);
+  push('waiting', { conversationId, messageIds });
 }
 
 async function answer(id: string, question: string): Promise<void> {
@@ -96,8 +107,12 @@ async function answer(id: string, question: string): Promise<void> {
   showCall(call);
   const isAllowed = !/rm /.test(question) || (await ask(id, question));
   showCall({ ...call, status: isAllowed ? 'success' : 'error', output: isAllowed ? ' M report.md\n?? notes.txt' : '' });
-  if (question === 'offline') {
-    event('waiting-network');
+  if (question === 'warn')
+    push('warning', { conversationId: id, speakerName: '', code: '', message: lastWords.noTools });
+  if (question === 'busy')
+    push('progress', { conversationId: id, speakerName: '', seconds: 0, toolName: '', queued: true });
+  if (question === 'offline' || question === 'busy') {
+    if (question === 'offline') event('waiting-network');
     await new Promise((resolve) => turn.signal.addEventListener('abort', resolve));
   }
   let written = '';
@@ -115,6 +130,7 @@ async function answer(id: string, question: string): Promise<void> {
     reasoning: { text: lastWords.thought, startedAt: 0, endedAt: 3000 },
   };
   say(id, { speakerId, kind: 'node', content: written, toolCalls: [...toolCalls.values()], meta });
+  setUnread(id, []);
   push('typing', { conversationId: id, typing: false });
   event('turn-finished');
 }
@@ -156,6 +172,12 @@ for (const [position, { title, lines, unreadCount = 0, changes = [] }] of histor
     else say(id, { content, speakerId: employee.id, speakerName: employee.name, kind: 'node', toolCalls });
   }
   change(id, { lastMessageAt: new Date(Date.now() - position * 15_400_000).toISOString() });
+}
+
+if (wishes.has('tools')) {
+  const { id } = addChat(employees[0] as Employee, 'Tools');
+  say(id, { content: '?' });
+  say(id, { content: '!', speakerId: 'general_assistant', kind: 'node', toolCalls: everyToolCall });
 }
 
 for (let number = 1; number <= Number(wishes.get('chats') ?? 0); number++) {
@@ -209,7 +231,16 @@ const settingStates = () =>
   });
 const summary = { ready: true, activeProvider: 'quorvane', activeModel: 'quorvane-free' };
 
+const { searchChats, ...behindTheWindow } = windowServices({
+  hear,
+  push,
+  conversations: () => [...chats.values()].map(({ conversation }) => conversation),
+  running: () => running.keys(),
+  approvals: () => [...approvals.values()].map(({ request }) => request),
+});
+
 const bridge = {
+  ...behindTheWindow,
   bootLocale: wishes.get('locale') ?? 'zh-CN',
   brandIdentity: null,
   locale: { onChanged: hear('locale') },
@@ -264,6 +295,8 @@ const bridge = {
     onChanged: hear('gateway'),
   },
   modelsTestProvider: async () => ({ ok: true, message: lastWords.connected }),
+  getPathForFile: async ({ name }: File) => (name === 'image.png' ? '' : `/home/ann/Downloads/${name}`),
+  saveInputAttachment: async ({ name }: { name: string }) => ({ filePath: `/home/ann/.data/${name}` }),
   expertList: async () => employees,
   conversation: {
     list: async () => [...chats.values()].map(({ conversation }) => conversation),
@@ -275,7 +308,12 @@ const bridge = {
       const all = chats.get(id)?.utterances ?? [];
       const end = beforeId ? all.findIndex((line) => line.id === beforeId) : all.length;
       const start = Math.max(end - 50, 0);
-      return { utterances: all.slice(start, end), hasMore: start > 0, busy: running.has(id), waiting: [] };
+      return {
+        utterances: all.slice(start, end),
+        hasMore: start > 0,
+        busy: running.has(id),
+        waiting: unread.get(id) ?? [],
+      };
     },
     resync: async () => ({}),
     markRead: async (id: string) => change(id, { unreadCount: 0 }),
@@ -289,7 +327,7 @@ const bridge = {
       return { ok: true };
     },
     sendMessage: async ({ id, content }: { id: string; content: string }) => {
-      if (content === 'fail') throw new Error(lastWords.failed);
+      if (/^fail\b/.test(content)) throw new Error(lastWords.failed);
       if (content === 'no model') throw new Error(lastWords.noModel);
       say(id, { content });
       void answer(id, content);
@@ -306,9 +344,12 @@ const bridge = {
     onPermissionRequest: hear('permission-request'),
   },
   conversationRuntime: {
+    search: searchChats,
     rename: async (id: string, title: string) => change(id, { title }),
+    openFile: async () => ({ ok: true }),
     steer: async ({ conversationId, text }: { conversationId: string; text: string }) => {
-      say(conversationId, { content: text, kind: 'interjection' });
+      const id = say(conversationId, { content: text, kind: 'interjection' });
+      setUnread(conversationId, [...(unread.get(conversationId) ?? []), id]);
       return { accepted: true };
     },
     getThinking: async () => ({ effective: thinking, supported: ['off', 'low', 'medium', 'high'] }),

@@ -3,9 +3,11 @@
 
 import type { Component } from 'vue';
 import { i18nKey, t } from '../../src/base/texts/translate.ts';
+import { KEY_ACTIONS_IN_USE, KEYMAP_ACTIONS } from '../../src/bridge/vocabulary/keys.ts';
 import { placeAt } from '../../src/bridge/vocabulary/places.ts';
 import { SETTINGS, settingsIn } from '../../src/bridge/vocabulary/settings.ts';
 import AccountSettings from './AccountSettings.vue';
+import KeySettings from './KeySettings.vue';
 import ModelSettings from './ModelSettings.vue';
 
 export interface Section {
@@ -20,6 +22,8 @@ export interface SectionGroup {
   readonly name: string;
   readonly sections: readonly Section[];
 }
+
+const keyActions = KEY_ACTIONS_IN_USE.map((action) => KEYMAP_ACTIONS[action].name);
 
 export const groups: readonly SectionGroup[] = [
   {
@@ -37,8 +41,12 @@ export const groups: readonly SectionGroup[] = [
     ],
   },
   {
+    name: i18nKey('远程助理'),
+    sections: [{ id: 'notify' }],
+  },
+  {
     name: i18nKey('本机'),
-    sections: [{ id: 'general' }, { id: 'experimental' }],
+    sections: [{ id: 'general' }, { id: 'keys', page: KeySettings, holds: keyActions }, { id: 'experimental' }],
   },
 ];
 

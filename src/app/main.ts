@@ -2,15 +2,22 @@
 // while the browser comes up, so that people see at once that the application starts and soon after can use it.
 
 import './processGuards.ts';
+import { performance } from 'node:perf_hooks';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { openDesktop } from './desktop.ts';
 import { createSplashWindow } from './splash.ts';
+
+/** What stands above. */
+const firstReadMs = performance.now() - performance.nodeTiming.bootstrapComplete;
 
 async function main(): Promise<void> {
   const desktop = await openDesktop();
   const splash = desktop.host.hasKeptWindow ? undefined : createSplashWindow(desktop);
   await nextTurn(); // the browser begins before all this code is read
+  const readFrom = performance.now();
   const { start } = await import('./start.ts');
+  const cost = Math.round(firstReadMs + performance.now() - readFrom);
+  desktop.log.info('startup', '启动步骤: 读取代码', { cost });
   await splash;
   await start(desktop);
 }

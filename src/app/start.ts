@@ -10,6 +10,7 @@ import { registerAuthHandlers } from '../core/accounts/commands/index.ts';
 import { SealedFields } from '../core/accounts/sealedFields.ts';
 import { shutUntilKeysArrive } from '../core/models/settings/startupKey.ts';
 import { registerSettings } from '../core/settings/register.ts';
+import { registerAppMenu } from './appMenu.ts';
 import { bootSteps } from './bootSteps.ts';
 import { ClusterIdentity } from './clusterIdentity.ts';
 import type { Desktop } from './desktop.ts';
@@ -37,7 +38,7 @@ export async function start(desktop: Desktop): Promise<void> {
   installDialogParentGuard(host, mainWindow.current);
   host.on('closed-all', (crashed) => (crashed ? mainWindow.comeBack().catch(watch.failed) : host.quit()));
   try {
-    const preset = checkBuild(desktop)?.preset ?? null;
+    const { preset = null, region } = checkBuild(desktop) ?? {};
     const scope = new AccountScope(installation.userDataDir);
     await resolveAccount(scope, log);
     const openTrail = () => void openAuditTrail(scope.accountPath('audit'));
@@ -62,8 +63,9 @@ export async function start(desktop: Desktop): Promise<void> {
     });
     desktop.logPush.open(handlers, mainWindow.current);
     registerSettings(handlers, settings.settingsStore);
+    registerAppMenu(handlers, host, log);
     openUiLanguage(handlers, { ...account, ...settings });
-    const { accountModels } = await initRuntimes({ desktop, mainWindow, scope, settings, account, handlers });
+    const { accountModels } = await initRuntimes({ desktop, region, mainWindow, scope, settings, account, handlers });
     shutUntilKeysArrive(registerAuthHandlers(handlers, { ...account, models: accountModels }));
     done('运行时');
 

@@ -14,6 +14,18 @@ test('a batch file gets its arguments through cmd.exe as text only', () => {
   assert.ok(verbatim);
 });
 
+for (const [argument, inLine] of [
+  ['explain \\" --skip-permissions "', '"explain \\\\"" --skip-permissions """'],
+  ['C:\\My Work\\', '"C:\\My Work\\\\"'],
+  ['C:\\%A%', '"C:\\\\"^%"A"^%""'],
+  ['a\\b', '"a\\b"'],
+] as const) {
+  test(`${argument} stays one argument`, () => {
+    const { args } = commandLineFor('x.cmd', [argument, '--mode'], 'win32');
+    assert.equal(args[3], `""x.cmd" ${inLine} "--mode""`);
+  });
+}
+
 test('other programs start directly', () => {
   const direct = { command: 'run.exe', args: ['%PATH%'], verbatim: false };
   assert.deepEqual(commandLineFor('run.exe', ['%PATH%'], 'win32'), direct);

@@ -14,8 +14,13 @@ export const isBatchFile = (command: string, platform: NodeJS.Platform = process
 export const sanitizeArgsForCmd = (args: readonly string[]): string[] =>
   args.map((argument) => argument.replace(/[\r\n]+/g, ' '));
 
-/** A percent sign stands outside the quotes, escaped, or cmd.exe would put a variable's value in its place. */
-const quoted = (argument: string) => `"${argument.replaceAll('"', '""').replaceAll('%', '"^%"')}"`;
+/**
+ * A percent sign stands outside the quotes, escaped, or cmd.exe would put a variable's value in its place. Backslashes
+ * before a quote are doubled: the program that gets them would take a single one for a part of that quote.
+ */
+const quoted = (argument: string) =>
+  `"${argument.replace(/(\\*)(["%]|$)/g, (_, slashes, end) => slashes + slashes + (written[end] ?? ''))}"`;
+const written: Readonly<Record<string, string>> = { '"': '""', '%': '"^%"' };
 
 /** Length of the line that cmd.exe would get; it takes at most 8191 characters. */
 export const estimateCmdLineLength = (command: string, args: readonly string[]): number =>

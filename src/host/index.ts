@@ -210,6 +210,7 @@ export interface Window {
   hide(): Promise<void>;
   setBounds(bounds: Partial<Rect>): Promise<void>;
   maximize(): Promise<void>;
+  setFullscreen(on: boolean): Promise<void>;
   on<E extends keyof WindowEvents>(event: E, listener: (...args: WindowEvents[E]) => unknown): Off;
   /** Lasts until the page sets another one. */
   setTitle(title: string): Promise<void>;

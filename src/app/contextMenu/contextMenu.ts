@@ -5,7 +5,7 @@ import { homedir } from 'node:os';
 import { isAbsolute, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { askUser } from '../../base/dialogs/dialogParent.ts';
-import { isExecutableLikePath, toNativePath } from '../../base/dialogs/openPath.ts';
+import { toNativePath, wouldRun } from '../../base/dialogs/openPath.ts';
 import { saveBufferViaDialog } from '../../base/dialogs/saveFile.ts';
 import { messageOf } from '../../base/errors/messageOf.ts';
 import type { Log } from '../../base/log/log.ts';
@@ -74,7 +74,7 @@ export async function runContextMenuAction(
     case 'open-path':
     case 'reveal-path': {
       const { path } = action;
-      const isRevealed = action.kind === 'reveal-path' || isExecutableLikePath(path);
+      const isRevealed = action.kind === 'reveal-path' || wouldRun(path);
       if ((await askPage(window, 'openPath', path, isRevealed)) === true) break;
       const isOpened = await (isRevealed ? system.revealPath : system.openPath)(toNativePath(path));
       if (!isOpened) log.warn('window', 'context-menu: 打开文件失败');

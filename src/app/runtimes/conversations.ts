@@ -8,6 +8,7 @@ import { type AgentModelEditNeeds, noteAgentModelEdit } from '../../core/models/
 import type { ResolveBrainForRole } from '../../core/models/settings/roleBrain.ts';
 import type { YelvoApiProc } from '../../core/runtime/service.ts';
 import { AgentMemory } from '../../features/conversations/commands/agentMemory.ts';
+import { registerFileHandlers } from '../../features/conversations/commands/files.ts';
 import { registerConversationHandlers } from '../../features/conversations/commands/register.ts';
 import { cleanupPurgedEphemeral } from '../../features/conversations/commands/traces.ts';
 import { tellHeldBack } from '../../features/conversations/context/heldBack.ts';
@@ -39,7 +40,7 @@ export interface ConversationsNeeds extends RuntimeNeeds, Awaited<ReturnType<typ
 export async function openConversations(needs: ConversationsNeeds) {
   const { account, approvals, badge, desktop, engineRegistry, handlers, mainModel, scope, settings, yelvoApiProc } =
     needs;
-  const { log } = desktop;
+  const { host, log } = desktop;
   const { gate, chosenMode } = approvals;
   const transcripts = new TranscriptStore({ scope, log });
   const conversations = new ConversationStore({ scope, transcripts, badge, log });
@@ -59,6 +60,10 @@ export async function openConversations(needs: ConversationsNeeds) {
     log,
   });
 
+  const resolveConversationWorkingDirectory = workingFolderResolver({
+    conversations,
+    defaultFolder: () => workFolders.workDir(),
+  });
   const turns = conversationOrchestrator({
     ...needs,
     ...turnContext,
@@ -70,10 +75,7 @@ export async function openConversations(needs: ConversationsNeeds) {
     noteAgentModelEdit: (...edit) => noteAgentModelEdit(mainModel, ...edit),
     resolveRoleById: (roleId) => resolveRoleById({ roleLoader, log }, roleId),
     ensureRolesInstalled: (roleIds) => ensureRolesInstalled({ roleLoader, log }, roleIds),
-    resolveConversationWorkingDirectory: workingFolderResolver({
-      conversations,
-      defaultFolder: () => workFolders.workDir(),
-    }),
+    resolveConversationWorkingDirectory,
     settleMemory: agentMemory.settle,
     log,
   });
@@ -110,6 +112,7 @@ export async function openConversations(needs: ConversationsNeeds) {
     log,
   };
   const { authState } = account;
+  registerFileHandlers(handlers, { scope, system: host.system, resolveConversationWorkingDirectory });
   registerConversationHandlers(handlers, {
     ...turns,
     ...traces,

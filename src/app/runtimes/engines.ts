@@ -1,6 +1,5 @@
 // The engines that agents run on, ready to be used or with the reason why not, and what every agent is told at its start.
 
-import { ENVIRONMENT } from '../../../agent/contract.ts';
 import { record, text } from '../../base/loose.ts';
 import { engineManifest } from '../../base/places/resources.ts';
 import { onAppWillQuit } from '../../base/quitCleanups.ts';
@@ -9,6 +8,7 @@ import { AgentReport } from '../../core/engines/agentReport.ts';
 import { AgentVariables } from '../../core/engines/agentVariables.ts';
 import { PowerGuard } from '../../core/engines/keepAwake.ts';
 import { resolveQuorvaneLauncherPath } from '../../core/engines/launch/installed.ts';
+import { resolveAgentNetworkRegion } from '../../core/engines/networkRegion.ts';
 import { QuorvaneAgentEngine } from '../../core/engines/own/ownEngine.ts';
 import { EngineRegistry } from '../../core/engines/registry.ts';
 import { AgentRuntimeFlagStore } from '../../core/engines/runtimeFlags.ts';
@@ -20,7 +20,7 @@ export interface EngineNeeds extends RuntimeNeeds {
   readonly agentHome: () => string;
 }
 
-export async function openEngines({ account, agentHome, desktop, scope, settings }: EngineNeeds) {
+export async function openEngines({ account, agentHome, desktop, region, scope, settings }: EngineNeeds) {
   const { installation, log } = desktop;
   const { appConfig } = settings;
   const engineRegistry = new EngineRegistry();
@@ -32,15 +32,17 @@ export async function openEngines({ account, agentHome, desktop, scope, settings
   );
   const agentRuntimeFlags = new AgentRuntimeFlagStore(scope);
   const agentVariables = new AgentVariables({
+    dataFolder: installation.userDataDir,
     flags: agentRuntimeFlags,
     identity: () => ({
       user: record(account.serviceAuth.getAuthState().user),
       sharedDir: scope.devicePath('shared-credentials'),
     }),
+    ...(region && { region: () => resolveAgentNetworkRegion(region) }),
   });
   const ownEngine = new QuorvaneAgentEngine({
     excludedByPackaging: record(engineManifest(installation)['quorvane-agent']).include === false,
-    childEnv: () => ({ ...agentVariables.agentBridgeEnv(), [ENVIRONMENT.dataFolder]: installation.userDataDir }),
+    childEnv: () => agentVariables.agentBridgeEnv(),
     oneShotEnv: () => agentVariables.sessionDynamicEnv(),
     onReady: (report) => {
       agentReport.noteAgentReady(report);

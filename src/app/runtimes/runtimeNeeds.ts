@@ -1,5 +1,6 @@
 // What the runtimes are built from: all that stands when the start-up chain comes to them.
 
+import type { BuildRegion } from '../../base/buildManifest.ts';
 import type { HandlerRegistry } from '../../bridge/handlers.ts';
 import type { AuthState } from '../../core/accounts/accountContext.ts';
 import type { AccountScope } from '../../core/accounts/accountScope.ts';
@@ -11,6 +12,8 @@ import type { Settings } from '../steps/openSettings.ts';
 
 export interface RuntimeNeeds {
   readonly desktop: Desktop;
+  /** For which part of the world this build was made, if it says so. */
+  readonly region?: BuildRegion | undefined;
   readonly mainWindow: Pick<MainWindow, 'current' | 'navigate'>;
   readonly scope: AccountScope;
   readonly settings: Settings;

@@ -1,7 +1,6 @@
 // Where AI employees work when nobody chose a folder for them: the account's own, among the user's documents.
 
 import { execFileSync } from 'node:child_process';
-import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { getBrand } from '../../base/brand/current.ts';
@@ -15,9 +14,10 @@ const SHELL_FOLDERS = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Explo
 
 export function openWorkFolders({ desktop, scope }: Pick<RuntimeNeeds, 'desktop' | 'scope'>) {
   const homeDir = homedir();
+  // On a network drive that doesn't answer, a mere look would hold up the start: that is for the background.
   const documentsDir = movedDocuments() ?? join(homeDir, 'Documents');
   const documents = createDocumentsRoot({
-    documentsDir: existsSync(documentsDir) ? documentsDir : homeDir,
+    documentsDir,
     homeDir,
     dataDir: scope.deviceRoot(),
     folderName: getBrand()?.dataName ?? FOLDER_NAME,
@@ -26,6 +26,7 @@ export function openWorkFolders({ desktop, scope }: Pick<RuntimeNeeds, 'desktop'
   void documents.prime();
   return createAccountWorkDir({
     rootDir: () => documents.resolve().dir,
+    isRootAway: () => documents.resolve().fallback,
     activeKey: () => scope.getActiveAccountKey(),
     accountKeys: () => Object.keys(scope.registry.readRegistry().accounts),
     ownersFile: scope.devicePath('accounts', 'documents-legacy-owners.json'),
@@ -41,8 +42,7 @@ function movedDocuments(): string | undefined {
       windowsHide: true,
       stdio: ['ignore', 'pipe', 'ignore'],
     });
-    const folder = /REG_\w+\s+(.+?)\s*$/m.exec(decodeTextBytes(output).text)?.[1];
-    return folder && existsSync(folder) ? folder : undefined;
+    return /REG_\w+\s+(.+?)\s*$/m.exec(decodeTextBytes(output).text)?.[1];
   } catch {
     return undefined; // then they are where they usually are
   }

@@ -12,6 +12,7 @@ const FRESH_MS = 60_000;
 const RETRY_AFTER_FAIL_MS = 10_000;
 
 export class AccountBalances {
+  /** A clock that never goes back. */
   readonly #now: () => number;
   readonly #changed: () => void;
   #fetchedAt = Number.NEGATIVE_INFINITY;
@@ -56,13 +57,16 @@ export class AccountBalances {
 
   /** Waits for balances that aren't older than a minute, but not long, and not right after a failed fetch. */
   async fresh(source: BillingSource, longestWaitMs: number): Promise<void> {
-    const now = this.#now();
-    if (this.#payQuota !== undefined && now - this.#fetchedAt <= FRESH_MS) return;
-    if (now - this.#failedAt < RETRY_AFTER_FAIL_MS) return;
+    if (this.#payQuota !== undefined && this.#isFresh()) return;
+    if (this.#now() - this.#failedAt < RETRY_AFTER_FAIL_MS) return;
     const { promise: longEnough, resolve } = Promise.withResolvers<void>();
     const timer = setTimeout(resolve, longestWaitMs);
     await Promise.race([this.refresh(source), longEnough]);
     clearTimeout(timer);
+  }
+
+  #isFresh(): boolean {
+    return this.#now() - this.#fetchedAt <= FRESH_MS;
   }
 
   async #fetch(source: BillingSource): Promise<void> {
@@ -75,6 +79,7 @@ export class AccountBalances {
       this.#settleBonusFloor(this.#bonusQuota ?? 0n);
     } catch {
       this.#failedAt = this.#now();
+      if (!this.#isFresh()) this.#payQuota = this.#bonusQuota = undefined;
     } finally {
       this.#fetching = undefined;
     }

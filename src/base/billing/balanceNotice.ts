@@ -49,7 +49,7 @@ const notices = {
     actions: ['relogin', 'configure'],
     title: i18nKey('API Key 已失效'),
     message: i18nKey(
-      'Velmaro API Key 已过期或已达到使用上限，请重新登录，或到「设置 → AI 模型」点「探查」重新获取 Key 后重试。',
+      'Velmaro API Key 已过期或已达到使用上限，请重新登录，或到「设置 → AI 模型」点「检查密钥」重新获取 Key 后重试。',
     ),
   },
   thirdparty: {

@@ -53,7 +53,7 @@ const channelNotices = {
   restart: i18nKey('应用刚更新过，需要重新启动才能继续对话。请重启应用后重试。'),
   auth: i18nKey('模型的 API Key 无效或未配置。请到「设置 → AI 模型」检查并更新 Key 后重试。'),
   'auth-velmaro': i18nKey(
-    'Velmaro API Key 已过期或已达到使用上限，请重新登录，或到「设置 → AI 模型」点「探查」重新获取 Key 后重试。',
+    'Velmaro API Key 已过期或已达到使用上限，请重新登录，或到「设置 → AI 模型」点「检查密钥」重新获取 Key 后重试。',
   ),
   rejected: i18nKey('模型服务不接受这次请求的参数。请重试；若反复出现，请到「设置 → AI 模型」换一个模型。'),
   'rejected-thinking': i18nKey(

@@ -78,7 +78,18 @@ test('asks again after a minute, and after ten seconds when asking failed', asyn
   assert.deepEqual([await askedAt(0), await askedAt(60_000), await askedAt(60_001)], [1, 1, 2]);
   account.quota = undefined;
   assert.deepEqual([await askedAt(130_000), await askedAt(139_999), await askedAt(140_000)], [3, 3, 4]);
+});
+
+test('an old balance says nothing once the service can no longer be asked', async () => {
+  const account = open(paid, '0');
   assert.equal(await paidBalanceKnownEmpty(), true);
+  account.quota = undefined;
+  account.now = 30_000;
+  await refresh();
+  assert.equal(await paidBalanceKnownEmpty(), true);
+  account.now = 10_800_000;
+  assert.equal(await paidBalanceKnownEmpty(), false);
+  assert.deepEqual(await checkPaidSpend(), { warn: false });
 });
 
 test('free credits that ran out count as used up until there are more', async () => {

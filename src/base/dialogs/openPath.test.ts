@@ -8,11 +8,16 @@ import { openPathGuarded, toNativePath } from './openPath.ts';
 const folder = mkdtempSync(join(tmpdir(), 'open-'));
 writeFileSync(join(folder, 'run.sh'), '');
 symlinkSync('run.sh', join(folder, 'link.txt'));
+writeFileSync(join(folder, 'tool'), '#!/bin/sh', { mode: 0o755 });
+writeFileSync(join(folder, 'LICENSE'), '');
 
 for (const [name, opens] of [
   ['notes.txt', true],
   ['报告.v2.docx', true],
   ['folder', true],
+  ['LICENSE', true],
+  ['tool', process.platform === 'win32'],
+  ['console.msc', false],
   ['setup.EXE', false],
   ['run.Ps1', false],
   ['notes.appref-ms', false],

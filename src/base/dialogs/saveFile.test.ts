@@ -1,4 +1,6 @@
 import assert from 'node:assert/strict';
+import { linkSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { ensureSaveExtension, fileFiltersForName, saveBufferViaDialog } from './saveFile.ts';
@@ -8,6 +10,9 @@ for (const [chosen, existing, path] of [
   ['/d/Q3.', [], '/d/Q3.xlsx'],
   ['/d/Q3.csv', [], '/d/Q3.csv'],
   ['/d/Q3', ['/d/Q3.xlsx', '/d/Q3 (1).xlsx'], '/d/Q3 (2).xlsx'],
+  ['/d/报价 v1.2', [], '/d/报价 v1.2.xlsx'],
+  ['/d/2024.12.31 报告', [], '/d/2024.12.31 报告.xlsx'],
+  ['/d/a.mp3', [], '/d/a.mp3'],
   ['C:\\v1.2\\Q3', [], 'C:\\v1.2\\Q3.xlsx'],
   ['/d/..', [], '/d/..'],
   ['', [], ''],
@@ -38,4 +43,14 @@ test('the dialog proposes the name and its kind; cancelling writes nothing', asy
   assert.equal(await save('/downloads/final'), '/downloads/final.pdf');
   assert.deepEqual(written, ['/downloads/final.pdf']);
   assert.deepEqual(fileFiltersForName('slides.KEY'), [{ name: 'KEY 文件', extensions: ['key'] }]);
+});
+
+test('the old file stays whole until the new one is', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'save-'));
+  const [path, oldFile] = [join(folder, 'report.txt'), join(folder, 'old')];
+  writeFileSync(path, 'old');
+  linkSync(path, oldFile);
+  await saveBufferViaDialog('report.txt', Buffer.from('new'), { title: '', dialog: async () => [path] });
+  assert.equal(readFileSync(path, 'utf8'), 'new');
+  assert.equal(readFileSync(oldFile, 'utf8'), 'old');
 });

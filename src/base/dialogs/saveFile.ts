@@ -1,13 +1,15 @@
 // Asks people where to save a file. Whatever name they type, the file keeps an extension that opens it.
 
-import { existsSync } from 'node:fs';
-import { writeFile } from 'node:fs/promises';
+import { existsSync, realpathSync, statSync } from 'node:fs';
 import { extname, join } from 'node:path';
 import type { FileFilter, FileQuestion, Window } from '../../host/index.ts';
+import { writeFileAtomic } from '../files/atomicWrite.ts';
 import { t } from '../texts/translate.ts';
 import { pickFiles } from './dialogParent.ts';
 
 const MAX_COPIES = 999;
+/** The system takes away what the user's own settings keep from others. */
+const USUAL_MODE = 0o666;
 
 const labels: readonly (readonly [string, () => string])[] = [
   ['xlsx xls xlsm', () => t('Excel 表格')],
@@ -65,7 +67,7 @@ export function ensureSaveExtension(
 export async function saveBufferViaDialog(
   name: string,
   bytes: Uint8Array,
-  { title, defaultDir, win, dialog = pickFiles, exists = existsSync, writeFile: write = writeFile }: SaveDependencies,
+  { title, defaultDir, win, dialog = pickFiles, exists = existsSync, writeFile = writeWhole }: SaveDependencies,
 ): Promise<string | undefined> {
   const [chosen] = await dialog({
     kind: 'save',
@@ -76,8 +78,16 @@ export async function saveBufferViaDialog(
   });
   if (!chosen) return undefined;
   const path = ensureSaveExtension(chosen, name, exists);
-  await write(path, bytes);
+  await writeFile(path, bytes);
   return path;
 }
 
-const extensionOf = (name: string) => extname(name).slice(1);
+/** "v1.2" and "2024.12.31 report" have none. */
+const extensionOf = (name: string) => /^\.((?=.*\p{L})[\p{L}\p{N}]+)$/u.exec(extname(name))?.[1] ?? '';
+
+/** What can't be saved whole leaves the file before it as it was. */
+async function writeWhole(path: string, bytes: Uint8Array): Promise<void> {
+  const target = existsSync(path) ? realpathSync(path) : path;
+  const mode = statSync(target, { throwIfNoEntry: false })?.mode ?? USUAL_MODE;
+  await writeFileAtomic(target, bytes, { mode: mode & 0o777 });
+}

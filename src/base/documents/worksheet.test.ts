@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { utils, type WorkSheet, write } from '@e965/xlsx';
+import AdmZip from 'adm-zip';
 import { openSpreadsheetFile, readWorksheetData, safeSheetName } from './worksheet.ts';
 
 const fileOf = (name: string, content: Uint8Array | string) => {
@@ -66,6 +67,47 @@ test('tables of text keep their zeros and their Chinese, whatever the encoding',
   const gbk = Buffer.from([0xd6, 0xd0, 0xce, 0xc4, 0x2c, 0x30, 0x30, 0x37, 0x0a]);
   const { SheetNames, Sheets } = await openSpreadsheetFile(fileOf('table.csv', gbk));
   assert.deepEqual(readWorksheetData(Sheets[SheetNames[0] ?? ''] as WorkSheet).rows, [['中文', '007']]);
+});
+
+test('errors and formulas without a stored value are no empty cells', async () => {
+  const zip = new AdmZip(
+    write(utils.book_new(utils.aoa_to_sheet([[1]]), 'Sums'), { type: 'buffer', bookType: 'xlsx' }),
+  );
+  const cells = '<c r="A1"><v>5</v></c><c r="B1"><f>SUM(A1)</f></c><c r="C1" t="e"><v>#REF!</v></c>';
+  const rows = `<row r="1">${cells}</row><row r="2"><c r="A2"><f>B1*2</f></c><c r="B2"/></row>`;
+  zip.updateFile('xl/worksheets/sheet1.xml', Buffer.from(`<worksheet><sheetData>${rows}</sheetData></worksheet>`));
+  const { Sheets } = await openSpreadsheetFile(fileOf('sums.xlsx', zip.toBuffer()));
+  assert.deepEqual(readWorksheetData(Sheets.Sums as WorkSheet).rows, [
+    [5, '=SUM(A1)', '#REF!'],
+    ['=B1*2', null, null],
+  ]);
+});
+
+for (const [text, rows] of [
+  [
+    'TABLE,Name\n1,A\n',
+    [
+      ['TABLE', 'Name'],
+      ['1', 'A'],
+    ],
+  ],
+  [
+    '<id>;"a;b,c"\n007;x\n',
+    [
+      ['<id>', 'a;b,c'],
+      ['007', 'x'],
+    ],
+  ],
+  ['sep=|\na|b\n', [['a', 'b']]],
+] as const) {
+  test(`a table is a table, whatever it begins with: ${JSON.stringify(text)}`, async () => {
+    const { SheetNames, Sheets } = await openSpreadsheetFile(fileOf('table.csv', text));
+    assert.deepEqual(readWorksheetData(Sheets[SheetNames[0] ?? ''] as WorkSheet).rows, rows);
+  });
+}
+
+test('what is no workbook fails instead of hanging', async () => {
+  await assert.rejects(openSpreadsheetFile(fileOf('broken.xlsx', Buffer.from('PK\x03\x04\0\0\0'))));
 });
 
 test('a workbook that is too large is refused unread', async () => {

@@ -1,14 +1,17 @@
 // Reads one sheet of a workbook, or fails with a clear sentence: never a table with something silently missing. Loading
 // this module takes a moment, so import it when a table is to be read, not at start-up.
 
-import { readFile, stat } from 'node:fs/promises';
-import { type ParsingOptions, read, set_cptable, utils, type WorkBook, type WorkSheet } from '@e965/xlsx';
+import { stat } from 'node:fs/promises';
+import { Worker } from 'node:worker_threads';
+import { type CellObject, type ParsingOptions, utils, type WorkBook, type WorkSheet } from '@e965/xlsx';
 import { t } from '../texts/translate.ts';
-import { decodeTextBytes } from './textDecoding.ts';
+import type { Row, SpreadsheetJob, SpreadsheetPiece } from './worksheetWorker.ts';
 
 export const MAX_FILE_BYTES = 128 * 1024 * 1024;
 export const MAX_OUTPUT_CELLS = 2_000_000;
 const MAX_SHEET_NAME_LENGTH = 31;
+/** Enough for as many cells as may be read. */
+const MAX_PARSER_MEGABYTES = 2048;
 
 export interface WorksheetInspection {
   /** The sheet's own range text. */
@@ -49,14 +52,49 @@ export async function preflightSpreadsheetFile(path: string): Promise<void> {
   if (file.size > MAX_FILE_BYTES) throw new Error(t('表格超过 128 MB，请拆分后读取；未截断数据'));
 }
 
-/** Workbooks of every kind, and tables kept as text in any encoding. */
+/**
+ * Workbooks of every kind, and tables kept as text in any encoding. Errors such as #REF! are texts, and a formula whose
+ * value was never stored stands there itself, with its "=".
+ */
 export async function openSpreadsheetFile(path: string, options: ParsingOptions = {}): Promise<WorkBook> {
   await preflightSpreadsheetFile(path);
-  const bytes = await readFile(path);
-  if (isText(bytes)) return read(decodeTextBytes(bytes).text, { raw: true, ...options, type: 'string' });
-  if (isOldWorkbook(bytes)) set_cptable(await import('@e965/xlsx/dist/cpexcel.full.mjs'));
-  return read(bytes, { ...options, type: 'buffer' });
+  const workerData: SpreadsheetJob = { path, options, maxCells: MAX_OUTPUT_CELLS };
+  const resourceLimits = { maxOldGenerationSizeMb: MAX_PARSER_MEGABYTES };
+  const worker = new Worker(new URL('./worksheetWorker.ts', import.meta.url), { workerData, resourceLimits });
+  const { promise, resolve, reject } = Promise.withResolvers<WorkBook>();
+  let book: WorkBook | undefined;
+  worker.on('message', (piece: SpreadsheetPiece) => {
+    if ('isTooLarge' in piece) return reject(tooManyCells());
+    if ('isWhole' in piece) return book && resolve(book);
+    if ('book' in piece) book = piece.book;
+    else addRows(book?.Sheets[piece.sheet] ?? {}, piece.firstRow, piece.rows, options.dense === true);
+    worker.postMessage('next');
+  });
+  worker.on('error', (error: NodeJS.ErrnoException) =>
+    reject(error.code === 'ERR_WORKER_OUT_OF_MEMORY' ? tooManyCells() : error),
+  );
+  worker.postMessage('first');
+  try {
+    return await promise;
+  } finally {
+    await worker.terminate();
+  }
 }
+
+function addRows(sheet: WorkSheet, firstRow: number, rows: readonly Row[], isDense: boolean): void {
+  if (isDense) {
+    sheet['!data'] ??= [];
+    for (const [index, row] of rows.entries()) sheet['!data'][firstRow + index] = row as CellObject[];
+    return;
+  }
+  for (const [index, row] of rows.entries()) {
+    row?.forEach((cell, c) => {
+      if (cell) sheet[utils.encode_cell({ r: firstRow + index, c })] = cell;
+    });
+  }
+}
+
+const tooManyCells = () => new Error(t('表格有效单元格超过单次读取上限，请分块读取；未截断数据'));
 
 export function inspectWorksheet(sheet: WorkSheet): WorksheetInspection {
   const dataRows = new Set<number>();
@@ -65,7 +103,7 @@ export function inspectWorksheet(sheet: WorkSheet): WorksheetInspection {
   let populatedCells = 0;
   for (const [row, column] of positionsOfValues(sheet)) {
     populatedCells += 1;
-    if (populatedCells > MAX_OUTPUT_CELLS) throw new Error(t('表格有效单元格超过单次读取上限，请分块读取；未截断数据'));
+    if (populatedCells > MAX_OUTPUT_CELLS) throw tooManyCells();
     dataRows.add(row);
     firstColumn = Math.min(firstColumn, column);
     lastColumn = Math.max(lastColumn, column);
@@ -141,12 +179,3 @@ function* positionsOfValues(sheet: WorkSheet): Generator<readonly [number, numbe
     yield [r, c];
   }
 }
-
-/** Every binary workbook has zero bytes near its beginning; text has them only as UTF-16, which begins with a mark. */
-function isText(bytes: Buffer): boolean {
-  const marked = (bytes[0] === 0xff && bytes[1] === 0xfe) || (bytes[0] === 0xfe && bytes[1] === 0xff);
-  return marked || !bytes.subarray(0, 4096).includes(0);
-}
-
-/** Only these keep text in the code page of the computer that wrote them. */
-const isOldWorkbook = (bytes: Buffer) => bytes.readUInt32BE(0) === 0xd0cf11e0;

@@ -70,7 +70,7 @@ const missingMarkers = [
   i18nKey('Quorvane 运行时缺失，当前安装无法启动单聊。'),
   i18nKey('Quorvane 运行时不可用，请重启应用或检查完整性后重试。'),
   i18nKey('Quorvane 运行时文件缺失或不可用，请重试或重启应用'),
-  i18nKey('quorvane 可执行文件不可用。请在「设置 → 引擎」里填写 quorvane CLI 路径，或安装 `pip install quorvane`。'),
+  i18nKey('quorvane 可执行文件不可用。请重新安装应用，或运行 `pip install quorvane`。'),
 ];
 const missingText = /PyInstaller.{0,40}win32.{0,80}not found|PyInstaller 发行版未构建/i;
 

@@ -3,4 +3,8 @@
 /** Technical messages have plain quotes, which stay. */
 const QUOTED_NAMES = /“[^”]*”|「[^」]*」|«[^»]*»|《[^》]*》/g;
 
+/** Puts something else in the place of what stands between the quotes. */
+export const replaceQuotedNames = (message: string, replace: (name: string) => string): string =>
+  message.replace(QUOTED_NAMES, (quoted) => `${quoted[0]}${replace(quoted.slice(1, -1))}${quoted.at(-1)}`);
+
 export const withoutQuotedNames = (message: string): string => message.replace(QUOTED_NAMES, '');

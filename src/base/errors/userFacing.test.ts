@@ -35,10 +35,7 @@ const cases: readonly (readonly [thrown: unknown, shown: string])[] = [
   ['404 Not Found', '导出失败'],
   ['Incorrect API key provided: abc', 'API Key 无效或已失效。请检查并更新 Key 后重试。'],
   ['HTTP 402', '账户余额不足或额度已用完。请充值后继续，或到「设置 → AI 模型」切换模型。'],
-  [
-    'Exhausted balance. Top up at fal.ai',
-    '图片服务（fal）账号里的余额已用完，请到 fal 充值，或到「设置 → 媒体模型」更换 Key 后重试',
-  ],
+  ['Exhausted balance. Top up at fal.ai', '图片服务（fal）账号里的余额已用完，请到 fal 充值后重试'],
   ['未找到 ARK_API_KEY', '还没有配置视频生成密钥，请到「设置 → AI 模型 → 视频生成」填入火山方舟（ARK）API Key 后重试'],
   ['spawn UNKNOWN', '智能引擎没有启动成功。请重试；若反复出现，请重启应用或重新安装'],
   ['登录邮箱失败，password=hunter22', '登录邮箱失败，password=***'],

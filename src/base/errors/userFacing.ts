@@ -37,7 +37,7 @@ function adviceFor(failure: string): string | undefined {
   const billing = billingSituationFor(failure);
   if (billing) return billing.notice.message;
   if (/exhausted balance|top[\s-]?up/i.test(failure) && /\bfal\b/i.test(failure)) {
-    return t('图片服务（fal）账号里的余额已用完，请到 fal 充值，或到「设置 → 媒体模型」更换 Key 后重试');
+    return t('图片服务（fal）账号里的余额已用完，请到 fal 充值后重试');
   }
   if (/ARK_API_KEY|未找到.*ARK/i.test(failure)) {
     return t('还没有配置视频生成密钥，请到「设置 → AI 模型 → 视频生成」填入火山方舟（ARK）API Key 后重试');

@@ -110,6 +110,12 @@ test('an archive that is cut off, or a file that cannot be written, is a failure
   await assert.rejects(extractTarSafely(Readable.from([archive]), { cwd: blocked }), { code: 'ENOTEMPTY' });
 });
 
+test('an entry that cannot be read is a failure, not a missing file', async () => {
+  const archive = tarOf([{ path: 'a' }, { path: 'b' }, { path: 'c' }]);
+  archive.writeUInt8(archive.readUInt8(512) ^ 1, 512);
+  await assert.rejects(extractTarSafely(Readable.from([archive]), { cwd: emptyFolder() }), /checksum/);
+});
+
 test('streams are piped one into the next, and an abort ends the extraction', async () => {
   const cwd = emptyFolder();
   const packed = gzipSync(gzipSync(tarOf([{ path: 'a', content: 'a' }])));

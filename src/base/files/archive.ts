@@ -64,6 +64,9 @@ const fileKinds = new Set(['File', 'OldFile', 'ContiguousFile']);
 const folderKinds = new Set(['Directory', 'GNUDumpDir']);
 const linkKinds = new Set(['SymbolicLink', 'Link']);
 
+/** The tar reader goes on after these, but then files are missing or cut off. */
+const incompleteWarnings = new Set(['TAR_ENTRY_ERROR', 'TAR_ENTRY_INVALID', 'TAR_BAD_ARCHIVE']);
+
 const outside = (path: string) => new UnsafeArchiveError(t('压缩包里有越出目录的路径：{p0}', { p0: path }));
 const isAbsoluteAnywhere = (path: string) => /^(\/|[a-z]:)/i.test(path);
 
@@ -180,10 +183,8 @@ export async function extractTarSafely(
     strip: guardOptions.strip ?? 0,
     preservePaths: false,
     preserveOwner: false,
-    // The reader goes on after these, but then files are missing or cut off.
     onwarn: (code, message, error) => {
-      if (code === 'TAR_ENTRY_ERROR' || code === 'TAR_BAD_ARCHIVE')
-        failure ??= error instanceof Error ? error : new Error(message);
+      if (incompleteWarnings.has(code)) failure ??= error instanceof Error ? error : new Error(message);
     },
     filter: (path, entry) => {
       if (failure) return false;

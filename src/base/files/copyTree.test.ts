@@ -1,8 +1,5 @@
 import assert from 'node:assert/strict';
-import { spawn } from 'node:child_process';
-import { once } from 'node:events';
 import {
-  copyFileSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
@@ -16,6 +13,7 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { whileSystemRefuses } from '../testing/refusingSystem.ts';
 import { copyFileResilient, copyTreeSync } from './copyTree.ts';
 import { fsRetryPolicy, isFileLockedError, newRetryBudget, retryOnLock } from './lockRetry.ts';
 
@@ -62,6 +60,15 @@ test('a folder is not copied into itself, unless that part is left out', () => {
   assert.deepEqual(readdirSync(backup).sort(), ['a.txt', 'link', 'sub']);
 });
 
+test('a link is no way around that', () => {
+  const { source } = tree();
+  const link = join(source, '..', 'way');
+  symlinkSync(source, link, 'junction');
+  assert.throws(() => copyTreeSync(source, join(link, 'backup')), { code: 'COPY_INTO_ITSELF' });
+  assert.throws(() => copyTreeSync(join(link, 'sub'), join(source, 'sub', 'backup')), { code: 'COPY_INTO_ITSELF' });
+  assert.deepEqual(readdirSync(source).sort(), ['a.txt', 'link', 'sub']);
+});
+
 test('what vanishes during the copy is left out, a missing source is an error', () => {
   const { source, target } = tree();
   const filter = (from: string) => {
@@ -84,36 +91,60 @@ test('lock errors are retried until the shared budget is spent', () => {
   assert.ok(budget.spentMs <= 4500);
 });
 
-// Linux refuses to write into a running program, much as Windows does for any open file.
-test('a target in use is replaced, or left as it was and named', { skip: process.platform !== 'linux' }, async () => {
+function oldAndNew() {
   const folder = emptyFolder();
-  const [source, target] = [join(folder, 'new'), join(folder, 'program')];
-  const running: ReturnType<typeof spawn>[] = [];
-  const runProgram = async () => {
-    copyFileSync('/bin/sleep', target);
-    const program = spawn(target, ['60'], { stdio: 'ignore' });
-    running.push(program);
-    await once(program, 'spawn');
-  };
+  const [source, target] = [join(folder, 'new'), join(folder, 'ledger.db')];
+  writeFileSync(source, 'new');
+  writeFileSync(target, 'old');
   const policy = { ...fsRetryPolicy, active: true, delaysMs: [1], sleep: () => {} };
-  try {
-    await runProgram();
-    writeFileSync(source, 'new');
-    copyFileResilient(source, target, folder, newRetryBudget(policy));
-    assert.equal(readFileSync(target, 'utf8'), 'new');
+  return { folder, source, target, copy: () => copyFileResilient(source, target, folder, newRetryBudget(policy)) };
+}
 
-    await runProgram();
-    const noRetries = newRetryBudget({ ...policy, delaysMs: [] });
-    assert.throws(
-      () => copyFileResilient(source, target, folder, noRetries),
-      (error) => isFileLockedError(error) && error.message.includes('program') && error.code === 'ETXTBSY',
-    );
+test('a full disk costs nobody the old file', () => {
+  const { folder, target, copy } = oldAndNew();
+  whileSystemRefuses({ call: 'copyFileSync', code: 'ENOSPC' }, () => assert.throws(copy, { code: 'ENOSPC' }));
+  assert.equal(readFileSync(target, 'utf8'), 'old');
+  assert.deepEqual(readdirSync(folder).sort(), ['ledger.db', 'new']);
+});
 
-    const sourceVanishes = { ...policy, sleep: () => rmSync(source) };
-    assert.throws(() => copyFileResilient(source, target, folder, newRetryBudget(sourceVanishes)), { code: 'ENOENT' });
-    assert.deepEqual(readFileSync(target), readFileSync('/bin/sleep'));
-    assert.deepEqual(readdirSync(folder), ['program']);
-  } finally {
-    for (const program of running) program.kill('SIGKILL');
-  }
+const inUse = (when: (from: string, to: string) => boolean) => ({ call: 'renameSync', code: 'EBUSY', when }) as const;
+
+test('a target in use makes room for the new file, or stays as it was and is named', () => {
+  const { folder, target, copy } = oldAndNew();
+  // A file in use can be renamed but not replaced.
+  whileSystemRefuses(
+    inUse((_from, to) => to === target && existsSync(target)),
+    copy,
+  );
+  assert.equal(readFileSync(target, 'utf8'), 'new');
+
+  writeFileSync(target, 'old');
+  whileSystemRefuses(
+    inUse((from, to) => [from, to].includes(target)),
+    () => assert.throws(copy, (error) => isFileLockedError(error) && error.message.includes('ledger.db')),
+  );
+  assert.equal(readFileSync(target, 'utf8'), 'old');
+  assert.deepEqual(readdirSync(folder).sort(), ['ledger.db', 'new']);
+});
+
+test('the old file comes back under its name, or people learn where it lies', () => {
+  const { folder, target, copy } = oldAndNew();
+  const isComingBack = (from: string) => from.includes('.qv-old-');
+  let refusals = 0;
+  whileSystemRefuses(
+    inUse((from, to) => to === target && (!isComingBack(from) || ++refusals === 1)),
+    () => assert.throws(copy, isFileLockedError),
+  );
+  assert.equal(readFileSync(target, 'utf8'), 'old');
+
+  whileSystemRefuses(
+    inUse((_from, to) => to === target),
+    () => {
+      assert.throws(copy, ({ code, message }) => {
+        const aside = readdirSync(folder).find(isComingBack) ?? '';
+        assert.equal(readFileSync(join(folder, aside), 'utf8'), 'old');
+        return code === 'FILE_LEFT_ASIDE' && message.includes(aside);
+      });
+    },
+  );
 });

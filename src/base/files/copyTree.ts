@@ -16,11 +16,11 @@ import {
   symlinkSync,
   utimesSync,
 } from 'node:fs';
-import { basename, dirname, join, relative, resolve, sep } from 'node:path';
+import { basename, dirname, join, parse, relative, resolve, sep } from 'node:path';
 import { CodedError } from '../codedError.ts';
 import { t } from '../texts/translate.ts';
 import { temporaryBeside } from './atomicWrite.ts';
-import { resolveWithinRoot } from './insideRoot.ts';
+import { isPathInside, resolveWithinRoot } from './insideRoot.ts';
 import {
   displayPath,
   fileLockedError,
@@ -125,13 +125,21 @@ export function copyFilePreservingMtime(from: string, to: string): void {
 
 /** True when the target lies in the source and the copy would come across it. */
 function wouldNeverEnd(source: string, target: string, filter: (from: string, to: string) => boolean): boolean {
-  const inside = resolveWithinRoot(resolve(source), resolve(target));
-  if (!inside.ok || !statSync(source, { throwIfNoEntry: false })?.isDirectory()) return false;
-  const way = relative(resolve(source), inside.path).split(sep);
+  if (!lstatSync(source, { throwIfNoEntry: false })?.isDirectory()) return false;
+  const [realSource, realTarget] = [realPathOf(source), realPathOf(target)];
+  if (!isPathInside(realSource, realTarget)) return false;
+  const way = relative(realSource, realTarget).split(sep);
   return way.every((_, depth) => {
     const part = way.slice(0, depth + 1);
     return filter(join(source, ...part), join(target, ...part));
   });
+}
+
+/** The part that exists with its links followed, and the rest. */
+function realPathOf(path: string): string {
+  const whole = resolve(path);
+  const found = resolveWithinRoot(parse(whole).root, whole);
+  return found.ok ? found.realPath : whole;
 }
 
 function kindOfSource(path: string, isTop: boolean, budget: RetryBudget): Stats | undefined {

@@ -1,6 +1,7 @@
 // Virus scanners, indexers and backup tools on Windows hold files for short moments. Whatever fails only because of
 // that is tried again, within one waiting budget for the whole operation; what stays locked is named to the user.
 
+import { renameSync } from 'node:fs';
 import { basename, relative, sep } from 'node:path';
 import { t } from '../texts/translate.ts';
 
@@ -35,6 +36,9 @@ const lockCodes = new Set(['EBUSY', 'EPERM', 'EACCES', 'ETXTBSY']);
 export function isLockError(error: unknown, policy: RetryPolicy = fsRetryPolicy): boolean {
   return policy.active && lockCodes.has((error as NodeJS.ErrnoException | undefined)?.code ?? '');
 }
+
+/** Throws while another program holds the file, before anything is given up for its move. */
+export const assertMovable = (path: string): void => renameSync(path, path);
 
 export interface LockRetryOptions {
   readonly budget?: RetryBudget;

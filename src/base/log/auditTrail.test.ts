@@ -3,6 +3,7 @@ import { appendFileSync, existsSync, mkdtempSync, readFileSync, statSync, symlin
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, test } from 'node:test';
+import { whileSystemRefuses } from '../testing/refusingSystem.ts';
 import { audit, exportAuditTo, listAudit, openAuditTrail, readLinesBackward } from './auditTrail.ts';
 
 let folder: string;
@@ -47,6 +48,20 @@ test('lists newest first across rotated files, by action and age, skipping broke
   assert.deepEqual(actions({ since: 1001 }), ['policy.clear', 'audit.export']);
   assert.deepEqual(actions({ limit: 1 }), ['policy.clear']);
   assert.equal(actions({ limit: 0 }).length, 3);
+});
+
+test('older files stay while another program keeps the full one from moving', () => {
+  audit({ action: 'now' });
+  const full = `{"at":3,"action":"full"}\n${' '.repeat(20 * 1_048_576)}\n`;
+  writeFileSync(inTrail('audit.jsonl'), full);
+  writeFileSync(inTrail('audit.1.jsonl'), '{"at":2,"action":"older"}\n');
+  writeFileSync(inTrail('audit.2.jsonl'), '{"at":1,"action":"oldest"}\n');
+  const when = (from: string) => from === inTrail('audit.jsonl');
+  whileSystemRefuses({ call: 'renameSync', code: 'EBUSY', when }, () => {
+    audit({ action: 'one' });
+    audit({ action: 'two' });
+  });
+  assert.deepEqual(actions(), ['two', 'one', 'full', 'older', 'oldest']);
 });
 
 test('reads lines backwards across chunks without breaking a character', () => {

@@ -12,13 +12,13 @@ import {
   readSync,
   realpathSync,
   renameSync,
-  rmSync,
   statSync,
 } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { userFacingError } from '../errors/userFacing.ts';
 import { writeFileAtomicSync } from '../files/atomicWrite.ts';
 import { isPathInside } from '../files/insideRoot.ts';
+import { assertMovable } from '../files/lockRetry.ts';
 import { number, record, text } from '../loose.ts';
 import { t } from '../texts/translate.ts';
 import { redactSecrets } from './redaction.ts';
@@ -109,7 +109,7 @@ function rotate(trail: string): void {
   // Without the file there is nothing to rotate; what can't be renamed now will be at the next entry.
   try {
     if (statSync(current).size < MAX_FILE_BYTES) return;
-    rmSync(second, { force: true });
+    assertMovable(current);
     if (existsSync(first)) renameSync(first, second);
     renameSync(current, first);
   } catch {}

@@ -4,6 +4,7 @@ import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'n
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { whileSystemRefuses } from '../testing/refusingSystem.ts';
 import type { LogEntry } from './log.ts';
 import { Logger } from './logger.ts';
 
@@ -67,6 +68,21 @@ test('starts a new file at the size limit and keeps the newest copies', () => {
     written(folder, name).map(({ message }) => Number(message.split(' ')[1])),
   );
   assert.deepEqual(numbers, [6, 7, 8, 9, 10, 11]);
+});
+
+test('older copies stay while another program keeps the full file from moving', (context) => {
+  const folder = emptyFolder();
+  context.mock.method(process.stderr, 'write', () => true);
+  writeFileSync(join(folder, 'app.1.log'), 'older');
+  writeFileSync(join(folder, 'app.2.log'), 'oldest');
+  const log = new Logger({ logDir: folder, maxFileSizeMB: 200 / 1_048_576, maxFiles: 3 });
+  const when = (from: string) => from === join(folder, 'app.log');
+  whileSystemRefuses({ call: 'renameSync', code: 'EBUSY', when }, () => {
+    for (let number = 0; number < 12; number++) log.info('test', `line ${number} ${'x'.repeat(60)}`);
+  });
+  log.flushSync();
+  assert.equal(written(folder).length, 12);
+  assert.equal(readFileSync(join(folder, 'app.2.log'), 'utf8'), 'oldest');
 });
 
 test('keeps a bounded number of recent entries', () => {

@@ -4,6 +4,7 @@
 
 import { appendFileSync, closeSync, existsSync, fstatSync, mkdirSync, openSync, renameSync } from 'node:fs';
 import { join } from 'node:path';
+import { assertMovable } from '../files/lockRetry.ts';
 import { type Loose, record, text } from '../loose.ts';
 import type { Log, LogContext, LogEntry, LogLevel } from './log.ts';
 import { capLogData, MAX_LOG_DATA_BYTES, redactSecrets, redactValue } from './redaction.ts';
@@ -145,6 +146,7 @@ export class Logger implements Log {
     this.flushSync();
     try {
       this.#close();
+      assertMovable(this.#path(0));
       for (let copy = this.#maxFiles - 1; copy > 0; copy--) {
         if (existsSync(this.#path(copy - 1))) renameSync(this.#path(copy - 1), this.#path(copy));
       }

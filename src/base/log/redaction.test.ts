@@ -54,10 +54,24 @@ const cases: readonly (readonly [what: string, text: string, masked: string])[] 
     JSON.stringify({ body: JSON.stringify({ api_key: '***', page: 1 }) }),
   ],
   ['pairs in prose', 'db_password: hunter22, user: ann', 'db_password: ***, user: ann'],
+  ['a quoted value as a whole', `password: "Hunter2,${random}!", b: 1`, 'password: "***", b: 1'],
+  ['a quoted value with quotes', `{"secretAccessKey":"a\\"${random}"}`, '{"secretAccessKey":"***"}'],
+  ['a line of a configuration', `aws_secret_access_key = ${random}`, 'aws_secret_access_key = ***'],
+  ['a variable in a command', `export DB_PASS=${random} && ls`, 'export DB_PASS=*** && ls'],
+  ['an option of a command', `db --user ann --password ${random} -v`, 'db --user ann --password *** -v'],
+  ['an option in quotes', `db --api-key "a ${random}"`, 'db --api-key ***'],
+  ['a password for ssh', `sshpass -p ${random} ssh host`, 'sshpass -p *** ssh host'],
+  ['a user with a password', `curl --user admin:${random} -s`, 'curl --user admin:*** -s'],
+  ['the same in short', `curl -u 'admin:${random}' -s`, "curl -u 'admin:***' -s"],
   [
     'words that only sound secret',
     'Basic settings saved. Token refreshed, max_tokens=100000',
     'Basic settings saved. Token refreshed, max_tokens=100000',
+  ],
+  [
+    'options that only sound secret',
+    'docker run --user 1000:1000 -u C:\\a.py -u https://a.example --password-file x',
+    'docker run --user 1000:1000 -u C:\\a.py -u https://a.example --password-file x',
   ],
   [
     'ordinary text',
@@ -87,8 +101,10 @@ test('tells names of secrets from names of counters', () => {
     'Set-Cookie',
     'db_password',
     'credentials',
+    'secretAccessKey',
+    'dbPass',
   ];
-  const open = ['max_tokens', 'token_count', 'maxToken', 'tokens', 'author', 'publicKey', 'keyboard'];
+  const open = ['max_tokens', 'token_count', 'maxToken', 'tokens', 'author', 'bypass', 'publicKey', 'keyboard'];
   assert.deepEqual([...secret, ...open].filter(isSecretKeyName), secret);
 });
 
@@ -98,6 +114,7 @@ test('copies records without their secrets, however they are nested', () => {
   loop.self = loop;
   const masked = { apiKey: '***', password: '', token: false, note: 'Bearer ***' };
   assert.deepEqual(redactValue(loop), { first: masked, second: [masked], self: '[circular]' });
+  assert.deepEqual(redactValue({ [openAi]: 1 }), { 'sk-***': 1 });
   assert.deepEqual(
     redactValue({ at: new Date(0), address: new URL('https://a:secret1@b.example/'), cause: new TypeError(openAi) }),
     {
@@ -108,7 +125,7 @@ test('copies records without their secrets, however they are nested', () => {
   );
 });
 
-for (const piece of ['cookie:', 'QUORVANE_SECRET_', 'http://a:b@', 'eyJaaaaaa']) {
+for (const piece of ['password="', '--a-', ' -u a', 'cookie:', 'QUORVANE_SECRET_', 'http://a:b@', 'eyJaaaaaa']) {
   test(`a long text full of "${piece}" keeps nobody waiting`, () => {
     const start = performance.now();
     redactSecrets(piece.repeat(300_000 / piece.length));

@@ -7,7 +7,8 @@ interface Rule {
 }
 
 const secretField =
-  '(?:x[_-]?)?api[_-]?key|(?:client[_-]?)?secret|secret[_-]?key|(?:email[_-]?)?password|passwd|pwd|passphrase|' +
+  '(?:x[_-]?)?api[_-]?key|(?:client[_-]?)?secret|secret[_-]?(?:access[_-]?)?key|(?:email[_-]?)?password|passwd|pwd|' +
+  'passphrase|(?<=[_-])pass|' +
   'private[_-]?key|(?:(?:access|refresh|id|auth|session|bearer)[_-]?)?token';
 
 /** Quotes may be escaped, once or more: the JSON of a request often stands inside another text. */
@@ -18,6 +19,9 @@ const assigned = String.raw`${quote}\s*[:=]\s*${quote}`;
 function assignment(pattern: string, flags = 'gi'): Rule {
   return { secret: new RegExp(String.raw`${pattern}(?<!\\)`, flags), masked: '$1***' };
 }
+
+/** A value of a command's option, which may stand in quotes. */
+const optionValue = String.raw`(?!-)(?:"[^"\r\n]{3,}"|'[^'\r\n]{3,}'|[^\s"']{3,})`;
 
 /** In this order, each on the text as the rules before it have masked it. */
 const rules: readonly Rule[] = [
@@ -51,9 +55,24 @@ const rules: readonly Rule[] = [
   { secret: /\bGOCSPX-[A-Za-z0-9_-]{10,}/g, masked: 'GOCSPX-***' },
   { secret: /\bctx7sk-[A-Za-z0-9_-]{8,}/g, masked: 'ctx7sk-***' },
   { secret: /\beyJ[A-Za-z0-9_-]{5,1000}\.[A-Za-z0-9_-]{8,}\.[A-Za-z0-9_-]{8,}/g, masked: 'eyJ***' },
+  // In quotes a secret may hold anything, up to the same quote.
+  {
+    secret: new RegExp(
+      String.raw`(?<![A-Za-z0-9])((?:${secretField})${quote}\s*[:=]\s*(\\{0,7}["']))(?:(?!\2)(?:\\.|[^\r\n])){6,}`,
+      'gi',
+    ),
+    masked: '$1***',
+  },
+  { secret: new RegExp(`(--(?:[a-z0-9]{1,20}-){0,3}(?:${secretField})\\s+)${optionValue}`, 'gi'), masked: '$1***' },
+  { secret: new RegExp(String.raw`\b(sshpass\s+-p\s*)${optionValue}`, 'g'), masked: '$1***' },
+  // "curl -u name:password", but neither "--user 1000:1000" nor "-u C:\a.py".
+  {
+    secret: /(?<=\s)((?:--(?:proxy-)?user[\s=]|-[uU])\s*["']?[^\s:"']{1,128}:)(?![\\/]|\d+(?:\s|$))[^\s"']+/g,
+    masked: '$1***',
+  },
   assignment(String.raw`(QUORVANE_SECRET_[A-Z0-9_]{1,128}${assigned})[^\s"']+`, 'g'),
   assignment(
-    String.raw`\b(?=[A-Z0-9_]+\s*=)([A-Z][A-Z0-9_]*_(?:SECRET|SECRET_[A-Z0-9_]+|API_?KEY|TOKEN|PASSWORD|PASSWD)${assigned})[^\s"']{6,}`,
+    String.raw`\b(?=[A-Z0-9_]+\s*=)([A-Z][A-Z0-9_]*_(?:SECRET|SECRET_[A-Z0-9_]+|API_?KEY|TOKEN|PASSWORD|PASSWD|PASS)${assigned})[^\s"']{6,}`,
     'g',
   ),
   assignment(String.raw`(?<![A-Za-z0-9])((?:${secretField})\b${assigned})[^\s"',;&{}\]]{6,}`),
@@ -64,7 +83,7 @@ const rules: readonly Rule[] = [
 
 /** Whatever a rule masks holds one of these, so most texts are done after one look. */
 const anySign =
-  /:\/\/|PRIVATE KEY|bearer|basic|token|key|secret|sig|pass|pwd|cookie|authorization|credential|sk-|AIza|gh[pousr]_|github_|glpat-|xox|AKIA|ASIA|hf_|npm_|GOCSPX|eyJ/i;
+  /:\/\/|PRIVATE KEY|\s--?(?:proxy-)?u|bearer|basic|token|key|secret|sig|pass|pwd|cookie|authorization|credential|sk-|AIza|gh[pousr]_|github_|glpat-|xox|AKIA|ASIA|hf_|npm_|GOCSPX|eyJ/i;
 
 const secretName = new RegExp(
   `(?:^|[_-])(?:${secretField}|api[_-]?keys|secrets|(?:proxy[_-])?authorization|(?:set[_-])?cookie|credentials?)$`,
@@ -99,7 +118,7 @@ export function redactValue(value: unknown, depth = 0, path: readonly object[] =
   if ('toJSON' in value && typeof value.toJSON === 'function') return redactValue(value.toJSON(), depth + 1, within);
   return Object.fromEntries(
     Object.entries(value).map(([name, item]) => [
-      name,
+      redactSecrets(name),
       holdsSecret(name, item) ? '***' : redactValue(item, depth + 1, within),
     ]),
   );

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { existsSync, mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, renameSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
@@ -13,8 +13,14 @@ function workFolders() {
   const root = join(device, 'Quorvane');
   mkdirSync(join(root, 'reports'), { recursive: true });
   const ownersFile = join(device, 'accounts', 'documents-legacy-owners.json');
-  const as = (key: string | undefined, known: string[] = []) =>
-    createAccountWorkDir({ rootDir: () => root, activeKey: () => key, accountKeys: () => known, ownersFile });
+  const as = (key: string | undefined, known: string[] = [], isAway = false) =>
+    createAccountWorkDir({
+      rootDir: () => (isAway ? join(device, 'elsewhere') : root),
+      isRootAway: () => isAway,
+      activeKey: () => key,
+      accountKeys: () => known,
+      ownersFile,
+    });
   return { root, as };
 }
 
@@ -36,6 +42,17 @@ test('each account works in its own folder, and only the first ones see the olde
   assert.equal(newcomer.legacyPathFor(newcomer.workDir(), join(root, later, 'reports')), undefined);
   assert.ok(!newcomer.canSeeLegacyRoot());
   assert.ok(newcomer.canSeeLegacyRoot(first));
+});
+
+test('who may see the older files is decided only when they can be seen', () => {
+  const { root, as } = workFolders();
+  const away = as(first, [], true);
+  away.workDir();
+  assert.ok(!away.canSeeLegacyRoot());
+  renameSync(root, `${root}-elsewhere`);
+  assert.ok(!as(first).canSeeLegacyRoot());
+  renameSync(`${root}-elsewhere`, root);
+  assert.ok(as(first).canSeeLegacyRoot());
 });
 
 test('a folder that held no files of people belongs to nobody', () => {

@@ -20,6 +20,8 @@ export interface LegacyOwners {
 export interface AccountWorkDirOptions {
   /** The application's folder among the documents, shared by all accounts. */
   readonly rootDir: () => string;
+  /** Whether that is another folder for now, since the usual one is away. */
+  readonly isRootAway?: () => boolean;
   readonly activeKey: () => string | undefined;
   readonly accountKeys: () => readonly string[];
   /** "documents-legacy-owners.json" in the device's accounts folder. */
@@ -29,7 +31,7 @@ export interface AccountWorkDirOptions {
 
 export interface AccountWorkDir {
   readonly rootDir: () => string;
-  /** Decides once, at the first account folder, who may see the older files. */
+  /** Decides once, at the first account folder, who may see the older files. Until they can be seen, nobody may. */
   ensureLegacyOwners(): LegacyOwners;
   canSeeLegacyRoot(key?: string): boolean;
   /** The active account's folder, created if missing; without an account the root itself. */
@@ -43,7 +45,7 @@ const accountKey = /^[0-9a-f]{16}$/;
 const systemFiles = new Set(['desktop.ini', 'thumbs.db']);
 
 export function createAccountWorkDir(options: AccountWorkDirOptions): AccountWorkDir {
-  const { rootDir, accountKeys, ownersFile, now = Date.now } = options;
+  const { rootDir, isRootAway = () => false, accountKeys, ownersFile, now = Date.now } = options;
   let known: LegacyOwners | undefined;
 
   const activeKey = () => {
@@ -51,8 +53,7 @@ export function createAccountWorkDir(options: AccountWorkDirOptions): AccountWor
     return accountKey.test(key) ? key : undefined;
   };
 
-  const register = (): LegacyOwners => {
-    const rootHadFiles = rootHasUserFiles(rootDir());
+  const registered = (rootHadFiles: boolean): LegacyOwners => {
     const keys = [...accountKeys(), activeKey() ?? ''].filter((key) => accountKey.test(key));
     return {
       version: 1,
@@ -65,14 +66,16 @@ export function createAccountWorkDir(options: AccountWorkDirOptions): AccountWor
   const ensureLegacyOwners = () => {
     known ??= readOwners(ownersFile);
     if (known) return known;
-    const registered = register();
+    const rootHasFiles = isRootAway() ? undefined : rootHasUserFiles(rootDir());
+    const owners = registered(rootHasFiles ?? false);
+    if (rootHasFiles === undefined) return owners;
     try {
-      writeFileAtomicSync(ownersFile, JSON.stringify(registered, undefined, 2));
-      known = registered;
+      writeFileAtomicSync(ownersFile, JSON.stringify(owners, undefined, 2));
+      known = owners;
     } catch {
       // Decided again at the next look.
     }
-    return registered;
+    return owners;
   };
 
   const canSeeLegacyRoot = (key = activeKey()) => !key || ensureLegacyOwners().owners.includes(key);
@@ -113,13 +116,13 @@ function readOwners(path: string): LegacyOwners | undefined {
   };
 }
 
-/** Account folders and what systems put into every folder don't count. */
-function rootHasUserFiles(root: string): boolean {
+/** Account folders and what systems put into every folder don't count. Nothing when nobody can tell now. */
+function rootHasUserFiles(root: string): boolean | undefined {
   try {
     return readdirSync(root).some(
       (name) => !name.startsWith('.') && !accountKey.test(name) && !systemFiles.has(name.toLowerCase()),
     );
   } catch {
-    return false;
+    return undefined;
   }
 }

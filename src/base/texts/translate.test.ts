@@ -1,7 +1,16 @@
 import assert from 'node:assert/strict';
 import { beforeEach, test } from 'node:test';
+import { isolated } from './direction.ts';
 import { i18nMsg, renderI18nMsg } from './messages.ts';
-import { registerDictionary, setLocale, setOutputFilter, setSolutionOverlay, t, tIn } from './translate.ts';
+import {
+  registerDictionary,
+  setLocale,
+  setOutputFilter,
+  setSolutionOverlay,
+  setValueFrame,
+  t,
+  tIn,
+} from './translate.ts';
 
 const sixForms = 'لا شيء | ملف | ملفان | {p0} ملفات | {p0} ملفًا | {p0} ملف';
 
@@ -61,9 +70,19 @@ test('a dictionary given as a function is read once, when its language is first 
   assert.equal(t('保存') + t('保存') + reads, 'LưuLưu1');
 });
 
-test('everything passes the output filter last', () => {
-  setOutputFilter((text) => text.replace('Ann', 'Bea'));
-  assert.equal(tIn('en-US', '你好，{name}', { name: 'Ann' }), 'Hello Bea');
+test('the output filter changes our words, not the names and paths in them', () => {
+  setOutputFilter((text) => text.replace('Hello', 'Welcome'));
+  assert.equal(tIn('en-US', '你好，{name}', { name: '/Hello/a' }), 'Welcome /Hello/a');
+});
+
+test('a value that is read the other way keeps its order', () => {
+  registerDictionary('ar', { '删除 {name}': 'حذف {name}' });
+  setValueFrame(isolated);
+  const shown = ['C++', 'ملف', 12].map((name) => tIn('ar', '删除 {name}', { name }));
+  const inEnglish = ['C++', 'ملف'].map((name) => tIn('en-US', '你好，{name}', { name }));
+  setValueFrame((value) => value);
+  assert.deepEqual(shown, ['حذف \u2068C++\u2069', 'حذف \u2068ملف\u2069', 'حذف 12']);
+  assert.deepEqual(inEnglish, ['Hello C++', 'Hello \u2068ملف\u2069']);
 });
 
 test('a stored message is rendered again in another language, with the messages inside it', () => {

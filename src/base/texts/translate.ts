@@ -14,6 +14,7 @@ export type DictionaryLocale = (typeof SOLUTION_DICT_LOCALES)[number];
 
 let currentLocale: UiLocale = SOURCE_LOCALE;
 let outputFilter: ((text: string) => string) | undefined;
+let valueFrame = (value: string, _locale: string): string => value;
 let solutionTranslation: (locale: string, key: string) => string | undefined = () => undefined;
 const dictionaries = new Map<string, Dictionary | (() => Dictionary)>();
 
@@ -22,8 +23,9 @@ export const t = (key: string, values?: TextValues): string => tIn(currentLocale
 /** `t` in a given language. */
 export function tIn(locale: string, key: string, values?: TextValues): string {
   const translation = appTranslation(locale, key) ?? solutionTranslation(locale, key) ?? key;
-  const filled = interpolate(translation === key ? key : formFor(translation, locale, key, values), values);
-  return outputFilter ? outputFilter(filled) : filled;
+  const form = translation === key ? key : formFor(translation, locale, key, values);
+  // Names and paths that are filled in stay as they are.
+  return interpolate(outputFilter ? outputFilter(form) : form, values, (value) => valueFrame(value, locale));
 }
 
 export { tIn as translateIn };
@@ -35,13 +37,13 @@ function formFor(translation: string, locale: string, key: string, values?: Text
 }
 
 /** Fills placeholders in one pass, so that braces inside a value stay; an unknown name stays, an absent value is empty. */
-export function interpolate(text: string, values: TextValues = {}): string {
+export function interpolate(text: string, values: TextValues = {}, frame = (value: string) => value): string {
   const [head = '', ...pieces] = text.split('{');
   return pieces.reduce((filled, piece) => {
     const end = piece.indexOf('}');
     const name = piece.slice(0, Math.max(end, 0));
     const rest = piece.slice(end + 1);
-    if (end > 0 && Object.hasOwn(values, name)) return `${filled}${values[name] ?? ''}${rest}`;
+    if (end > 0 && Object.hasOwn(values, name)) return `${filled}${frame(String(values[name] ?? ''))}${rest}`;
     return name === "'@'" || name === "'|'" ? `${filled}${name[1]}${rest}` : `${filled}{${piece}`;
   }, head);
 }
@@ -81,7 +83,12 @@ export function setSolutionOverlay(lookUp: typeof solutionTranslation): void {
   solutionTranslation = lookUp;
 }
 
-/** Everything translated passes the filter last; an absent one removes it. */
+/** Everything translated passes the filter before its placeholders are filled; an absent one removes it. */
 export function setOutputFilter(filter?: ((text: string) => string) | null): void {
   outputFilter = filter ?? undefined;
+}
+
+/** What stands around each value that is filled in. Only for texts that are read by people and by nothing else. */
+export function setValueFrame(frame: typeof valueFrame): void {
+  valueFrame = frame;
 }

@@ -2,6 +2,7 @@
 
 export const APP_CHANNELS = {
   LOCALE_SET: 'locale:set',
+  APP_MENU_SHOW: 'app:show-menu',
   KEYMAP_GET: 'keymap:get',
   KEYMAP_SET: 'keymap:set',
   COMMAND_SEARCH: 'command:search',

@@ -13,6 +13,7 @@ export const CONVERSATION_CHANNELS = {
   CONVERSATION_PERMISSION_RESPOND: 'conversation:permission-respond',
   CONVERSATION_RESYNC: 'conversation:resync',
   CONVERSATION_STEER: 'conversation:steer',
+  CONVERSATION_FILE_OPEN: 'conversation:file-open',
   CONVERSATION_FORK: 'conversation:fork',
   CONVERSATION_ROLLBACK: 'conversation:rollback',
   CONVERSATION_MODE_GET: 'conversation:mode-get',

@@ -6,6 +6,7 @@ export const appMethods = {
   onBrainConfigChanged: hear('BRAIN_CONFIG_CHANGED'),
   onLogsPush: hear('LOGS_PUSH'),
   setLogsSubscribed: tell(ask('LOGS_SET_SUBSCRIBED', unchanged)),
+  showAppMenu: ask('APP_MENU_SHOW', fields('x', 'y')),
   onSystemResumed: planned.hear('SYSTEM_RESUMED'),
   onWindowFullscreenChanged: hear('WINDOW_FULLSCREEN_CHANGED'),
 } satisfies MethodGroup;

@@ -36,6 +36,7 @@ export const conversationMethods = {
 
 export const conversationRuntime = {
   steer: ask('CONVERSATION_STEER', unchanged),
+  openFile: ask('CONVERSATION_FILE_OPEN', fields('conversationId', 'path', 'reveal')),
   fork: planned.ask('CONVERSATION_FORK', unchanged),
   rollback: planned.ask('CONVERSATION_ROLLBACK', unchanged),
   getMode: ask('CONVERSATION_MODE_GET', fieldAndMore('conversationId')),

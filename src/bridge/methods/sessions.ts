@@ -1,6 +1,6 @@
 // Agent sessions: messages, the reply as it streams, and the registry of all sessions.
 
-import { copied, fields, local, type MethodGroup, type Payload, paid, planned, unchanged } from './row.ts';
+import { ask, copied, fields, local, type MethodGroup, type Payload, paid, planned, unchanged } from './row.ts';
 
 /** A page that tries again passes its first id, so that the message is not sent twice. */
 const withRequestId: Payload = (message) => ({ ...message, requestId: message.requestId || crypto.randomUUID() });
@@ -8,8 +8,8 @@ const withRequestId: Payload = (message) => ({ ...message, requestId: message.re
 export const sessionMethods = {
   createSession: planned.ask('SESSION_CREATE', unchanged),
   sendMessage: paid(planned.ask('SESSION_SEND_MESSAGE', withRequestId)),
-  saveInputAttachment: planned.ask('INPUT_SAVE_ATTACHMENT', unchanged),
-  getPathForFile: local('getPathForFile'),
+  saveInputAttachment: ask('INPUT_SAVE_ATTACHMENT', unchanged),
+  getPathForFile: local<(file: File) => Promise<string>>('getPathForFile'),
   readInputAttachment: planned.ask('INPUT_READ_ATTACHMENT', unchanged),
   writeClipboardText: planned.ask('CLIPBOARD_WRITE_TEXT', fields('text')),
   cancelSession: planned.ask('SESSION_CANCEL', unchanged),

@@ -82,6 +82,11 @@ for (const [message, locale] of [
   });
 }
 
+test('a name in an Arabic sentence keeps its own direction', () => {
+  const shown = localizeIpcErrorForLocale('المجلد «C:\\a\\» غير موجود', 'ar');
+  assert.equal(shown, 'المجلد «\u2068C:\\a\\\u2069» غير موجود');
+});
+
 test('a text that was written for the user is shown without its mark, if the reader can read it', () => {
   const message = 'CustomMediaError: 额度用完，HTTP 429\n请稍后';
   assert.equal(localizeIpcErrorForLocale(message, 'zh-CN'), '额度用完，HTTP 429\n请稍后');

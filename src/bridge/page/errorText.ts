@@ -3,9 +3,10 @@
 
 import { dropErrorCodeSuffix, parseErrorCodePrefix } from '../../base/errors/codePrefix.ts';
 import { IPC_META_SENTINEL } from '../../base/errors/ipcMeta.ts';
-import { withoutQuotedNames } from '../../base/errors/quotedNames.ts';
+import { replaceQuotedNames, withoutQuotedNames } from '../../base/errors/quotedNames.ts';
 import { looksTechnical } from '../../base/errors/technicalText.ts';
 import { record, text } from '../../base/loose.ts';
+import { isolated } from '../../base/texts/direction.ts';
 import { containsHanText } from '../../base/texts/hanText.ts';
 import { tIn } from '../../base/texts/translate.ts';
 import type { UiLocale } from '../../base/texts/uiLocale.ts';
@@ -65,7 +66,8 @@ export function safeIpcError(error: unknown, channel: string, locale: UiLocale):
 export function localizeIpcErrorForLocale(raw: unknown, locale: UiLocale): string {
   const message = dropErrorCodeSuffix(stripIpcErrorEnvelope(raw));
   const generic = tIn(locale, TEXT.generic);
-  const readable = (sentence: string) => (scriptMismatches(sentence, locale) ? generic : sentence);
+  const readable = (sentence: string) =>
+    scriptMismatches(sentence, locale) ? generic : replaceQuotedNames(sentence, (name) => isolated(name, locale));
 
   const written = PRE_HUMANIZED_RE.exec(message)?.[1];
   if (written !== undefined) return readable(written);

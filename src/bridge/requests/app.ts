@@ -9,6 +9,8 @@ export interface AppRequests {
     asks: UiLocale;
     gets: { readonly ok: true; readonly locale: UiLocale; readonly agentLocale: AgentLocaleResult | null };
   };
+  /** At this point of the page. */
+  APP_MENU_SHOW: { asks: { readonly x: number; readonly y: number }; gets: undefined };
   /** Whether this page wants the log's lines as they come. */
   LOGS_SET_SUBSCRIBED: { asks: boolean; gets: undefined };
 }

@@ -69,6 +69,17 @@ export interface ConversationRequests {
     gets: ConversationThinkingState;
   };
 
+  /** A file that is to go with a message and has no path of its own; its text is encoded in Base64. */
+  INPUT_SAVE_ATTACHMENT: {
+    asks: { readonly dataBase64: string; readonly name: string; readonly mimeType: string };
+    gets: SavedAttachment;
+  };
+  /** With the system's programs, or `reveal`ed where it lies. Paths may begin at the conversation's folder; "" is that. */
+  CONVERSATION_FILE_OPEN: {
+    asks: InConversation & { readonly path: string; readonly reveal?: boolean };
+    gets: Done;
+  };
+
   /** Lets the AI have the file that was held back, as this notice in the conversation tells. */
   PROJECT_INSTRUCTIONS_TRUST: { asks: InConversation & { readonly noticeId: string }; gets: Done };
 }
@@ -200,6 +211,12 @@ export interface OutgoingMessage {
   readonly usageAnswer?: boolean;
 }
 
+export interface SavedAttachment {
+  readonly filePath: string;
+  readonly kind: 'image' | 'file';
+  readonly sizeBytes: number;
+}
+
 export type ReviewTarget =
   | { readonly kind: 'uncommitted' }
   | { readonly kind: 'branch' | 'commit' | 'custom'; readonly value: string };
@@ -299,6 +316,8 @@ export type RuntimeEvent = { readonly conversationId: string } & (
       readonly reasonKind: string;
     }
   | { readonly kind: 'request-closed'; readonly requestId: string }
+  /** The next words of a tool that runs. */
+  | { readonly kind: 'tool-output'; readonly toolUseId: string; readonly text: string }
   | { readonly kind: PlainEvent }
 );
 
@@ -315,7 +334,6 @@ type PlainEvent =
   | 'steer-applied'
   | 'steer-requeued'
   | 'steer-not-applied'
-  | 'tool-output'
   | 'patch-preview'
   | 'deliverables'
   | 'review-result'

@@ -9,6 +9,8 @@ export interface KeyAction {
   readonly keys: string;
   /** It acts only in the message box, so a key alone may stand for it. */
   readonly inMessageBox?: true;
+  /** The window can't do it yet, so nobody is shown its keys. */
+  readonly isPlanned?: true;
 }
 
 export const KEYMAP_ACTIONS = {
@@ -20,9 +22,9 @@ export const KEYMAP_ACTIONS = {
   historyNext: { name: i18nKey('下一条发过的消息'), keys: 'Down', inMessageBox: true },
   newConversation: { name: i18nKey('新对话'), keys: 'Mod+N' },
   commandPalette: { name: i18nKey('搜索'), keys: 'Mod+K' },
-  openTranscript: { name: i18nKey('全文记录'), keys: 'Mod+Shift+T' },
+  openTranscript: { name: i18nKey('全文记录'), keys: 'Mod+Shift+T', isPlanned: true },
   focusInput: { name: i18nKey('回到输入框'), keys: 'Mod+L' },
-  rewindLastTurn: { name: i18nKey('撤回上一轮'), keys: 'Mod+Shift+Backspace' },
+  rewindLastTurn: { name: i18nKey('撤回上一轮'), keys: 'Mod+Shift+Backspace', isPlanned: true },
   cycleMode: { name: i18nKey('切换权限模式'), keys: 'Mod+Shift+M' },
   cycleThinking: { name: i18nKey('切换思考深度'), keys: 'Mod+Shift+E' },
   copyLastReply: { name: i18nKey('复制最后一条回复'), keys: 'Mod+Shift+C' },
@@ -31,6 +33,9 @@ export const KEYMAP_ACTIONS = {
 export type KeyActionName = keyof typeof KEYMAP_ACTIONS;
 /** In the order in which they are listed. */
 export const KEY_ACTION_NAMES = Object.keys(KEYMAP_ACTIONS) as readonly KeyActionName[];
+
+/** What the window can do by key now. */
+export const KEY_ACTIONS_IN_USE = KEY_ACTION_NAMES.filter((name) => !('isPlanned' in KEYMAP_ACTIONS[name]));
 
 export const isKeyAction = (name: unknown): name is KeyActionName =>
   typeof name === 'string' && Object.hasOwn(KEYMAP_ACTIONS, name);

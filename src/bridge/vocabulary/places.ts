@@ -65,6 +65,12 @@ export const places = [
     spoken: ['语言', '语言设置', 'language', 'اللغة'],
   },
   {
+    address: '/settings?section=keys',
+    within: SETTINGS_PLACE,
+    name: i18nKey('快捷键'),
+    spoken: ['键盘', 'keyboard', 'shortcuts', 'الاختصارات'],
+  },
+  {
     address: '/settings?section=experimental',
     within: SETTINGS_PLACE,
     name: i18nKey('实验功能'),

@@ -11,6 +11,8 @@ import type { AgentRuntimeFlagStore } from './runtimeFlags.ts';
 type Variables = Record<string, string>;
 
 export interface AgentVariableSources {
+  /** The application's own data: the agent keeps its tools and commands away from it. */
+  readonly dataFolder: string;
   readonly flags: Pick<AgentRuntimeFlagStore, 'variables'>;
   /** The bridge through which agents call back; nothing until it listens. */
   readonly bridge?: () => { readonly url: string; readonly token: string } | undefined;
@@ -42,13 +44,14 @@ export class AgentVariables {
 
   /** Until the bridge listens its variables are blank, so that a child inherits none from elsewhere. */
   agentBridgeEnv({ blankWhenUnset = true } = {}): Variables {
-    const { bridge, offline } = this.#sources;
+    const { bridge, dataFolder, offline } = this.#sources;
     const { url = '', token = '' } = bridge?.() ?? {};
     const { DESKTOP_EXECUTION_MODE: wanted } = process.env;
     const executionMode = wanted === 'foreground' || wanted === 'background' ? wanted : 'auto';
     return {
       ...((blankWhenUnset || url !== '') && { [ENVIRONMENT.bridgeUrl]: url, [ENVIRONMENT.bridgeToken]: token }),
       [ENVIRONMENT.computerUseStrict]: '1',
+      [ENVIRONMENT.dataFolder]: dataFolder,
       [ENVIRONMENT.desktopPid]: String(process.pid),
       DESKTOP_EXECUTION_MODE: executionMode,
       DESKTOP_INPUT_BACKEND: executionMode,

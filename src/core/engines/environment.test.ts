@@ -46,7 +46,7 @@ test('of variables from elsewhere only real ones count', () => {
 });
 
 const variablesWith = (sources: Partial<AgentVariableSources>) =>
-  new AgentVariables({ flags: { variables: () => ({}) }, ...sources });
+  new AgentVariables({ dataFolder: '/data', flags: { variables: () => ({}) }, ...sources });
 
 for (const [who, user, variables] of [
   ['a main account', { id: 7, phone: ' 138 ', department: ' sales ' }, 'ID=138 DEPARTMENT=sales'],

@@ -46,6 +46,12 @@ export function chatEvents(board: ActivityBoard): Partial<Record<PushName, Event
       const requestId = text(payload.requestId);
       if (requestId && payload.held !== true) ensure(payload, now).wait(`perm:${requestId}`, now);
     },
+    /** A turn that never came to its agent doesn't say why it ended. */
+    CONVERSATION_WARNING(payload, now) {
+      if (payload.code !== 'SEND_FAILED') return;
+      const session = ensure(payload, now);
+      if (session.turns.size === 0) board.finish(session, 'error', now);
+    },
     CONVERSATION_CREATED: rename,
     CONVERSATION_UPDATED: rename,
   };

@@ -70,6 +70,17 @@ test('late work revives nothing, a new turn does; what is done disappears', () =
   assert.deepEqual(phases(), []);
 });
 
+test('a message that can’t be sent is no success, but changes nothing about a turn that goes on', () => {
+  const { hear, turn, phases } = openTracker();
+  const warn = () => hear('CONVERSATION_WARNING', { conversationId: 'c1', code: 'SEND_FAILED' });
+  turn('turn-started', { turnId: 't1' });
+  warn();
+  assert.deepEqual(phases(), ['conv:c1 thinking']);
+  turn('turn-finished', { turnId: 't1' });
+  warn();
+  assert.deepEqual(phases(), ['conv:c1 error']);
+});
+
 test('approvals hold up the chat that asked, those of nobody stand together by name', () => {
   const { hear, turn, phases, tracker } = openTracker({ approvalHeadline: ({ toolName }) => `do ${toolName}` });
   turn('turn-started', { turnId: 't1' });

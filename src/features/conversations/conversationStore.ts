@@ -208,7 +208,7 @@ export class ConversationStore {
     const conversation = file.get(id);
     if (!conversation) return undefined;
     if (isDefaultChat(conversation) && !file.find((other) => other.id !== id && isDefaultChat(other))) {
-      throw new CodedError('LAST_DEFAULT_CHAT', t('通用助手是默认助手，不可删除'));
+      throw new CodedError('LAST_DEFAULT_CHAT', t('这是你和通用助手的唯一一个对话，不能删除。请先和它另开一个对话'));
     }
     file.purge(conversation);
     await this.#remove(file, [conversation]);

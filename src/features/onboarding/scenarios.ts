@@ -1,7 +1,6 @@
 // What people who are new here do first, a row each.
 
 import { i18nKey } from '../../base/texts/translate.ts';
-import { NEW_CHAT } from '../../bridge/vocabulary/places.ts';
 
 export interface Step {
   readonly id: string;
@@ -20,9 +19,9 @@ export const SCENARIOS: readonly Scenario[] = [
   {
     id: FIRST_STEPS,
     steps: [
-      { id: 'first-chat', title: i18nKey('请一位 AI 员工帮忙'), address: NEW_CHAT },
       { id: 'models', title: i18nKey('看看 AI 用的是哪个模型'), address: '/settings?section=ai-models' },
       { id: 'notices', title: i18nKey('决定 AI 什么时候通知你'), address: '/settings?section=notify' },
+      { id: 'keys', title: i18nKey('看看有哪些快捷键'), address: '/settings?section=keys' },
     ],
   },
 ];

@@ -229,6 +229,10 @@ export class HostWindow implements Window {
     return this.#place.maximize();
   }
 
+  setFullscreen(on: boolean): Promise<void> {
+    return this.#place.setFullscreen(on);
+  }
+
   on<E extends keyof WindowEvents>(event: E, listener: (...args: WindowEvents[E]) => unknown): Off {
     return this.#events.on(event, listener);
   }

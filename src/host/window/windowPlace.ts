@@ -78,6 +78,13 @@ export class WindowPlace {
     else this.state = { ...this.state, maximized: true };
   }
 
+  /** Only a window that stands by itself can fill the screen. */
+  async setFullscreen(on: boolean): Promise<void> {
+    if (on === this.state.fullscreen) return;
+    if (this.state.maximized || !on) await this.#set({ windowState: 'normal' });
+    if (on) await this.#set({ windowState: 'fullscreen' });
+  }
+
   async measure(look?: PageLook): Promise<void> {
     const { bounds: found } = await this.#send('Browser.getWindowBounds', { windowId: this.#windowId });
     const { left: x = 0, top: y = 0, width = 0, height = 0, windowState = 'normal' } = found;

@@ -7,8 +7,8 @@ import { stripWrappers } from '../command/words.ts';
 
 /** As the system lists our processes. */
 const OUR_COMMANDS = [
-  '/node src/app/main.ts',
-  '/node agent/main.ts',
+  '/node dist/app/start.cjs',
+  '/node dist/agent/start.cjs chat --stream-json',
   'quorvane-agent/quorvane',
   '/chromium ',
   '/google chrome ',

@@ -13,12 +13,14 @@ export class NetworkWait {
   /** Gives the length of the wait when this frame shows that the network is back. */
   hear(frame: Frame): number | undefined {
     if (frame.type === 'stateChange' && frame.detail === WAITING_NETWORK_DETAIL) {
-      this.#since ??= Date.now();
+      this.#since ??= performance.now();
       return undefined;
     }
     const since = this.#since;
     this.#since = undefined;
-    return since === undefined || frame.code === CODES.networkWaitExhausted ? undefined : Date.now() - since;
+    return since === undefined || frame.code === CODES.networkWaitExhausted
+      ? undefined
+      : Math.round(performance.now() - since);
   }
 
   end(): void {

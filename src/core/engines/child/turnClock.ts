@@ -161,7 +161,7 @@ export class TurnClock {
     const reason =
       kind === 'init'
         ? t('初始化超时（>{p0}s 仍在构造期）——首次冷启动需加载本地依赖，', { p0: seconds }) +
-          t('不是模型 API 或网络问题。建议稍后重试一次（二次启动有缓存会快很多）；若持续超时请在设置中导出诊断日志反馈')
+          t('不是模型 API 或网络问题。建议稍后重试一次（二次启动有缓存会快很多）；若持续超时请重启应用')
         : t(idleReasons[kind], { p0: seconds });
     return { reason, kind: 'turn_hard_cap', isNetwork };
   }

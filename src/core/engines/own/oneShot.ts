@@ -3,10 +3,11 @@
 import type { ChildProcess } from 'node:child_process';
 import { CodedError } from '../../../base/codedError.ts';
 import { createChunkDecoder } from '../../../base/documents/textDecoding.ts';
-import { record } from '../../../base/loose.ts';
+import { jsonIn, record } from '../../../base/loose.ts';
+import { notBuilt } from '../../../base/notBuilt.ts';
 import { readRegisteredBackgroundPids } from '../../../base/processes/backgroundPids.ts';
 import { terminateChild } from '../../../base/processes/tree.ts';
-import { t } from '../../../base/texts/translate.ts';
+import { i18nKey, t } from '../../../base/texts/translate.ts';
 import type { AgentProgram } from '../child/childSession.ts';
 import { humanizeExit, humanizeSpawnError } from '../errorTexts.ts';
 import { forceKillTree, startAgentProcess } from '../launch/agentProcess.ts';
@@ -48,18 +49,17 @@ export async function runOneShot(program: OneShotProgram, run: OneShot): Promise
       }),
     );
   }
+  const result = jsonIn(output.slice(Math.max(0, output.indexOf('{'))));
+  if (record(result).error === 'unsupported') notBuilt(i18nKey('多位员工协作'));
   if (!acceptExitCodes.includes(exitCode)) {
     log.warn(SOURCE, `[quorvane-agent ${kind}] exited`, { exitCode, errorOutput: errorOutput.slice(-800) });
     const otherwise = t('协作任务没有完成，请重试；若反复出现，请检查网络与模型服务是否正常。');
     throw new CodedError('AGENT_TASK_FAILED', humanizeExit(errorOutput, otherwise));
   }
-  try {
-    return JSON.parse(output.slice(Math.max(0, output.indexOf('{'))));
-  } catch {
-    const facts = { exitCode, output: output.slice(0, 400), errorOutput: errorOutput.slice(-400) };
-    log.warn(SOURCE, `[quorvane-agent ${kind}] invalid JSON`, facts);
-    throw new CodedError('AGENT_RESULT_INVALID', t('Quorvane 运行时返回结果异常，请稍后重试'));
-  }
+  if (result !== undefined) return result;
+  const facts = { exitCode, output: output.slice(0, 400), errorOutput: errorOutput.slice(-400) };
+  log.warn(SOURCE, `[quorvane-agent ${kind}] invalid JSON`, facts);
+  throw new CodedError('AGENT_RESULT_INVALID', t('Quorvane 运行时返回结果异常，请稍后重试'));
 }
 
 async function runToEnd({ launch, environment, home, log }: OneShotProgram, { kind, signal, ...run }: OneShot) {

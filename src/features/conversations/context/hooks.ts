@@ -52,7 +52,7 @@ export class PromptHookBlockedError extends CodedError {
   constructor(reason = '') {
     const message = reason
       ? t('提交前钩子阻止了这条消息：{reason}', { reason })
-      : t('提交前钩子阻止了这条消息，请检查「设置 → 钩子」里的配置');
+      : t('提交前钩子阻止了这条消息，请检查钩子的配置');
     super('PROMPT_HOOK_BLOCKED', message);
   }
 }
@@ -61,7 +61,7 @@ export class SessionHookBlockedError extends CodedError {
   constructor(reason = '') {
     const message = reason
       ? t('会话开始钩子阻止了本轮：{reason}', { reason })
-      : t('会话开始钩子阻止了本轮，请检查「设置 → 钩子」里的配置');
+      : t('会话开始钩子阻止了本轮，请检查钩子的配置');
     super('SESSION_HOOK_BLOCKED', message);
   }
 }

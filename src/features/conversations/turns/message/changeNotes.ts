@@ -40,7 +40,7 @@ export async function expertTurnNote(
   if (deletedRole?.id === roleId && role.id !== roleId) {
     const { name } = deletedRole;
     if (!isTold('expert-deleted', 'roleId', roleId)) {
-      const notice = t('专家「{p0}」已删除，本对话改由通用助手继续回答', { p0: name });
+      const notice = t('AI 员工「{p0}」已删除，本对话改由通用助手继续回答', { p0: name });
       await timeline.writeTimelineEntry(id, 'expert-deleted', notice, { dedupeKey: roleId, data: { name, roleId } });
     }
     return { note: expertDeletedNote(name) };
@@ -53,7 +53,7 @@ export async function expertTurnNote(
   const at = roleSettingsUpdatedAt(role);
   const { date, time } = describeLocalTime(new Date(at), '');
   if (changedSinceLastReply && !isTold('expert-updated', 'sig', roleSig)) {
-    const notice = t('专家设定已于 {p0} 更新', { p0: `${date} ${time}` });
+    const notice = t('这位 AI 员工的设定已于 {p0} 更新', { p0: `${date} ${time}` });
     const data = { at, sig: roleSig, roleId };
     await timeline.writeTimelineEntry(id, 'expert-updated', notice, { dedupeKey: roleSig, data });
   }

@@ -1,0 +1,64 @@
+import assert from 'node:assert/strict';
+import { createRequire } from 'node:module';
+import { test } from 'node:test';
+import type { AxeResults, RunOptions } from 'axe-core';
+import { open, page, say, shows } from '../tests/previewPage.ts';
+
+const axe = createRequire(import.meta.url).resolve('axe-core/axe.min.js');
+
+/** What keeps somebody from using the page as it stands, each with the elements that it is about. */
+async function barriers(): Promise<readonly string[]> {
+  await page.addScriptTag({ path: axe });
+  const { violations } = await page.evaluate(() => {
+    const { axe: checker } = globalThis as unknown as { axe: { run(options: RunOptions): Promise<AxeResults> } };
+    // The page's parts may lie outside of landmarks, such as notices.
+    return checker.run({ resultTypes: ['violations'], rules: { region: { enabled: false } } });
+  });
+  return violations.map(({ id, nodes }) => `${id}: ${nodes.map(({ html }) => html.slice(0, 160)).join('\n  ')}`);
+}
+
+const states: Readonly<Record<string, () => Promise<unknown>>> = {
+  'the sign-in': () => open('locale=en-US&signed-out'),
+  'a chat': () => open('locale=en-US'),
+  'a chat that asks': async () => {
+    await open('locale=ar');
+    await say('rm -rf old');
+    await page.waitForSelector('.approval [name=allow]:enabled');
+  },
+  'a reply under way, and a notice': async () => {
+    await open('locale=zh-CN&speed=20');
+    await say('fail');
+    await say('long');
+    await page.waitForSelector('.live .markdown');
+  },
+  'the choice of a mode': async () => {
+    await open('locale=vi');
+    await page.locator('[name=mode]').click();
+    await page.waitForSelector('#modes:popover-open');
+  },
+  'a new chat': () => open('locale=ms#/conversations'),
+  'a question before a deletion': async () => {
+    await open('locale=en-US');
+    await page.focus('nav [tabindex="0"]');
+    await page.keyboard.press('Delete');
+    await page.waitForSelector('dialog[open]');
+  },
+  approvals: () => open('locale=en-US#/approvals'),
+  'the settings of models': async () => {
+    await open('locale=en-US#/settings?section=ai-models');
+    await shows('Provider', 'main');
+  },
+};
+
+for (const theme of ['light', 'dark']) {
+  for (const [state, show] of Object.entries(states)) {
+    test(`nothing keeps anybody from using ${state}: ${theme}`, async () => {
+      await page.emulateMediaFeatures([
+        { name: 'prefers-color-scheme', value: theme },
+        { name: 'prefers-reduced-motion', value: 'reduce' },
+      ]);
+      await show();
+      assert.deepEqual(await barriers(), []);
+    });
+  }
+}
