@@ -38,6 +38,18 @@ test('people choose their keys, which then work at once; taken ones are refused'
   await leadsTo('/conversations');
 });
 
+test('an address leads to a line far back in its chat', async () => {
+  await open('locale=en-US&lines=300');
+  await page.waitForSelector('[name=message]');
+  await page.evaluate(() => {
+    location.hash += '&line=early-40';
+  });
+  await page.waitForFunction(() => {
+    const { top = -1, bottom = 0 } = document.querySelector('.sought')?.getBoundingClientRect() ?? {};
+    return bottom > 0 && top < innerHeight;
+  });
+});
+
 test('what was sent before comes back into an empty message box, and goes again', async () => {
   await open('locale=en-US');
   await say('first');

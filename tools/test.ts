@@ -72,7 +72,7 @@ const vueTsc = "require('vue-tsc').run(require.resolve('typescript6/lib/tsc'))";
 const checks: Record<string, () => Outcome | Promise<Outcome>> = {
   'format and lint': () => run('biome', 'check', '--colors=off', '--max-diagnostics=30', ...chosen),
   types: () => types('types', 'tsc', '--pretty', 'false'),
-  ...(pagesToo && { 'types of pages': () => types('pages', 'node', '-e', vueTsc, '--', '-p', 'pages') }),
+  ...(pagesToo && { 'types of pages': () => types('pages', 'node', '-e', vueTsc, 'vue-tsc', '-p', 'pages') }),
   floors: () => lines(brokenFloors(readSources(root))),
   requests: () => lines(idleRequests(readSources(root))),
   translations: () => lines(missingTranslations(root).map(({ file, key, locales }) => `${file}: ${key} (${locales})`)),

@@ -197,6 +197,16 @@ test('an answer for the whole session is remembered for the same call only', asy
   assert.equal((second.tool_input as Loose).path, 'b.txt');
 });
 
+test('the desktop is asked about each command, since the scripts that it runs may have changed', async () => {
+  const run = { call: 'terminal', input: { command: 'sh build.sh' } };
+  await using model = await startModelServer([run, run]);
+  await using agent = new AgentProcess({ address: model.address });
+  agent.send({ type: 'turn', message: 'Build it twice' });
+  const { request_id } = await agent.next('permissionRequest');
+  agent.send({ type: 'control_response', request_id, behavior: 'allow', remember_for_session: true });
+  assert.deepEqual((await agent.next('permissionRequest')).tool_input, run.input);
+});
+
 test('what the person adds while a tool runs reaches the model in the same turn', async () => {
   const run = { call: 'terminal', input: { command: 'until [ -e go ]; do sleep 0.02; done' } };
   await using model = await startModelServer([run, 'Understood.']);

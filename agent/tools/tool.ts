@@ -44,10 +44,13 @@ interface ToolNamed<Name extends ToolName> extends ToolDescription {
   readonly name: Name;
   readonly parameters: Fields<keyof (typeof TOOLS)[Name]['inputs'] & string>;
   /** What the call would change, for whoever has to allow it. */
-  preview?(input: Loose, context: ToolContext): Promise<readonly FileChange[]>;
+  preview?(input: Inputs<Name>, context: ToolContext): Promise<readonly FileChange[]>;
   /** Its text goes to the model; an error's message does so as well. */
-  run(input: Loose, context: ToolContext): Promise<string>;
+  run(input: Inputs<Name>, context: ToolContext): Promise<string>;
 }
+
+/** Only what the tool's row names: everything else would be used unjudged. */
+type Inputs<Name extends ToolName> = Readonly<Partial<Record<keyof (typeof TOOLS)[Name]['inputs'], unknown>>>;
 
 /** A schema of exactly these fields. */
 interface Fields<Name extends string> extends Loose {
@@ -73,7 +76,11 @@ export function fields<Name extends string>(
   };
 }
 
-export function pathIn(input: Loose, { folder }: Pick<ToolContext, 'folder'>, field = 'path'): string {
+export function pathIn<Field extends string = 'path'>(
+  input: Readonly<Partial<Record<NoInfer<Field>, unknown>>>,
+  { folder }: Pick<ToolContext, 'folder'>,
+  field: Field = 'path' as Field,
+): string {
   const path = text(input[field]) || '.';
   const isInHome = path === '~' || path.startsWith('~/') || path.startsWith(`~${sep}`);
   const found = resolve(folder, isInHome ? join(homedir(), path.slice(1)) : path);

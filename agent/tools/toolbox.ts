@@ -1,12 +1,19 @@
 // All tools, and which of them a turn offers.
 
-import { NO_TOOLS, TOOLS, type ToolRow, type TurnFrame } from '../contract.ts';
+import { NO_TOOLS, TOOLS, type ToolName, type ToolRow, type TurnFrame } from '../contract.ts';
 import { editTool, readTool, writeTool } from './files.ts';
 import { listTool, searchTool } from './search.ts';
 import { terminalTool } from './terminal.ts';
 import type { Tool } from './tool.ts';
 
-const tools: readonly Tool[] = [readTool, writeTool, editTool, listTool, searchTool, terminalTool];
+const tools: { readonly [Name in ToolName]: Tool<Name> } = {
+  read_file: readTool,
+  write_file: writeTool,
+  edit_file: editTool,
+  list_directory: listTool,
+  search_files: searchTool,
+  terminal: terminalTool,
+};
 
 /** Without `toolsets` all of them, as far as the turn's policy and the settings go. */
 export function toolsFor(
@@ -18,7 +25,7 @@ export function toolsFor(
   const isReadOnly = turn.approval_policy?.mode === 'read_only';
   const isBlocked = (does: ToolRow['does']) =>
     does !== 'reads' && (isReadOnly || turn.blocked_capabilities?.includes(does === 'runs' ? 'exec' : 'write'));
-  return tools.filter(({ name }) => {
+  return Object.values(tools).filter(({ name }) => {
     const { toolset, does } = TOOLS[name];
     return (
       (!toolsets || toolsets.includes(toolset)) &&

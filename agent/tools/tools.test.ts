@@ -208,7 +208,7 @@ test('a long file comes in parts that fit', async () => {
   assert.equal(await use(readTool, folder, { path: 'large', offset: 25_001 }), '好\n[Lines 25001 to 25001.]');
 });
 
-test('no pipe is read, which would take for ever, and no device replaced', {
+test('no pipe is read, which would take for ever, and neither a device nor a lost link replaced', {
   skip: process.platform === 'win32',
 }, async () => {
   const folder = emptyFolder();
@@ -310,9 +310,9 @@ test('a command gives its output, its failure or its time limit', async () => {
   assert.match(await use(terminalTool, folder, { command: 'sleep 2 & echo on' }), /^on\n\n\[Goes on .*: sleep 2\]$/);
 });
 
-test('a stop ends all of a command at once, also where processes are not to be listed', { skip }, async () => {
+test('a stop ends all of a command at once, also where processes are listed late or never', { skip }, async () => {
   const folder = emptyFolder();
-  writeFileSync(join(folder, 'ps'), '#!/bin/sh\nexit 127', { mode: 0o755 });
+  writeFileSync(join(folder, 'ps'), '#!/bin/sh\nsleep 0.5; exit 127', { mode: 0o755 });
   const { PATH } = process.env;
   process.env.PATH = `${folder}:${PATH}`;
   try {
@@ -321,8 +321,9 @@ test('a stop ends all of a command at once, also where processes are not to be l
     const run = terminalTool.run({ command }, { ...contextOf(folder), signal: stop.signal });
     while (!existsSync(join(folder, 'log'))) await wait(20);
     stop.abort();
-    await assert.rejects(run);
+    await wait(20);
     const { size } = statSync(join(folder, 'log'));
+    await assert.rejects(run);
     await wait(100);
     assert.equal(statSync(join(folder, 'log')).size, size);
   } finally {

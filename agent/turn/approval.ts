@@ -104,7 +104,8 @@ export class Approvals {
     if (answer.allowed && !isDeepStrictEqual(essence(await foresee()), essence(foreseen))) {
       throw new Error('The file changed while the user was being asked. Nothing was done. Read it again first.');
     }
-    if (answer.allowed && answer.remember) this.#remembered.add(key);
+    // What a command does may change with every script that it runs: the desktop looks at them each time.
+    if (answer.allowed && answer.remember && does !== 'runs') this.#remembered.add(key);
     return answer;
   }
 }

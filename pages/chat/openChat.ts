@@ -1,12 +1,16 @@
 // The conversation that stands open: its lines as far as they have been read, the reply that is being written, and what
 // the user is about to say. What was typed is never lost: whatever could not be sent comes back into the box.
 
-import { computed, type InjectionKey, inject, provide, shallowReactive, shallowRef, watch } from 'vue';
+import { computed, type InjectionKey, inject, provide, type ShallowRef, shallowReactive, shallowRef } from 'vue';
 import { t } from '../../src/base/texts/translate.ts';
-import { type Attachment, attachmentLine, withoutAttachments } from '../../src/bridge/vocabulary/attachments.ts';
+import type { Attachment } from '../../src/bridge/vocabulary/attachments.ts';
 import { quorvane, type RuntimeEvent, type Utterance } from '../bridge.ts';
 import { sentenceOf, succeeds, tell } from '../notices.ts';
+import { Draft } from './draft.ts';
 import { LiveReply } from './liveReply.ts';
+
+/** The same one each time, so that a line without any isn't drawn anew. */
+const NO_WARNINGS: readonly string[] = [];
 
 /** Of the transcript, or sent but not there yet, or else the reply that is under way. */
 export interface ChatLine {
@@ -20,10 +24,10 @@ export interface ChatLine {
 
 export class OpenChat {
   readonly id: string;
-  /** What stands in the box. It survives a reload of the page. */
-  readonly draft = shallowRef('');
-  /** What goes with it. */
-  readonly files = shallowRef<readonly Attachment[]>([]);
+  readonly #draft: Draft;
+  /** What stands in the box, and the files that go with it. */
+  readonly draft: ShallowRef<string>;
+  readonly files: ShallowRef<readonly Attachment[]>;
   readonly utterances = shallowRef<readonly Utterance[]>([]);
   /** There are earlier lines. */
   readonly hasMore = shallowRef(false);
@@ -48,7 +52,7 @@ export class OpenChat {
   readonly lines = computed<readonly ChatLine[]>(() => {
     const line = (key: string, rest: Omit<ChatLine, 'key' | 'warnings'>): ChatLine => ({
       key,
-      warnings: this.#warnings.get(key) ?? [],
+      warnings: this.#warnings.get(key) ?? NO_WARNINGS,
       ...rest,
     });
     const said = this.utterances.value.filter((utterance) => !showsItself(utterance));
@@ -65,8 +69,9 @@ export class OpenChat {
 
   constructor(id: string) {
     this.id = id;
-    const draftName = `draft:${id}`;
-    this.putBack(sessionStorage.getItem(draftName) ?? '');
+    this.#draft = new Draft(id);
+    this.draft = this.#draft.text;
+    this.files = this.#draft.files;
     const here =
       <Payload extends { readonly conversationId: string }>(take: (payload: Payload) => void) =>
       (payload: Payload) => {
@@ -74,7 +79,7 @@ export class OpenChat {
       };
     const { conversation, conversationRuntime } = quorvane;
     this.#endings = [
-      watch([this.draft, this.files], () => sessionStorage.setItem(draftName, this.#message())),
+      this.#draft.stop,
       conversation.onStreamToken(here((token) => this.#reply().takeText(token))),
       conversation.onToolCalls(here((calls) => this.#reply().takeCalls(calls))),
       conversation.onTyping(
@@ -145,11 +150,8 @@ export class OpenChat {
   }
 
   async send(): Promise<void> {
-    const content = this.#message().trim();
-    if (content === '') return;
-    this.draft.value = '';
-    this.files.value = [];
-    await this.say(content);
+    const content = this.#draft.take();
+    if (content !== '') await this.say(content);
   }
 
   async say(content: string): Promise<void> {
@@ -175,7 +177,8 @@ export class OpenChat {
 
   /** False when it stays. */
   async delete({ id }: Utterance): Promise<boolean> {
-    if (!(await succeeds(quorvane.conversation.deleteMessage(this.id, id)))) return false;
+    const deleting = quorvane.conversation.deleteMessage(this.id, id);
+    if (!(await succeeds(deleting)) || !(await deleting).ok) return false;
     this.utterances.value = this.utterances.value.filter((utterance) => utterance.id !== id);
     return true;
   }
@@ -185,16 +188,13 @@ export class OpenChat {
     if (await this.delete(utterance)) this.putBack(utterance.content);
   }
 
-  /** Into the box, before what stands there. */
+  /** Into the box. */
   putBack(content: string): void {
-    const { text, attachments } = withoutAttachments(content);
-    this.draft.value = [text, this.draft.value].filter((part) => part !== '').join('\n\n');
-    this.attach(attachments);
+    this.#draft.putBack(content);
   }
 
   attach(files: readonly Attachment[]): void {
-    const isNew = ({ path }: Attachment) => !this.files.value.some((known) => known.path === path);
-    this.files.value = [...this.files.value, ...files.filter(isNew)];
+    this.#draft.attach(files);
   }
 
   /** `reveal` shows where it lies. */
@@ -205,11 +205,6 @@ export class OpenChat {
   async wholeOutput(toolUseId: string): Promise<string> {
     const { toolOutput = '' } = await quorvane.conversation.open(this.id, { toolUseId });
     return toolOutput;
-  }
-
-  #message(): string {
-    const lines = this.files.value.map(attachmentLine);
-    return [this.draft.value, lines.join('\n')].filter((part) => part !== '').join('\n\n');
   }
 
   async #sendMessage(content: string): Promise<void> {

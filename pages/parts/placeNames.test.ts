@@ -32,6 +32,21 @@ for (const [sentence, ...links] of [
   });
 }
 
+test('every part of the settings that a sentence of ours leads to is there', () => {
+  setLocale('zh-CN');
+  // Windows has settings, too.
+  const isOfWindows = (file: string) => file.endsWith('mainWindow/recovery.ts');
+  const files = globSync('{src,agent,pages}/**/*.{ts,vue}', { cwd: root }).filter(
+    (file) => !file.includes('.test.') && !isOfWindows(file),
+  );
+  const named = files.flatMap((file) => readFileSync(join(root, file), 'utf8').match(/「设置 → [^」]+」/g) ?? []);
+  assert.ok(named.length > 0);
+  assert.deepEqual(
+    [...new Set(named)].filter((name) => linksIn(name).length === 0),
+    [],
+  );
+});
+
 for (const locale of SOLUTION_DICT_LOCALES) {
   test(`translated sentences name places as the places are called: ${locale}`, () => {
     const files = globSync(`{src,pages}/**/texts/${locale}.json`, { cwd: root });

@@ -89,7 +89,7 @@ export function windowServices({ hear, push, conversations, running, approvals }
       },
       clientGrowthFavoriteUse: async () => ({ favorites: saved }),
     },
-    notifications: { onNavigate: hear('navigate') },
+    notifications: { onNavigate: hear('navigate'), pending: async () => [], onPendingChanged: hear('pending') },
     showAppMenu: async () => {},
     onAnnouncement: hear('announcement'),
     requestAnnouncement: () => {},

@@ -71,6 +71,6 @@ async function findChats(words: string): Promise<readonly Found[]> {
     icon: 'thought',
     name: title || t('对话'),
     ...(field === 'message' && { detail: snippet }),
-    open: async () => openPlace(chatAddress(conversationId, { at: utteranceId })),
+    open: async () => openPlace(chatAddress(conversationId, { line: utteranceId })),
   }));
 }

@@ -3,6 +3,7 @@
 export const APP_CHANNELS = {
   LOCALE_SET: 'locale:set',
   APP_MENU_SHOW: 'app:show-menu',
+  NOTIFICATION_PENDING_LIST: 'notification:pending-list',
   KEYMAP_GET: 'keymap:get',
   KEYMAP_SET: 'keymap:set',
   COMMAND_SEARCH: 'command:search',
@@ -34,6 +35,7 @@ export const APP_CHANNELS = {
   LOCALE_CHANGED: 'locale:changed',
   LOGS_PUSH: 'logs:push',
   NOTIFICATION_NAVIGATE: 'notification:navigate',
+  NOTIFICATION_PENDING_CHANGED: 'notification:pending-changed',
   SYSTEM_RESUMED: 'system:resumed',
   WINDOW_FULLSCREEN_CHANGED: 'window:fullscreen-changed',
 } as const;

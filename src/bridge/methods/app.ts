@@ -36,6 +36,8 @@ export const locale = {
 } satisfies MethodGroup;
 
 export const notifications = {
+  pending: ask('NOTIFICATION_PENDING_LIST'),
+  onPendingChanged: hear('NOTIFICATION_PENDING_CHANGED'),
   onNavigate: hear('NOTIFICATION_NAVIGATE'),
 } satisfies MethodGroup;
 

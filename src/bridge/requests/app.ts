@@ -9,6 +9,8 @@ export interface AppRequests {
     asks: UiLocale;
     gets: { readonly ok: true; readonly locale: UiLocale; readonly agentLocale: AgentLocaleResult | null };
   };
+  /** Approvals first, the oldest of each kind before others. */
+  NOTIFICATION_PENDING_LIST: { gets: readonly PendingItem[] };
   /** At this point of the page. */
   APP_MENU_SHOW: { asks: { readonly x: number; readonly y: number }; gets: undefined };
   /** Whether this page wants the log's lines as they come. */
@@ -20,12 +22,20 @@ export interface AppPushes {
   LOGS_PUSH: LogEntry;
   APP_EVENT: AppEvent;
   WINDOW_FULLSCREEN_CHANGED: boolean;
+  NOTIFICATION_PENDING_CHANGED: readonly PendingItem[];
   /** The address of a place where the user wants to be, after a click outside of the window. */
   NOTIFICATION_NAVIGATE: string;
   /** The chats of messaging platforms that ask to be joined with the application. */
   PAIRING_PENDING_CHANGED: readonly unknown[];
   /** How far the runtime service has come with its workers. */
   YELVO_API_WARMUP: PoolWarmupEvent;
+}
+
+/** Something that waits for people, without its words: those stand where it waits. */
+export interface PendingItem {
+  readonly kind: 'approval' | 'question';
+  readonly id: string;
+  readonly conversationId?: string;
 }
 
 /** What the agent runtime answers when it is told a language. */

@@ -80,12 +80,17 @@ export const places = [
 
 export type PlaceAddress = (typeof places)[number]['address'];
 
-/** Of a chat; `at` names the card or the line to look at, `run` the run that it belongs to. */
-export function chatAddress(
-  conversationId: string,
-  { at, run }: { readonly at?: string | undefined; readonly run?: string | undefined } = {},
-): string {
-  const parts = Object.entries({ id: conversationId, at, run }).filter(([, value]) => value);
+export interface ChatPart {
+  /** Of the card that waits for an answer. */
+  readonly at?: string | undefined;
+  /** Of the line in the transcript. */
+  readonly line?: string | undefined;
+  readonly run?: string | undefined;
+}
+
+/** Of a chat, or by the ids of something in it. */
+export function chatAddress(conversationId: string, { at, line, run }: ChatPart = {}): string {
+  const parts = Object.entries({ id: conversationId, at, line, run }).filter(([, value]) => value);
   return `${NEW_CHAT}?${parts.map(([name, value]) => `${name}=${encodeURIComponent(value ?? '')}`).join('&')}`;
 }
 

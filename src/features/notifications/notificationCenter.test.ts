@@ -39,6 +39,7 @@ function openCenter() {
       },
     },
     refreshBadge: () => {},
+    tellPending: () => {},
     now: () => now,
   });
   return {

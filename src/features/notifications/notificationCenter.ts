@@ -4,6 +4,7 @@
 
 import { text } from '../../base/loose.ts';
 import { t } from '../../base/texts/translate.ts';
+import type { PendingItem } from '../../bridge/requests/app.ts';
 import type { ApprovalRequest } from '../../bridge/requests/approvals.ts';
 import { APPROVALS_PLACE, chatAddress } from '../../bridge/vocabulary/places.ts';
 import { isShellTool } from '../../core/approvals/toolNames.ts';
@@ -29,6 +30,7 @@ export interface NotificationCenterNeeds {
   readonly settings: Pick<SettingsStore, 'get' | 'onChange'>;
   /** Counts anew what the application's icon shows. */
   readonly refreshBadge: () => void;
+  readonly tellPending: (items: readonly PendingItem[]) => void;
   readonly now?: () => number;
 }
 
@@ -48,12 +50,6 @@ interface FinishedTurn {
   readonly durationMs?: number | undefined;
   readonly failed?: boolean;
   readonly runId?: string | undefined;
-}
-
-export interface PendingItem {
-  readonly kind: 'approval' | 'question';
-  readonly id: string;
-  readonly conversationId?: string;
 }
 
 export class NotificationCenter {
@@ -176,6 +172,7 @@ export class NotificationCenter {
   refreshAttention(): void {
     this.#mark.set(this.attentionBadgeCount() > 0);
     this.#needs.refreshBadge();
+    this.#needs.tellPending(this.pendingItems());
   }
 
   attentionBadgeCount(): number {

@@ -2,7 +2,7 @@
 // work on isn't part of it.
 
 import { homedir } from 'node:os';
-import { join, resolve } from 'node:path';
+import { join, matchesGlob, resolve, sep } from 'node:path';
 import { ENVIRONMENT } from '../../../../agent/contract.ts';
 import { isPathInside } from '../../../base/files/insideRoot.ts';
 import { i18nKey } from '../../../base/texts/translate.ts';
@@ -34,6 +34,21 @@ function isInside(folder: string, path: string): boolean {
   return isPathInside(name(folder), name(path));
 }
 
+/** Whether a pattern such as `~/.config/*` finds the folder, whatever it looks for in there. */
+function findsByPattern(ownFolder: string, path: string): boolean {
+  if (!/[*?[{]/.test(path)) return false;
+  const depth = ownFolder.split(sep).length;
+  return matchesGlob(ownFolder, path.split(sep).slice(0, depth).join(sep));
+}
+
 /** As far as the words tell: a link may lead there, too. */
-export const namesOwnData = (words: readonly string[], folder: string, ownFolder: string): boolean =>
-  words.some((word) => NAMES_AGENT_HOME.test(word) || isOwnData(ownFolder, resolve(folder, withHome(word))));
+export function namesOwnData(words: readonly string[], folder: string, ownFolder: string): boolean {
+  const named = words.map(withHome);
+  // A command may go to a folder around it first, and name the rest from there.
+  const starts = new Set([
+    folder,
+    ...named.map((word) => resolve(folder, word)).filter((at) => isInside(at, ownFolder)),
+  ]);
+  const isOwn = (path: string) => isOwnData(ownFolder, path) || findsByPattern(ownFolder, path);
+  return named.some((word) => NAMES_AGENT_HOME.test(word) || [...starts].some((start) => isOwn(resolve(start, word))));
+}

@@ -12,8 +12,9 @@ const INPUT: Payload = { opaque: 'shell-input' };
 const commandText = (words: readonly string[], isWindows = false): Payload[] =>
   [...new Set([words[0] ?? '', withoutInput(words).join(' ')])].map((text) => ({ text, isWindows }));
 
+export const isPowerShell = (program: string): boolean => POWERSHELL.test(program);
 export const isShell = (program: string): boolean =>
-  POSIX_SHELL.test(program) || POWERSHELL.test(program) || program === 'cmd';
+  POSIX_SHELL.test(program) || isPowerShell(program) || program === 'cmd';
 
 export function shellPayloads(program: string, args: readonly string[]): readonly Payload[] {
   if (POSIX_SHELL.test(program)) return posixPayloads(args);

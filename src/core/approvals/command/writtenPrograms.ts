@@ -13,8 +13,11 @@ export interface WrittenProgram {
   readonly content?: string;
 }
 
-const MAY_WRITE = />|\b(?:tee|of=)|(?:^|[\s/])(?:curl|wget|aria2c|iwr|irm|invoke-\w+)(?:\.exe)?\s/i;
+const MAY_WRITE =
+  />|\b(?:tee|of=)|(?:^|[\s/])(?:curl|wget|aria2c|iwr|irm|invoke-\w+|cp|mv|ln|install|rsync|copy|move|g?sed|perl)(?:\.exe)?\s/i;
 const DOWNLOADS = /^(?:curl|wget|aria2c|iwr|irm|invoke-webrequest|invoke-restmethod)$/;
+const COPIES = /^(?:cp|mv|ln|install|rsync|copy|move)$/;
+const EDITS = /^(?:g?sed|perl)$/;
 const KEEPS_REMOTE_NAME = /^(?:-\w*O\w*|--remote-name\S*)$/;
 const REDIRECTED_TO = />\|?\s*("[^"]*"|'[^']*'|[^\s;&|<>()"']+)/g;
 /** Texts that printf or echo turn into others. */
@@ -26,9 +29,18 @@ function filesWritten(text: string, { program, args }: Unwrapped): readonly stri
   const redirected = [...text.matchAll(REDIRECTED_TO)].map(([, target = '']) => target);
   if (program === 'tee') return [...redirected, ...args];
   if (program === 'dd') return args.map((word) => word.replace(/^of=/, ''));
+  if (COPIES.test(program)) return [...redirected, ...copiesMade(args)];
+  if (EDITS.test(program) && args.some((word) => /^(?:-\w*i|--in-place)/.test(word))) return [...redirected, ...args];
   if (!DOWNLOADS.test(program)) return redirected;
   const keepsName = program !== 'curl' || args.some((word) => KEEPS_REMOTE_NAME.test(word));
   return [...redirected, ...args.filter((word) => keepsName || !word.includes('://'))];
+}
+
+/** In a folder they keep their names: what comes from elsewhere may take the place of a program. */
+function copiesMade(args: readonly string[]): readonly string[] {
+  const target = args.at(-1) ?? '';
+  const isFolder = /(?:^|[/\\])\.{0,2}$/.test(target) || args.some((word) => /^(?:-\w*t|--target)/.test(word));
+  return isFolder ? args.filter((word) => /[/\\]/.test(word)) : [target];
 }
 
 export function writtenPrograms({ pipelines, documents }: Scan): readonly WrittenProgram[] {
@@ -48,7 +60,9 @@ export function writtenPrograms({ pipelines, documents }: Scan): readonly Writte
         const document = documents.find(({ receiver, restOfLine }) => {
           return text.startsWith(receiver.trim()) && `${receiver}${restOfLine}`.toLowerCase().includes(name);
         });
-        written.set(name, document?.body ?? printed);
+        const content = document?.body ?? printed;
+        const before = text.includes('>>') && written.has(name) ? written.get(name) : '';
+        written.set(name, before === undefined || content === undefined ? undefined : before + content);
       }
     }
     return run;
@@ -63,5 +77,6 @@ function printedBy([first, ...others]: readonly Unwrapped[]): string | undefined
   if (!first || !/^(?:echo|printf)$/.test(first.program)) return undefined;
   const text = first.args.join(' ');
   if (CODED_TEXT.test(text) || !others.every(({ program }) => /^(?:tee|dd)$/.test(program))) return undefined;
-  return text.replaceAll('\\n', '\n');
+  const isLine = first.program === 'echo' && first.args[0] !== '-n';
+  return text.replaceAll('\\n', '\n') + (isLine ? '\n' : '');
 }

@@ -167,6 +167,7 @@ for (const [what, toolName, allowed, next, expected] of [
   ['another place', 'mcp__git__save', { path: 'a', repo: 'x' }, { path: 'a', repo: 'y' }, 'pending'],
   ['other variables', 'bash', { command: 'make' }, { command: 'make', env: { CC: './x' } }, 'pending'],
   ['another folder', 'bash', { command: 'make', workdir: '/a' }, { command: 'make', workdir: '/b' }, 'pending'],
+  ['no sandbox', 'terminal', { command: 'make' }, { command: 'make', outside_sandbox: true }, 'pending'],
   ['another time limit', 'bash', { command: 'make', timeout: 5 }, { command: 'make', timeout: 9 }, 'auto-allowed'],
   ['another part of a file', 'read_file', { path: '/a' }, { path: '/a', offset: 9 }, 'auto-allowed'],
   [
@@ -304,17 +305,25 @@ test('what was just allowed in one folder, or before the clock was set back, is 
   assert.equal(gate.listPendingApprovals().length, 2);
 });
 
-test('a script that has changed is asked about again', async () => {
-  const { gate, shown } = openGate({ conversationMode: () => 'craft' });
-  const cwd = mkdtempSync(join(tmpdir(), 'scripts-'));
-  const run = () => track(gate, permission({ command: 'bash build.sh' }, { cwd }));
-  writeFileSync(join(cwd, 'build.sh'), 'echo built');
-  await run();
-  await gate.respondApproval({ id: shown().id, decision: 'allow_session' });
-  assert.equal((await run()).result, 'auto-allowed');
-  writeFileSync(join(cwd, 'build.sh'), 'echo built >result.txt');
-  assert.equal((await run()).result, 'pending');
-});
+for (const [command, file, before, after, expected] of [
+  ['bash build.sh', 'build.sh', 'echo built', 'echo built >result.txt', 'pending'],
+  ['./build', 'build', `\0${'x'.repeat(300_000)}`, `\0${'y'.repeat(300_001)}`, 'pending'],
+  ['make build', 'Makefile', 'build:\n\techo built', 'build:\n\techo other', 'pending'],
+  ['npm test', 'package.json', '{"scripts":{"test":"node --test"}}', '{"scripts":{"test":"node a.js"}}', 'pending'],
+  ['npm test', 'package.json', '{"version":"1"}', '{"version":"2"}', 'auto-allowed'],
+] as const) {
+  test(`"${command}", allowed for the session, is ${expected} once ${file} is ${after.slice(0, 40)}`, async () => {
+    const { gate, shown } = openGate({ conversationMode: () => 'craft' });
+    const cwd = mkdtempSync(join(tmpdir(), 'scripts-'));
+    const run = () => track(gate, permission({ command }, { cwd }));
+    writeFileSync(join(cwd, file), before);
+    await run();
+    await gate.respondApproval({ id: shown().id, decision: 'allow_session' });
+    assert.equal((await run()).result, 'auto-allowed');
+    writeFileSync(join(cwd, file), after);
+    assert.equal((await run()).result, expected);
+  });
+}
 
 for (const [toolName, toolInput, expected] of [
   ['read_file', { path: 'data/conversations.json' }, 'pending'],
@@ -322,6 +331,8 @@ for (const [toolName, toolInput, expected] of [
   ['terminal', { command: 'ls', cwd: 'linked' }, 'pending'],
   ['write_file', { path: 'data/new.json', content: '' }, 'pending'],
   ['terminal', { command: 'cat $QUORVANE_HOME/../conversations.json' }, 'pending'],
+  ['terminal', { command: 'cat d*/conversations.json' }, 'pending'],
+  ['terminal', { command: 'cd .. && cat */data/conversations.json' }, 'pending'],
   ['write_file', { path: 'data/workspace/a.md', content: '' }, 'auto-allowed'],
   ['terminal', { command: 'ls database' }, 'auto-allowed'],
 ] as const) {

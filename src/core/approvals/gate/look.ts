@@ -64,6 +64,19 @@ export class Look {
     return this.#inTime(readFile(file).catch(() => undefined));
   }
 
+  /** Changes with a file, without reading it. */
+  async stamp(path: string): Promise<string> {
+    const found = await this.#inTime(entryAt((await this.#placeOf(path)).path));
+    return found ? `${found.size} ${found.mtimeMs}` : '';
+  }
+
+  /** Whether the system starts it when it is named. */
+  async isExecutable(path: string): Promise<boolean> {
+    const found = await this.#inTime(entryAt((await this.#placeOf(path)).path));
+    if (process.platform === 'win32') return /\.(?:bat|cmd|ps1|exe|com)$/i.test(path);
+    return found !== undefined && (found.mode & 0o111) !== 0;
+  }
+
   /** As far as the beginning of a file tells. */
   async isText(path: string): Promise<boolean> {
     const { path: file } = await this.#placeOf(path);

@@ -2,7 +2,7 @@
 // a forbidding rule, a permission given a moment ago for the same call, what must be confirmed every time, and only then
 // whatever spares the question.
 
-import type { Loose } from '../../../base/loose.ts';
+import { type Loose, record } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
 import { OPAQUE_COMMAND_REASON } from '../call/alwaysConfirm.ts';
 import { assessToolCall, type ToolCallAssessment } from '../call/assess.ts';
@@ -106,10 +106,11 @@ export async function prepare(
   const preparation: Preparation = {
     road,
     level: maxLevel(ask.level, alwaysConfirm ? 'elevated' : userRequired ? 'normal' : 'auto'),
-    // The same words mean something else in another folder, and once a link or a script has changed.
+    // The same words mean something else in another folder, outside the sandbox, and once a link or a script has changed.
     grantKey: JSON.stringify([
       approvalKindKey(toolName, subject, { cwd }),
       namedFolder,
+      isShellTool(toolName) ? Object.keys(input).filter((name) => record(input)[name] === true) : [],
       files.scripts.digest,
       ...files.targets,
     ]),

@@ -1,9 +1,10 @@
 // The scripts that a call's commands run, as they lie on the disk now: judged like commands, and part of what a person
 // allows.
 
+import { dirname, isAbsolute, join } from 'node:path';
 import { sha256Hex } from '../../../base/digest.ts';
 import { analyzeCommand } from '../command/analyze.ts';
-import { commandOfScript, scriptsOnDisk } from '../command/scripts.ts';
+import { commandOfScript, scriptsOnDisk, taskFiles, tasksIn } from '../command/scripts.ts';
 import type { Look } from './look.ts';
 
 export interface FoundScripts {
@@ -29,31 +30,50 @@ export async function findScripts(
 ): Promise<FoundScripts> {
   const digests = new Map<string, string>();
   const commands: string[] = [];
+  const seen = new Set<string>();
   let [isUnreadable, bytes] = [false, 0];
-  const open = [...given];
-  for (let command = open.shift(); command !== undefined; command = open.shift()) {
-    const { segments } = analyzeCommand(command);
+  const open = given.map((command) => ({ command, folder: '.' }));
+  for (let next = open.shift(); next !== undefined; next = open.shift()) {
+    const { segments } = analyzeCommand(next.command);
     const bringsFiles = segments.some(({ program }) => BRINGS_FILES.test(program));
+    const makesPrograms = segments.some(({ program }) => program === 'chmod');
+    for (const path of await allThere(taskFiles(segments).map(pathOf), look)) {
+      const content = await look.content(path);
+      digests.set(path, content ? sha256Hex(tasksIn(path, content.toString())) : await look.stamp(path));
+    }
     for (const run of scriptsOnDisk(segments)) {
-      const path = await firstThere(run.places.map(pathOf), look);
-      if (path === undefined) isUnreadable ||= (bringsFiles || run.mayLieElsewhere) && !run.isModule;
-      if (path === undefined || digests.has(path)) continue;
-      const content = digests.size < MAX_SCRIPTS ? await look.content(path) : undefined;
-      bytes += content?.length ?? 0;
-      const within = content && bytes <= MAX_BYTES ? commandOfScript(run, content.toString()) : undefined;
-      digests.set(path, content ? sha256Hex(content) : '');
-      if (within !== undefined) {
-        open.push(within);
-        commands.push(within);
+      // Scripts often name others from where they lie themselves.
+      const places = [
+        ...run.places,
+        ...run.places.map((place) => (isAbsolute(place) ? place : join(next.folder, place))),
+      ];
+      const paths = await allThere(places.map(pathOf), look);
+      if (paths.length === 0) isUnreadable ||= (bringsFiles || run.mayLieElsewhere) && !run.isModule;
+      for (const path of paths) {
+        const key = JSON.stringify([path, run.runner, run.args]);
+        if (seen.has(key)) continue;
+        const mayStart = run.runner !== '' || !run.isGuess || makesPrograms || (await look.isExecutable(path));
+        if (!mayStart) continue;
+        seen.add(key);
+        const content = seen.size <= MAX_SCRIPTS ? await look.content(path) : undefined;
+        bytes += content?.length ?? 0;
+        const within = content && bytes <= MAX_BYTES ? commandOfScript(run, content.toString()) : undefined;
+        digests.set(path, content ? sha256Hex(content) : await look.stamp(path));
+        if (within !== undefined) {
+          open.push({ command: within, folder: dirname(path) });
+          commands.push(within);
+        }
+        // Programs aren't read.
+        else isUnreadable ||= run.runner !== '' || (await look.isText(path));
       }
-      // Programs aren't read.
-      else isUnreadable ||= run.runner !== '' || (await look.isText(path));
     }
   }
   return { digest: [...digests.values()].join(), commands, isUnreadable };
 }
 
-async function firstThere(paths: readonly (string | undefined)[], look: Look): Promise<string | undefined> {
-  for (const path of paths) if (path !== undefined && (await look.isThere(path))) return path;
-  return undefined;
+/** Which of them runs may only show then. */
+async function allThere(paths: readonly (string | undefined)[], look: Look): Promise<readonly string[]> {
+  const found: string[] = [];
+  for (const path of new Set(paths)) if (path !== undefined && (await look.isThere(path))) found.push(path);
+  return found;
 }
