@@ -5,11 +5,11 @@ import { mkdtempSync, readFileSync } from 'node:fs';
 import { request } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { after, before, test } from 'node:test';
+import { after, test } from 'node:test';
 import { type Answer, startModelServer, streamed as streamedEvents } from '../agent/testing/modelServer.ts';
 import { anthropicForm } from './forms/anthropic.ts';
 import { openAiForm } from './forms/openAi.ts';
-import { type Cloud, startCloud } from './server.ts';
+import { startCloud } from './server.ts';
 
 const emptyFolder = () => mkdtempSync(join(tmpdir(), 'cloud-'));
 
@@ -26,10 +26,7 @@ async function send(url: string, method = 'GET', body?: object, key = ''): Promi
 }
 
 const folder = emptyFolder();
-let cloud: Cloud;
-before(async () => {
-  cloud = await startCloud({ folder, port: 0, control: true });
-});
+const cloud = await startCloud({ folder, port: 0, control: true });
 after(() => cloud.close());
 
 const post = (path: string, body: object, key?: string) => send(`${cloud.url}${path}`, 'POST', body, key);

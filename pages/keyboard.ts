@@ -20,11 +20,11 @@ const acts = new Map<KeyActionName, readonly Act[]>([
 ]);
 
 /** Here the browser that draws the window would show itself: new tabs, printing, saving, bookmarks, history, sources. */
-const browserKeys = new Set(
-  [...'TNPSODHJUKL']
-    .map((key) => `${primaryModifier}+${key}`)
-    .concat([...'TNBOPSDMA'].map((key) => `${primaryModifier}+Shift+${key}`)),
-);
+const browserKeys = new Set([
+  'F1',
+  ...[...'TNPSODHJUKL'].map((key) => `${primaryModifier}+${key}`),
+  ...[...'TNBOPSDMACE'].map((key) => `${primaryModifier}+Shift+${key}`),
+]);
 
 type TakeKey = (event: KeyboardEvent) => void;
 const strayKeys = new Set<TakeKey>();

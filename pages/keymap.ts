@@ -32,7 +32,10 @@ export function withKeys(name: string, action: KeyActionName): string {
   return keys ? t('{name}（{keys}）', { name, keys }) : name;
 }
 
-export const isPressed = (event: KeyboardEvent, action: KeyActionName): boolean => keysIn(event) === keysOf(action);
+export function isPressed(event: KeyboardEvent, action: KeyActionName): boolean {
+  const keys = keysOf(action);
+  return keys !== '' && keys === keysIn(event);
+}
 
 const SIGNS: Readonly<Record<string, string>> = {
   Comma: ',',

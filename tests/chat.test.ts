@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { execFileSync, spawnSync } from 'node:child_process';
 import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { setTimeout as wait } from 'node:timers/promises';
@@ -194,7 +195,7 @@ const agentsOf = (id: string) => processes().filter(({ description }) => descrip
 const hasSandbox = existsSync('/usr/bin/bwrap');
 test('once people switch the sandbox on, commands write only where they may', { skip: !hasSandbox }, async () => {
   // Temporary folders may be written.
-  const file = join(import.meta.dirname, '..', 'dist', `outside-${pid()}.txt`);
+  const file = join(homedir(), `.outside-${pid()}.txt`);
   await page.run(`quorvane.settings.set('experimental.exec_sandbox', true)`);
   await cloud.prepare({ calls: [{ tool: 'terminal', input: { command: `echo x > ${file}` } }] }, { text: 'Tried.' });
   const id = await person.openNewChat();

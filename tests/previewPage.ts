@@ -14,6 +14,8 @@ after(async () => {
 });
 
 export const page = await browser.newPage();
+// The first look makes every page ready, which takes its time on a busy computer.
+page.setDefaultNavigationTimeout(120_000);
 /** Errors that nobody has caught. */
 export const failures: unknown[] = [];
 page.on('pageerror', (error) => failures.push(error));

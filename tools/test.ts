@@ -100,6 +100,8 @@ if (testFiles.length > 0) {
     [
       ...['--test', '--test-timeout=300000', '--test-reporter=./tools/reporter.ts'],
       ...values.name.map((name) => `--test-name-pattern=${name}`),
+      // A file without such a test may have opened what nobody closes.
+      ...(values.name.length > 0 ? ['--test-force-exit'] : []),
       ...testFiles,
     ],
     {

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as wait } from 'node:timers/promises';
@@ -43,7 +44,7 @@ test('commands in the sandbox write in the working folder, and see neither our d
   await assert.rejects(run('echo x > ../data/keys'), /"outside_sandbox"/);
   await assert.rejects(run(`kill -0 ${process.pid}`), /No such process|not permitted/);
   // Elsewhere only what a person allows.
-  const outside = join(process.cwd(), `.sandbox-${process.pid}`);
+  const outside = join(homedir(), `.sandbox-${process.pid}`);
   await assert.rejects(run(`touch ${outside}`), /"outside_sandbox"/);
   assert.equal(existsSync(outside), false);
   assert.equal(await run('cat ../data/keys', { outside_sandbox: true }), 'sk-1');

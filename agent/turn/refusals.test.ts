@@ -164,6 +164,18 @@ test('a model for summaries that is gone costs nothing but a try', async () => {
   assert.match(sent(model.requests[2]), /They spoke of blue/);
 });
 
+test('a summary that is withheld halfway stands for nothing', async () => {
+  const home = emptyFolder();
+  writeFileSync(join(home, 'config.yaml'), 'compression: {threshold: 0.05}');
+  const withheld = streamed(piece({ content: 'They talked ab' }), piece({}, 'content_filter'));
+  await using model = await startModelServer(['We agreed on blue.', withheld, 'Blue.']);
+  await using agent = new AgentProcess({ address: model.address, home });
+  await agent.say('text '.repeat(6000));
+  await agent.say(`Which colour? ${'more '.repeat(6000)}`);
+  assert.match(sent(model.requests[2]), /We agreed on blue/);
+  assert.doesNotMatch(sent(model.requests[2]), /They talked ab/);
+});
+
 test('a model that repeats the same failing call is told, then stopped', async () => {
   await using model = await startModelServer(Array(50).fill({ call: 'read_file', input: { path: 'none' } }));
   await using agent = new AgentProcess({ address: model.address });

@@ -60,8 +60,8 @@ for (const [source, shown] of [
   ['[it](C:/Users/ann/a.txt)', `it ${file('C:/Users/ann/a.txt')}`],
   ['![a chart](chart.png)', `a chart ${file('chart.png')}`],
   [
-    '`git diff a/b.ts` `and/or` `a.map` `~/notes.md`',
-    `<code>git diff a/b.ts</code> <code>and/or</code> <code>a.map</code> ${file('~/notes.md')}`,
+    '`git diff a/b.ts` `and/or` `/clear` `1.5/2.5` `~/notes.md`',
+    `<code>git diff a/b.ts</code> <code>and/or</code> <code>/clear</code> <code>1.5/2.5</code> ${file('~/notes.md')}`,
   ],
   ['[above](#summary)', 'above'],
   ['[site](https://x.example/a)', '<a href="https://x.example/a">site</a>'],

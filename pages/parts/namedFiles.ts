@@ -5,9 +5,9 @@ export const FILE_MARK = 'data-file';
 
 const DOCUMENT =
   /^[^\s\\/:*?"<>|]+\.(?:md|txt|csv|tsv|json|xml|html?|pdf|docx?|xlsx?|pptx?|png|jpe?g|gif|webp|svg|zip)$/i;
-const PATH_WITH_ENDING = /^(?:[a-z]:|~|\.{1,2})?(?:[\\/]?[^\s\\/:*?"<>|]+)*[\\/][^\s\\/:*?"<>|]+\.[\p{L}\p{N}]{1,8}$/iu;
+const PATH_WITH_ENDING = /^(?:[a-z]:)?[\\/]?(?:[^\s\\/:*?"<>|]+[\\/])+[^\s\\/:*?"<>|]+\.\p{L}[\p{L}\p{N}]{0,7}$/iu;
 /** Blanks are safe to allow only where a path has a clear beginning. */
-const WHOLE_PATH = /^(?:[a-z]:[\\/]|~[\\/]|[\\/](?=[^\\/]))[^:*?"<>|\n]*[^\s:*?"<>|]$/i;
+const WHOLE_PATH = /^(?:[a-z]:[\\/]|~[\\/]|[\\/](?=[^\\/\n]+[\\/]))[^:*?"<>|\n]*[^\s:*?"<>|]$/i;
 
 const LONGEST = 500;
 

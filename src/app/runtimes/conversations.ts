@@ -4,6 +4,7 @@ import { messageOf } from '../../base/errors/messageOf.ts';
 import { onAppWillQuit } from '../../base/quitCleanups.ts';
 import { automationOfMode } from '../../core/approvals/modes.ts';
 import { agentSessionReset } from '../../core/engines/worker/sessionReset.ts';
+import { removeInputFiles } from '../../core/models/calls/inputFiles.ts';
 import { type AgentModelEditNeeds, noteAgentModelEdit } from '../../core/models/mainModel/agentModelEdit.ts';
 import type { ResolveBrainForRole } from '../../core/models/settings/roleBrain.ts';
 import type { YelvoApiProc } from '../../core/runtime/service.ts';
@@ -108,6 +109,7 @@ export async function openConversations(needs: ConversationsNeeds) {
       (id: string) => runtimeState.forgetConversationRuntime(id),
       (id: string) => turnContext.lineage.forgetLineage(id),
       (id: string) => gate.clearSessionApprovalMemory(id),
+      async (id: string) => removeInputFiles(await resolveConversationWorkingDirectory(id), id),
     ],
     log,
   };

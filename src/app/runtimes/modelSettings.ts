@@ -18,6 +18,7 @@ import {
   writeClaudeCodeSettings,
 } from '../../core/models/settings/claudeCode.ts';
 import { registerModelHandlers } from '../../core/models/settings/commands.ts';
+import { resolveProviderCredential } from '../../core/models/settings/credentials.ts';
 import { alignRuntime } from '../../core/models/settings/defaultModel.ts';
 import { syncApiKey } from '../../core/models/settings/keySync.ts';
 import { localIdentity } from '../../core/models/settings/localIdentity.ts';
@@ -101,10 +102,10 @@ export function openModelSettings(needs: ModelSettingsNeeds) {
   };
   const withdrawKeys = () => inClaudeCode((home) => withdrawClaudeCodeKeys(home, readAgentEnv(agentHome()), log));
   const returnKeys = () => {
-    const { baseUrls, keys } = readModelSettings(appConfig);
-    for (const [provider, apiKey] of keys) {
+    for (const [provider, apiKey] of readModelSettings(appConfig).keys) {
       if (gatewaySignIn.enteredKeys.isToken(apiKey)) continue;
-      inClaudeCode((home) => writeClaudeCodeSettings(home, { provider, apiKey, baseUrl: baseUrls.get(provider) }, log));
+      const { baseUrl } = resolveProviderCredential(models, provider);
+      inClaudeCode((home) => writeClaudeCodeSettings(home, { provider, apiKey, baseUrl }, log));
     }
   };
   settings.accountResets.onAccountReset(withdrawKeys);

@@ -27,7 +27,7 @@ export function withoutAttachments(content: string): {
 } {
   const attachments: Attachment[] = [];
   // Most messages have none.
-  if (!/^\s*\[.*\]\s*$/m.test(content)) return { text: content, attachments };
+  if (!/^[ \t]*\[.*\][ \t\r]*$/m.test(content)) return { text: content, attachments };
   const lines = content.split('\n').filter((line) => {
     const attachment = patterns().flatMap((pattern) => attachmentIn(pattern.exec(line.trim())))[0];
     if (attachment) attachments.push(attachment);

@@ -3,7 +3,7 @@
 import { resolveWithinRoot } from '../../base/files/insideRoot.ts';
 import { record, text } from '../../base/loose.ts';
 import type { ToolCallAssessment } from './call/assess.ts';
-import { RUNS_LATER } from './command/filesRunLater.ts';
+import { WRITTEN_RUNS_LATER } from './command/filesRunLater.ts';
 import { isFileEdit } from './toolNames.ts';
 
 export interface FileCall {
@@ -30,7 +30,7 @@ export function editsOnlyInside(
   // "~" is the user's home for some tools.
   const isInside = (path: string) => {
     const found = resolveWithinRoot(folder, path);
-    return !path.startsWith('~') && found.ok && !RUNS_LATER.test(found.realPath);
+    return !path.startsWith('~') && found.ok && !WRITTEN_RUNS_LATER.test(found.realPath);
   };
   return named.length > 0 && [...named, ...fileChanges.map(({ path }) => path)].every(isInside);
 }

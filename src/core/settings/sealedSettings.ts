@@ -40,7 +40,7 @@ function secretsIn(
   ...path: readonly string[]
 ): Secret[] {
   const fields = record(holder) as Record<string, unknown>;
-  const host = hostOfKey({ provider, baseUrl, apiKey: '' });
+  const host = hostOfKey({ provider, baseUrl });
   return names
     .filter((name) => Object.hasOwn(fields, name))
     .map((name) => ({

@@ -2,8 +2,8 @@
 // file is set aside; one that can't be read now is never written over: what is new is merged with it once it can be read.
 // What was deleted stays in the file's margin until its traces are gone as well, whatever happens in between.
 
-import { readFileSync } from 'node:fs';
-import { basename } from 'node:path';
+import { readdirSync, readFileSync, rmSync } from 'node:fs';
+import { basename, dirname, join } from 'node:path';
 import { BoundedMap } from '../../base/boundedMap.ts';
 import { messageOf } from '../../base/errors/messageOf.ts';
 import { writeFileCoalesced } from '../../base/files/coalescedWrite.ts';
@@ -127,6 +127,19 @@ export class ConversationFile {
   /** Its traces are to go as well. */
   purge({ id, sessionRef, ephemeral }: PurgedConversation): void {
     this.#purged.set(id, { id, sessionRef, ...(ephemeral && { ephemeral }) });
+  }
+
+  /** Copies of a damaged list go when something of this conversation was deleted that they may tell. */
+  removeCopies(id: string): void {
+    const folder = dirname(this.path);
+    try {
+      const copies = readdirSync(folder).filter((name) => name.startsWith(`${basename(this.path)}.corrupt-`));
+      for (const copy of copies.map((name) => join(folder, name))) {
+        if (readFileSync(copy, 'utf8').includes(id)) rmSync(copy, { force: true });
+      }
+    } catch (error) {
+      this.#log.warn(SOURCE, 'a copy of the damaged list could not be removed:', { error: messageOf(error) });
+    }
   }
 
   /** Settles after the write, also when it failed: what could not be written waits for the next one. */

@@ -219,7 +219,14 @@ test('after damage the chats are there again, and one of them says what happened
   assert.match(transcripts.getTranscript(kept.id).at(-1)?.content ?? '', /2 .*\.corrupt-/);
   assert.equal(desk.badge, 1);
   await flushCoalescedWrites();
-  assert.equal((await desk.open().list()).length, 2);
+  const reopened = desk.open();
+  assert.equal((await reopened.list()).length, 2);
+  // The copy of the damaged list knows its title, too.
+  await reopened.delete(kept.id);
+  assert.deepEqual(
+    readdirSync(join(desk.path, '..')).filter((name) => name.includes('.corrupt-')),
+    [],
+  );
 });
 
 test('a list that can’t be read is never written over, and what is new joins it', async () => {

@@ -191,6 +191,11 @@ export class ConversationStore {
     return updated;
   }
 
+  /** For a message that is about to be deleted: nothing but the list itself may still tell of it. */
+  forgetCopies(id: string): void {
+    this.#current().removeCopies(id);
+  }
+
   async setStatus(id: string, status: ConversationStatus): Promise<void> {
     const file = this.#current();
     const conversation = file.get(id);
@@ -212,6 +217,7 @@ export class ConversationStore {
     }
     file.purge(conversation);
     await this.#remove(file, [conversation]);
+    file.removeCopies(id);
     const { kind, taskId } = conversation;
     return { kind, taskId };
   }

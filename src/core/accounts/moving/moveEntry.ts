@@ -117,8 +117,12 @@ const stagedPath = (from: string, to: string) =>
   join(dirname(to), `.${basename(to)}.qv-migrating-${sha256Hex(from).slice(0, 8)}`);
 
 function removeStaged(from: string, to: string): void {
-  const staged = stagedPath(from, to);
-  for (const suffix of ['', '-shm', '-wal']) removeTreeQuietly(staged + suffix);
+  const folder = dirname(to);
+  const staged = basename(stagedPath(from, to));
+  // Also half a copy, whose name goes on differently each time.
+  for (const name of exists(folder) ? readdirSync(folder) : []) {
+    if (name.startsWith(staged)) removeTreeQuietly(join(folder, name));
+  }
 }
 
 /** From each path in the tree to what lies there. */

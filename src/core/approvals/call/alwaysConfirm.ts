@@ -2,7 +2,7 @@
 
 import { i18nKey } from '../../../base/texts/translate.ts';
 import type { CommandAnalysis, CommandSegment } from '../command/analyze.ts';
-import { RUNS_LATER } from '../command/filesRunLater.ts';
+import { WRITTEN_RUNS_LATER } from '../command/filesRunLater.ts';
 import { normalizeForMatch } from '../command/normalize.ts';
 import { type ReadCommand, readingsOf } from '../rules/match.ts';
 import type { ExecPolicyRule } from '../rules/rule.ts';
@@ -119,7 +119,7 @@ export const ALWAYS_CONFIRM: readonly ConfirmEntry[] = [
   {
     reason: i18nKey('修改以后会自动运行的文件'),
     command: (command, { text }) => changesWhatRunsLater(command, text),
-    changedPath: RUNS_LATER,
+    changedPath: WRITTEN_RUNS_LATER,
   },
   {
     reason: i18nKey('修改所有 AI 员工以后都会照做的说明'),

@@ -3,7 +3,7 @@
 
 import { HOLDS_SECRETS } from '../../../base/files/secretFiles.ts';
 import { isInterpreter } from '../command/code.ts';
-import { RUNS_LATER } from '../command/filesRunLater.ts';
+import { RUNS_LATER, WRITTEN_RUNS_LATER } from '../command/filesRunLater.ts';
 import type { ReadCommand } from '../rules/match.ts';
 import { gitSubcommand } from './deletion.ts';
 import { globMatch } from './descriptors.ts';
@@ -106,6 +106,9 @@ const changesGitSetting = ({ program, args }: ReadCommand): boolean => {
 
 const changesProgram = changes(RUNS_LATER);
 export const changesWhatRunsLater = (command: ReadCommand, text: string): boolean =>
-  changesGitSetting(command) || changesProgram(command, text) || UNKNOWN_HIDDEN_FILE.test(text);
+  changesGitSetting(command) ||
+  changesProgram(command, text) ||
+  redirected(text).some((target) => WRITTEN_RUNS_LATER.test(target)) ||
+  UNKNOWN_HIDDEN_FILE.test(text);
 export const changesWhatMayRun = changes(SAYS_WHAT_MAY_RUN);
 export const changesInstructions = changes(INSTRUCTS_EMPLOYEES);

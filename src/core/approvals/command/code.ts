@@ -27,6 +27,10 @@ const ESCAPES: readonly (readonly [program: RegExp, leaves: RegExp])[] = [
   [/^(?:nc|ncat|netcat|socat)$/, /^-\w*[ec]$|^--(?:\w+-)?exec|\b(?:exec|system|shell):/i],
 ];
 const SED = /^g?sed$/;
+/** What make runs as it reads its words. */
+const MAKE_STARTS = /\$[({]shell\s|^--?E/i;
+/** Modules of Python that run the words behind them. */
+const RUNS_WORDS = /^(?:timeit|pdb)$/;
 /** Programs that only leave their language when a script says so; a person can't see the script if it is a stream. */
 const TAKES_SCRIPT_FILE = /^(?:[gmn]?awk|g?sed|g?make)$/;
 const ASKS_ABOUT_ITSELF = /^(?:-[vVh]|--version|--help|-version|--test)$/;
@@ -86,6 +90,7 @@ export function codeReachesFurther(program: string, given: string): boolean {
 export function codePayloads(program: string, args: readonly string[]): readonly Payload[] {
   const option = codeOption(program);
   if (option) return interpreterPayloads(program, option, args);
+  if (/^g?make$/.test(program) && args.some((word) => MAKE_STARTS.test(word))) return [{ opaque: 'program-code' }];
   const script = TAKES_SCRIPT_FILE.test(program) ? args.findIndex((word) => /^(?:-\w*f|--file)$/.test(word)) : -1;
   if (script >= 0 && readsStream(args[script + 1] ?? '') && !args.includes(DOCUMENT))
     return [{ opaque: 'shell-input' }];
@@ -97,10 +102,11 @@ function interpreterPayloads(program: string, option: RegExp, args: readonly str
   const at = args.findIndex((word) => option.test(word));
   if (at >= 0) {
     const isMadeUp = args.slice(at + 1).some((word) => IS_MADE_UP.test(word));
-    return isMadeUp || codeReachesFurther(program, args.slice(at).join('\n')) ? [{ opaque: 'program-code' }] : [];
+    // Perl and node take code before it, too: -M'POSIX; …', --import 'data:…'
+    return isMadeUp || codeReachesFurther(program, args.join('\n')) ? [{ opaque: 'program-code' }] : [];
   }
   // The lines of a here-document are judged with the command that they belong to.
-  const given = args.indexOf(HERE_STRING);
+  const given = args.findIndex((word) => word === HERE_STRING || RUNS_WORDS.test(word));
   if (given >= 0 && codeReachesFurther(program, args.slice(given).join('\n'))) return [{ opaque: 'program-code' }];
   if (given >= 0 || args.includes(DOCUMENT) || args.some((word) => ASKS_ABOUT_ITSELF.test(word))) return [];
   const operands = program === 'deno' && args[0] === 'run' ? args.slice(1) : args;

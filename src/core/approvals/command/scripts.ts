@@ -142,18 +142,20 @@ const foldersOfOptions = (words: readonly string[]): readonly string[] =>
     return option ? [option[1] ?? words[at + 1] ?? ''] : [];
   });
 
-/** Where the command itself tells the shell to look for programs. */
-const foldersOfPrograms = (commands: readonly (readonly string[])[]): readonly string[] =>
-  commands.flatMap((words) => words.flatMap((word) => /^PATH=(.*)/s.exec(word)?.[1]?.split(':') ?? [])).map(plainPath);
-
 /** Nobody puts programs there without other rights. */
 const SYSTEM_FOLDER = /^(?:\/(?:usr|s?bin|opt|nix|snap)(?:\/|$)|\$\{?PATH\b)/;
+
+/** Where the command itself tells the shell to look for programs. */
+const foldersOfPrograms = (commands: readonly (readonly string[])[]): readonly string[] => {
+  const folders = commands.flat().flatMap((word) => /^PATH=(.*)/s.exec(word)?.[1]?.split(':') ?? []);
+  return [...new Set(folders.map(plainPath))].filter((folder) => !SYSTEM_FOLDER.test(folder));
+};
 
 /** The scripts that may lie on the disk. Those that nobody changes without a person's word were judged then. */
 export function scriptsOnDisk(segments: readonly CommandSegment[]): readonly ScriptOnDisk[] {
   const commands = segments.flatMap(({ tokenVariants }) => tokenVariants);
   const folders = foldersEntered(commands);
-  const programs = foldersOfPrograms(commands).filter((folder) => !SYSTEM_FOLDER.test(folder));
+  const programs = foldersOfPrograms(commands);
   const runs = new Map<string, ScriptRun & { readonly isGuess: boolean }>();
   for (const { text, tokenVariants, source } of segments) {
     for (const run of tokenVariants

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, mkdtempSync, symlinkSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import fs from 'node:fs/promises';
 import { syncBuiltinESMExports } from 'node:module';
 import { tmpdir } from 'node:os';
@@ -112,6 +112,28 @@ for (const [what, mode, request, expected] of [
     'a file that says where git finds its settings',
     'craft',
     { toolName: 'write_file', toolInput: { path: 'docs/.git' } },
+    'pending',
+  ],
+  [
+    'a file that makes its folder a repository, with settings that name programs',
+    'craft',
+    { toolName: 'write_file', toolInput: { path: 'notes/HEAD' } },
+    'pending',
+  ],
+  [
+    'an edit that also changes what the shell starts with',
+    'expert',
+    { toolName: 'write_file', toolInput: { path: 'a.md' }, fileChanges: [{ path: '/home/me/.bashrc', diff: '' }] },
+    'pending',
+  ],
+  [
+    'an edit of more files than a card can name',
+    'craft',
+    {
+      toolName: 'write_file',
+      toolInput: { path: 'a.md' },
+      fileChanges: Array.from({ length: 21 }, (_, n) => ({ path: `${n}.md`, diff: '' })),
+    },
     'pending',
   ],
   ['an edit in the working folder', 'plan', { toolName: 'write_file', toolInput: { path: 'a.md' } }, 'pending'],
@@ -377,6 +399,33 @@ test('a request that ends before its files were seen gets no card', async () => 
   assert.equal(pushes.length, 0);
 });
 
+test('what was allowed for the session is asked about again once a link leads elsewhere', async () => {
+  const { gate, shown } = openGate();
+  const [cwd, link] = [folder, join(folder, 'link')];
+  const read = () => track(gate, permission({ path: 'link' }, { toolName: 'read_file', cwd }));
+  symlinkSync('/etc/hosts', link);
+  await read();
+  await gate.respondApproval({ id: shown().id, decision: 'allow_session' });
+  assert.equal((await read()).result, 'auto-allowed');
+  rmSync(link);
+  symlinkSync('/etc/passwd', link);
+  assert.equal((await read()).result, 'pending');
+});
+
+test('what was allowed once is asked about again where it was asked before', async () => {
+  const { gate, shown } = openGate();
+  await track(gate, permission({ command: 'npm install' }));
+  await gate.respondApproval({ id: shown().id, decision: 'allow_once' });
+  assert.equal((await track(gate, permission({ command: 'npm install' }, { requestId: 'again' }))).result, 'pending');
+});
+
+test('against a review nothing is allowed for longer than once', async () => {
+  const { gate, shown, put } = openGate({ review: async () => ({ verdict: 'deny', rationale: 'odd' }) });
+  await put(ask);
+  await new Promise(setImmediate);
+  assert.equal((await gate.respondApproval({ id: shown().id, decision: 'allow_session' })).decision, 'allow_once');
+});
+
 test('the person hears when a decision reached nobody', async () => {
   const { gate, shown, settled } = openGate();
   await track(gate, permission({ command: 'ls' }), { ok: false, message: 'the turn is over' });
@@ -398,12 +447,13 @@ test('"deny and stop" stops the turn after the refusal has arrived', async () =>
 for (const [what, verdict, autoReview, expected] of [
   ['consent settles it', { verdict: 'allow', rationale: 'safe' }, 'decide', 'settled'],
   ['consent only advises when asked so', { verdict: 'allow', rationale: 'safe' }, 'advisory', 'shown'],
+  ['with a word that nobody knows it only advises', { verdict: 'allow', rationale: 'safe' }, 'at once', 'shown'],
   ['a refusal only advises', { verdict: 'deny', rationale: 'odd' }, 'decide', 'shown'],
 ] as const) {
   test(`a model reviews a request: ${what}`, async () => {
     const review = Promise.withResolvers<ReviewVerdict>();
     const { shown, settled, put } = openGate({ review: () => review.promise });
-    const { answer } = await put({ ...ask, autoReview });
+    const { answer } = await put({ ...ask, autoReview: autoReview as 'decide' });
     assert.equal(shown().reviewing, true);
     review.resolve(verdict);
     await new Promise(setImmediate);

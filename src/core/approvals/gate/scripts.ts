@@ -19,6 +19,7 @@ export interface FoundScripts {
 /** Also of those that scripts run. */
 const MAX_SCRIPTS = 20;
 const MAX_BYTES = 64 * 1024;
+const MAX_PLACES = 2000;
 /** These bring files that the command may run afterwards, and that can't be seen yet. */
 const BRINGS_FILES = /^(?:cp|mv|ln|install|tar|unzip|7z|git|gh|copy|move|base64|gunzip|expand-archive)$/;
 
@@ -31,8 +32,8 @@ export async function findScripts(
   const digests = new Map<string, string>();
   const commands: string[] = [];
   const seen = new Set<string>();
-  let [isUnreadable, bytes] = [false, 0];
-  const open = given.map((command) => ({ command, folder: '.' }));
+  let [isUnreadable, bytes, looked] = [false, 0, 0];
+  const open = given.map((command) => ({ command, folder: '' }));
   for (let next = open.shift(); next !== undefined; next = open.shift()) {
     const { segments } = analyzeCommand(next.command);
     const bringsFiles = segments.some(({ program }) => BRINGS_FILES.test(program));
@@ -43,10 +44,10 @@ export async function findScripts(
     }
     for (const run of scriptsOnDisk(segments)) {
       // Scripts often name others from where they lie themselves.
-      const places = [
-        ...run.places,
-        ...run.places.map((place) => (isAbsolute(place) ? place : join(next.folder, place))),
-      ];
+      const besideIt = next.folder === '' ? [] : run.places.filter((place) => !isAbsolute(place));
+      const places = [...run.places, ...besideIt.map((place) => join(next.folder, place))];
+      looked += places.length;
+      if (looked > MAX_PLACES) return { digest: '', commands, isUnreadable: true };
       const paths = await allThere(places.map(pathOf), look);
       if (paths.length === 0) isUnreadable ||= (bringsFiles || run.mayLieElsewhere) && !run.isModule;
       for (const path of paths) {

@@ -1,6 +1,7 @@
 // Tells calls that only look around from those that do something, so that a conversation can show them folded. For display
 // only: what may run unasked is decided elsewhere.
 
+import { TOOL_ROWS } from '../../../../agent/contract.ts';
 import { record, text } from '../../../base/loose.ts';
 import { isReadOnlyToolName, isShellTool } from '../../approvals/toolNames.ts';
 
@@ -15,7 +16,8 @@ const LONGEST_COMMAND = 2000;
 export const isExploreToolCall = (toolName: string, toolInput: unknown): boolean =>
   isShellTool(toolName)
     ? isExploreShellCommand(record(toolInput).command)
-    : isReadOnlyToolName(toolName) && /read|view|open|list|ls|search|find|grep|glob|fetch/.test(toolName);
+    : isReadOnlyToolName(toolName) &&
+      (TOOL_ROWS.has(toolName) || /read|view|open|list|ls|search|find|grep|glob|fetch/.test(toolName));
 
 /** True for programs that read, joined by pipes at most: nothing is written, started or filled in. */
 export function isExploreShellCommand(command: unknown): boolean {

@@ -193,10 +193,17 @@ function archiveCorrupt(path: string, text: string): string | undefined {
 
 /** The application knows the keys of models itself: a copy that outlives them would only give them away. */
 function copyWithoutModelKeys(from: string, to: string): void {
+  const bytes = readFileSync(from);
   // Whatever its encoding, the rest stays as it is, byte by byte.
-  const text = readFileSync(from, 'latin1');
-  const copy = text.replace(/(\bapi_?key["']?[^\S\n]*:[^\S\n]*)[^\s,}#][^\n,}]*/gi, '$1');
-  writeFileSync(to, copy, { encoding: 'latin1', mode: 0o600 });
+  const encoding = bytes[0] === 0xff && bytes[1] === 0xfe ? 'utf16le' : 'latin1';
+  const copy = bytes
+    .toString(encoding)
+    .replace(
+      /^([^\S\n]*)([^\n]*\bapi_?key["']?[^\S\n]*:[^\S\n]*(?:[>|]\S*)?\s*\n)(?:\1[^\S\n]+\S.*(?:\n|$))+/gim,
+      '$1$2',
+    )
+    .replace(/(\bapi_?key["']?[^\S\n]*:[^\S\n]*)[^\s,}#>|][^\n,}]*/gi, '$1');
+  writeFileSync(to, copy, { encoding, mode: 0o600 });
 }
 
 const COPIES_KEPT_MS = 30 * 24 * 3_600_000;

@@ -68,7 +68,7 @@ export function healAgentModelConfig(
   appConfig: AppConfig,
   home: string,
   log: Log,
-  now: () => number = Date.now,
+  now: () => number = () => performance.now(),
 ): boolean {
   const last = attempts.get(home);
   if (!home || (last !== undefined && now() - last < HEAL_RETRY_MS)) return false;

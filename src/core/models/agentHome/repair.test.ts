@@ -104,6 +104,22 @@ test('copies hold no model key and go after some weeks', () => {
   assert.equal(copies().length, 0);
 });
 
+for (const [what, text] of [
+  ['on a line of its own', Buffer.from('model:\n  api_key: >-\n    sk-secret\nx: [\n')],
+  ['in the encoding of some editors', Buffer.from('\uFEFFmodel:\n  api_key: sk-secret\n', 'utf16le')],
+] as const) {
+  test(`copies hold no model key ${what}`, () => {
+    const home = agentHome('');
+    writeFileSync(agentConfigPath(home), text);
+    repairConfigYamlFile(home, silentLog);
+    const [copy = ''] = readdirSync(home).filter((name) => name.startsWith('config.yaml.bak-'));
+    const kept = readFileSync(join(home, copy), 'latin1').replaceAll('\0', '');
+    assert.match(kept, /model:\n {2}api_key:/);
+    assert.doesNotMatch(kept, /secret/);
+    assert.match(configOf(home), /secret/);
+  });
+}
+
 test('skill folders are added once, also to a file that has to be mended first', () => {
   const home = agentHome('skills:\n  external_dirs:\n    - /my\n      skills: new\n');
   assert.deepEqual(ensureQuorvaneSkillsExternalDir(home, '/more'), { changed: true });

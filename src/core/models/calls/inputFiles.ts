@@ -1,8 +1,8 @@
 // Where input that was too long for a model is kept whole: files in a hidden folder beside the work, one folder for each
-// conversation. What nobody touched for a month goes.
+// conversation. What nobody touched for a month goes, and what people delete goes at once.
 
-import { lstatSync, mkdirSync, readdirSync, rmSync, utimesSync } from 'node:fs';
-import { join } from 'node:path';
+import { lstatSync, mkdirSync, readdirSync, readFileSync, rmSync, utimesSync } from 'node:fs';
+import { basename, join } from 'node:path';
 import { safeFileName } from '../../../base/files/fileName.ts';
 
 export const OVERSIZE_INPUT_DIR = '.quorvane-input';
@@ -23,6 +23,23 @@ export function inputSpillDir(base: string, scope?: string): string {
   if (folder !== root) utimesSync(folder, now, now);
   pruneStaleInputSpills(root, now.getTime());
   return folder;
+}
+
+/** Removes all that is kept for a conversation, or only the files that are meant. */
+export function removeInputFiles(
+  base: string,
+  scope: string,
+  isMeant?: (name: string, content: string) => boolean,
+): void {
+  const root = join(base, OVERSIZE_INPUT_DIR);
+  const folder = join(root, safeFileName(scope, ''));
+  const isOurs = [root, folder].every((path) => lstatSync(path, { throwIfNoEntry: false })?.isDirectory());
+  if (folder === root || !isOurs) return;
+  if (!isMeant) rmSync(folder, { recursive: true, force: true });
+  else
+    forEachEntry(folder, (path, isFolder) => {
+      if (!isFolder && isMeant(basename(path), readFileSync(path, 'utf8'))) rmSync(path, { force: true });
+    });
 }
 
 const lastPrunes = new Map<string, number>();

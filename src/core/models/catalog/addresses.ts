@@ -93,17 +93,19 @@ export function codingPlanMismatch(
 export const codingPlanBaseUrlFor = (provider: string, apiKey: string, baseUrl: string | undefined) =>
   codingPlanMismatch(provider, apiKey, baseUrl)?.suggestBaseUrl;
 
+const originOf = (address: string) => URL.parse(address)?.origin ?? address;
+
 /** The one server that may get a key given for this address; without an address, the provider's public one. */
-export function hostOfKey({ provider, apiKey, baseUrl }: CredentialContext): string {
-  const given = normalizeBaseUrl(baseUrl) || inferDefaultBaseUrl(provider) || '';
-  const address = codingPlanBaseUrlFor(provider, apiKey, given) ?? given;
-  return URL.parse(address)?.origin ?? address;
+export function hostOfKey({ provider, baseUrl }: Pick<CredentialContext, 'provider' | 'baseUrl'>): string {
+  const host = originOf(normalizeBaseUrl(baseUrl) || inferDefaultBaseUrl(provider) || '');
+  // DashScope's two count as one: each key tells which of them it needs.
+  return host === originOf(DASHSCOPE_CODING_PLAN_BASE_URL) ? originOf(DASHSCOPE_DEFAULT_BASE_URL) : host;
 }
 
 /** A key never follows to another server. One that was given before there was any address goes to the first. */
 export function mayHaveKey(stored: CredentialContext, baseUrl: string): boolean {
   const host = hostOfKey(stored);
-  return host === '' || host === hostOfKey({ ...stored, baseUrl });
+  return host === '' || host === hostOfKey({ provider: stored.provider, baseUrl });
 }
 
 export interface CredentialContext {

@@ -66,15 +66,29 @@ test('a gateway that is not the default one leaves the main model alone', async 
   assert.partialDeepStrictEqual(changes, [['gateway-oauth', { syncInboundConfig: false, restartImGateway: false }]]);
 });
 
+test('turns that run go on with the renewed token', async () => {
+  const { appConfig, needs } = models('openai');
+  appConfig.workerBaseUrls = { openai: 'https://own.example' };
+  const renewed: unknown[] = [];
+  const engineRegistry = {
+    list: () => [{ engineId: 'own' }],
+    get: () => ({ renewModelKey: (key: unknown) => void renewed.push(key) }),
+  };
+  for (const token of ['first', 'second']) await applyGatewayCredential({ ...needs, engineRegistry }, 'openai', token);
+  assert.deepEqual(renewed, [{ replaces: 'first', apiKey: 'second', baseUrl: 'https://own.example' }]);
+});
+
 test('a key that a person entered comes back once they no longer sign in', async () => {
-  const { appConfig, gateway, needs } = models('openai');
+  const { appConfig, gateway, home, needs } = models('openai');
   const keys = () => [appConfig.workerApiKeys?.openai, appConfig.brain?.profiles?.default?.apiKey];
   appConfig.workerApiKeys = { openai: 'sk-entered' };
+  appConfig.workerBaseUrls = { openai: 'https://own.example' };
   for (const token of ['first', 'renewed', '']) await applyGatewayCredential(needs, 'openai', token);
   assert.deepEqual(keys(), ['', '']);
   gateway.isManaged = false;
   await applyGatewayCredential(needs, 'openai', '');
   assert.deepEqual(keys(), ['sk-entered', 'sk-entered']);
+  assert.match(readFileSync(join(home, 'config.yaml'), 'utf8'), /openai:\n {4}base_url: https:\/\/own\.example\n/);
 
   gateway.isManaged = true;
   await applyGatewayCredential(needs, 'openai', 'third');

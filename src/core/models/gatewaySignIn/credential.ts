@@ -55,7 +55,8 @@ async function replaceKey(needs: CredentialNeeds, provider: string, key: string)
   const save = isSaved ? writeUserConfigOverrides : saveUserConfigOverrides;
   changeSettings({ appConfig, writeUserConfigOverrides: save }, settingsWithKey(appConfig, provider, key));
   // Else the agent goes on with the token in its own files.
-  if (isSaved || !key) await unifiedApiKeySync(needs, { provider, apiKey: key });
+  const { baseUrl } = resolveProviderCredential(needs, provider);
+  if (isSaved || !key) await unifiedApiKeySync(needs, { provider, apiKey: key, baseUrl });
   if (!key) {
     clearQuorvaneProviderApiKey(agentHome(), provider);
     if (isDefault) clearQuorvaneModelApiKey(agentHome());

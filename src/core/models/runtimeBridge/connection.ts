@@ -62,11 +62,11 @@ export class RuntimeConnection {
   }
 
   async waitReady(timeoutMs: number): Promise<boolean> {
-    const deadline = Date.now() + timeoutMs;
-    while (!this.isReady() && Date.now() < deadline) {
+    const deadline = performance.now() + timeoutMs;
+    while (!this.isReady() && performance.now() < deadline) {
       const status = this.#needs.service()?.getStatus() ?? 'unavailable';
       if (status === 'unavailable') return false;
-      await wait(Math.min(POLL_MS, deadline - Date.now()));
+      await wait(Math.min(POLL_MS, deadline - performance.now()));
     }
     return this.isReady();
   }

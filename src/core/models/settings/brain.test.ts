@@ -45,6 +45,11 @@ for (const [what, role, expected] of [
   ],
   ['only an address', { baseUrl: 'https://own.example' }, ['openai', openai.model, 'https://own.example', undefined]],
   [
+    'an address of its own and a key that belongs elsewhere',
+    { baseUrl: 'https://own.example', apiKeyRef: 'deepseek' },
+    ['openai', openai.model, 'https://own.example', undefined],
+  ],
+  [
     'an address of its own, in the older form',
     { provider: 'deepseek', model: 'm', base_url: ' https://own.example ' },
     ['deepseek', 'm', 'https://own.example', undefined],

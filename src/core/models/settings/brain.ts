@@ -123,12 +123,13 @@ function modelOf(role: RoleModel, profile: Profile, settings: ModelSettings): Mo
   const isElsewhere = provider?.toLowerCase() !== profile.provider?.toLowerCase();
   const stored = isElsewhere ? storedFor(provider ?? '', settings) : withStoredKey(profile, settings);
   const baseUrl = role.baseUrl ?? stored.baseUrl;
-  const { apiKey = '', baseUrl: home = '' } = stored;
-  const storedKey = mayHaveKey({ provider: provider ?? '', apiKey, baseUrl: home }, baseUrl ?? '')
-    ? stored.apiKey
-    : undefined;
+  const usable = (owner = '', apiKey = '', home = '') =>
+    mayHaveKey({ provider: owner, apiKey, baseUrl: home }, baseUrl ?? '') ? apiKey || undefined : undefined;
+  const storedKey = usable(provider, stored.apiKey, stored.baseUrl);
   // Meant for the role's own provider; elsewhere it only helps out.
-  const referred = settings.keys.get(role.apiKeyRef ?? '');
+  const reference = role.apiKeyRef ?? '';
+  const home = settings.baseUrls.get(reference) ?? (profile.provider === reference ? profile.baseUrl : undefined);
+  const referred = usable(reference, settings.keys.get(reference), home);
   return {
     provider,
     model: role.model ?? stored.model ?? profile.model,

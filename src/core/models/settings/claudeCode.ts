@@ -37,7 +37,8 @@ export const withdrawClaudeCodeKeys = (claudeHome: string, keys: Variables, log:
 
 const variablesOf = ({ provider, apiKey, baseUrl }: KeyToSync): Variables => ({
   [providerToEnvName(provider)]: apiKey,
-  ...(provider.toLowerCase() === 'anthropic' && baseUrl && { [ADDRESS]: baseUrl }),
+  // Without one the public address holds: the key must not go to an earlier one.
+  ...(provider.toLowerCase() === 'anthropic' && { [ADDRESS]: baseUrl || undefined }),
 });
 
 function updateVariables(claudeHome: string, log: Log, change: (present: Variables) => Variables): boolean {

@@ -1,11 +1,12 @@
 import assert from 'node:assert/strict';
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { startCloud } from '../../../../cloud/server.ts';
+import { userFacingError } from '../../../base/errors/userFacing.ts';
 import { silentLog } from '../../../base/log/log.ts';
 import { openRegistry } from '../../../bridge/testing/askAsPage.ts';
 import type { AppConfig } from '../../accounts/appConfig.ts';
@@ -117,20 +118,41 @@ test('the address that a person enters holds, unless the key belongs to another 
 
 test('a stored key goes to no other server than its own', async () => {
   const { ask, appConfig } = openPage();
-  const ofOwn = { provider: 'custom', model: 'm', baseUrl: 'https://own.example/v1' };
+  const ofOwn = { provider: 'custom', model: 'm', baseUrl: 'http://localhost:11434/v1' };
   await ask('MODELS_SAVE_PROVIDER_CONFIG', { ...ofOwn, apiKey: 'sk-own' });
-  await ask('MODELS_SET_DEFAULT', { ...ofOwn, baseUrl: 'https://own.example/v2' });
+  await ask('MODELS_SET_DEFAULT', { ...ofOwn, baseUrl: 'http://localhost:11434/v2' });
   const elsewhere = { ...ofOwn, baseUrl: `${cloud.url}/relay/v1` };
   const { ok, message } = await ask('MODELS_TEST_PROVIDER', elsewhere);
-  assert.deepEqual([ok, message.includes('https://own.example')], [false, true]);
+  assert.deepEqual([ok, message.includes('localhost'), userFacingError(message)], [false, true, message]);
   await assert.rejects(ask('MODELS_SET_DEFAULT', elsewhere), { code: 'KEY_OF_ANOTHER_SERVER' });
-  assert.equal(appConfig.brain?.profiles?.default?.baseUrl, 'https://own.example/v2');
+  assert.equal(appConfig.brain?.profiles?.default?.baseUrl, 'http://localhost:11434/v2');
 
   await ask('MODELS_SAVE_PROVIDER_CONFIG', { ...elsewhere, apiKey: '' });
   await ask('MODELS_SET_DEFAULT', elsewhere);
   const { baseUrl, apiKey } = appConfig.brain?.profiles?.default ?? {};
   assert.deepEqual([baseUrl, apiKey], [elsewhere.baseUrl, '']);
 });
+
+test("a key of DashScope's coding plan goes to no other server either", async () => {
+  const { ask } = openPage();
+  await ask('MODELS_SAVE_PROVIDER_CONFIG', { provider: 'qianwen', apiKey: 'sk-sp-1' });
+  const elsewhere = { provider: 'qianwen', model: 'm', baseUrl: `${cloud.url}/relay/v1` };
+  assert.match((await ask('MODELS_TEST_PROVIDER', elsewhere)).message, /dashscope/);
+  await assert.rejects(ask('MODELS_SET_DEFAULT', elsewhere), { code: 'KEY_OF_ANOTHER_SERVER' });
+});
+
+for (const provider of ['anthropic', 'custom']) {
+  test(`once a person takes an address of ${provider} back, no program sends a new key there`, async () => {
+    const { ask, agentHome } = openPage();
+    const claudeHome = join(folder, '.claude');
+    mkdirSync(claudeHome, { recursive: true });
+    await ask('MODELS_SAVE_PROVIDER_CONFIG', { provider, apiKey: 'sk-old', baseUrl: 'https://relay.example' });
+    await ask('MODELS_SAVE_PROVIDER_CONFIG', { provider, apiKey: 'sk-new', baseUrl: '' });
+    const files = [join(claudeHome, 'settings.json'), join(agentHome, 'config.yaml')];
+    assert.doesNotMatch(files.map((file) => readFileSync(file, 'utf8')).join(), /relay\.example/);
+    rmSync(claudeHome, { recursive: true });
+  });
+}
 
 test('a cleared key is gone from the settings and from all files of the agent', async () => {
   const { ask, agentHome, appConfig, told } = openPage();

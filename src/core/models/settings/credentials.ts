@@ -55,7 +55,8 @@ export function keyRefusal(stored: ProviderCredential, baseUrl: string): string 
   if (!stored.apiKey || mayHaveKey(stored, baseUrl)) return undefined;
   return t(
     '已保存的 API Key属于 {address}，不会发给别的地址。请重新填写密钥；新地址不需要密钥时，请先移除已保存的密钥。',
-    { address: stored.baseUrl },
+    // With the port of a local server, the sentence would be one that people aren't shown.
+    { address: URL.parse(stored.baseUrl)?.hostname ?? stored.baseUrl },
   );
 }
 

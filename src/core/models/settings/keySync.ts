@@ -22,7 +22,8 @@ export interface KeyToSync {
   readonly provider: string;
   /** Empty clears it everywhere. */
   readonly apiKey: string;
-  readonly baseUrl?: string;
+  /** Where the key belongs; by default the provider's public address. */
+  readonly baseUrl?: string | undefined;
 }
 
 /** A key that took another one's place at the same server. */
@@ -133,5 +134,6 @@ export interface ProviderEntry {
 export const upsertYamlProvider = (text: string, { provider, baseUrl, keyEnv, apiMode }: ProviderEntry): string =>
   patchAgentConfigText(text, (settings) => {
     const entry = sectionOf(sectionOf(settings, 'providers'), provider);
-    Object.assign(entry, baseUrl && { base_url: baseUrl }, { key_env: keyEnv }, apiMode && { api_mode: apiMode });
+    // A new key must not go to the address of an earlier one.
+    Object.assign(entry, { base_url: baseUrl || undefined, key_env: keyEnv }, apiMode && { api_mode: apiMode });
   }) ?? text;

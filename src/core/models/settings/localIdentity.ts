@@ -37,7 +37,9 @@ export function localIdentity(checks: IdentityChecks = usualChecks()): RequireLo
   const { system, confirm, now = Date.now } = checks;
   const checkedAt = new Map<IdentityPurpose, number>();
   return async (purpose) => {
-    if (now() - (checkedAt.get(purpose) ?? Number.NEGATIVE_INFINITY) < VALID_MS) return { ok: true, method: 'cached' };
+    const sinceCheck = now() - (checkedAt.get(purpose) ?? Number.NEGATIVE_INFINITY);
+    // A clock that was set back must not prolong it, nor a night in which the computer slept.
+    if (sinceCheck >= 0 && sinceCheck < VALID_MS) return { ok: true, method: 'cached' };
     const reason = t(reasons[purpose]);
     const bySystem = await system?.verify(reason).catch(() => false);
     const ok = bySystem ?? (await confirm(reason).catch(() => false));

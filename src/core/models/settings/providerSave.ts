@@ -15,7 +15,7 @@ import { isProviderRef } from '../catalog/providers.ts';
 import type { ModelRegistry } from '../catalog/registry.ts';
 import { publicAddress } from './credentials.ts';
 import { addressProblem, enteredKeyIn, keyProblem } from './enteredValues.ts';
-import { type KeySyncOptions, syncApiKey } from './keySync.ts';
+import { type KeySyncOptions, type KeyToSync, syncApiKey } from './keySync.ts';
 import { type ApplyModelRuntimeChange, changeSettings, type SavedSettings } from './modelChange.ts';
 import { DEFAULT_PROFILE, filled, readModelSettings } from './modelSettings.ts';
 import { brainWith } from './patch.ts';
@@ -68,7 +68,7 @@ export async function saveProviderConfig(
   changeSettings(needs, settingsWith(needs, key, isDefault));
   needs.modelRegistry?.setApiKey(provider, apiKey);
 
-  await unifiedApiKeySync(needs, key);
+  await unifiedApiKeySync(needs, { ...key, baseUrl: key.baseUrl ?? publicAddress(needs, provider) });
   if (apiKey === '') {
     clearQuorvaneProviderApiKey(needs.agentHome(), provider);
     if (isDefault) clearQuorvaneModelApiKey(needs.agentHome());
@@ -165,7 +165,7 @@ function withEntry(entries: Loose | undefined, provider: string, value: string |
 /** Writes the key into the agent's home and tells the engines. Only a key that was to go and didn't is a failure. */
 export async function unifiedApiKeySync(
   needs: Pick<ProviderSaveNeeds, 'engineRegistry' | 'agentHome' | 'log'>,
-  key: ProviderKey,
+  key: KeyToSync,
 ): Promise<void> {
   const { engineRegistry, agentHome, log } = needs;
   const { errors } = await syncApiKey(key, {

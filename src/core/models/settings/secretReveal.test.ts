@@ -67,12 +67,12 @@ for (const [what, checks, answer] of [
   });
 }
 
-test('whoever was just checked is asked again only after a while', async () => {
+test('whoever was just checked is asked again only after a while, or when the clock was set back', async () => {
   let now = 0;
   const check = localIdentity({ confirm: async () => true, now: () => now });
   const methods: string[] = [];
-  for (now of [0, 60_000, 3_600_000]) methods.push((await check('secret-reveal')).method);
-  assert.deepEqual(methods, ['confirm', 'cached', 'confirm']);
+  for (now of [0, 60_000, 3_600_000, 1_800_000]) methods.push((await check('secret-reveal')).method);
+  assert.deepEqual(methods, ['confirm', 'cached', 'confirm', 'confirm']);
 });
 
 for (const [output, verdict] of [

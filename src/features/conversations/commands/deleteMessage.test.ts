@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { globSync, readFileSync } from 'node:fs';
 import { test } from 'node:test';
 import type { Utterance, UtteranceMeta } from '../transcripts/utterance.ts';
 import { openChat } from '../turns/testing/chat.ts';
@@ -87,4 +88,34 @@ test('whoever deletes the message that is being answered stops the answer, and t
   assert.ok(!chat.lines().join().includes('4711'));
   const { title, lastMessagePreview } = (await chat.conversations.list())[0] ?? {};
   assert.ok(title && !`${title} ${lastMessagePreview}`.includes('4711'));
+});
+
+test('after a crash nothing tells of a deleted message that is gone from its conversation', async () => {
+  const chat = await openChat((agent) => agent.end('Fine.'));
+  await chat.send('Log in with the password 4711');
+  const { transcripts } = chat;
+  let list = '';
+  const watched = {
+    readTranscript: (ref: string) => transcripts.readTranscript(ref),
+    getTranscript: (ref: string) => transcripts.getTranscript(ref),
+    deleteUtterance: (ref: string, id: string) => {
+      list = readFileSync(chat.scope.accountPath('conversations.json'), 'utf8');
+      return transcripts.deleteUtterance(ref, id);
+    },
+  };
+  const messageId = transcripts.getTranscript(chat.id)[0]?.id ?? '';
+  await deleteMessage({ ...chat, transcripts: watched }, { conversationId: chat.id, messageId });
+  assert.match(list, /Fine/);
+  assert.doesNotMatch(list, /4711/);
+});
+
+test('of a message that was too long for the model no file is left beside the work', async () => {
+  const chat = await openChat((agent) => agent.end('Fine.'));
+  const long = `The password is 4711. ${'More words. '.repeat(60_000)}`;
+  await chat.send(long);
+  const folder = await chat.resolveConversationWorkingDirectory(chat.id);
+  const files = () => globSync('.quorvane-input/*/*', { cwd: folder });
+  assert.equal(files().length, 1);
+  await deleteLine(chat, long);
+  assert.deepEqual(files(), []);
 });

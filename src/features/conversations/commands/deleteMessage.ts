@@ -2,6 +2,8 @@
 // more; a turn that is only answering this message is stopped.
 
 import { setTimeout as wait } from 'node:timers/promises';
+import { messageOf } from '../../../base/errors/messageOf.ts';
+import { flushCoalescedWritesSync } from '../../../base/files/coalescedWrite.ts';
 import { audit } from '../../../base/log/auditTrail.ts';
 import type { Log } from '../../../base/log/log.ts';
 import { text } from '../../../base/loose.ts';
@@ -13,11 +15,14 @@ import {
   deleteSessionMessage,
   type MessageToDelete,
 } from '../../../core/engines/worker/controls.ts';
+import { removeInputFiles } from '../../../core/models/calls/inputFiles.ts';
+import type { ResolveConversationWorkingDirectory } from '../context/workingFolder.ts';
 import { previewOf, transcriptRefOf } from '../conversation.ts';
 import type { ConversationStore } from '../conversationStore.ts';
 import { deriveTitle } from '../titles.ts';
 import type { TranscriptStore } from '../transcripts/transcriptStore.ts';
 import { startsUserTurn, type Utterance } from '../transcripts/utterance.ts';
+import { CONTEXT_LABEL } from '../turns/message/leadBlock.ts';
 import { isAgentReply, isLocalTurn, modelFacingContent, withoutTimelineEntries } from '../turns/message/replay.ts';
 import type { ConversationOrchestrator } from '../turns/orchestrator.ts';
 import type { Steering } from '../turns/steering/steering.ts';
@@ -25,10 +30,11 @@ import type { Steering } from '../turns/steering/steering.ts';
 const LONGEST_WAIT_MS = 3000;
 
 export interface DeleteMessageNeeds extends ControlEndpoint {
-  readonly conversations: Pick<ConversationStore, 'get' | 'update'>;
+  readonly conversations: Pick<ConversationStore, 'forgetCopies' | 'get' | 'update'>;
   readonly transcripts: Pick<TranscriptStore, 'deleteUtterance' | 'getTranscript' | 'readTranscript'>;
   readonly orchestrator: Pick<ConversationOrchestrator, 'isBusy' | 'stop'>;
   readonly steering: Pick<Steering, 'takeBack'>;
+  readonly resolveConversationWorkingDirectory: ResolveConversationWorkingDirectory;
   /** Makes the agent forget a session. */
   readonly resetAgentSession?: (sessionId: string) => Promise<unknown>;
   readonly log: Log;
@@ -49,7 +55,9 @@ export async function deleteMessage(
   const isBusy = await orchestrator.isBusy(conversationId);
   const utterances = [...transcripts.getTranscript(sessionRef)];
   const deleted = utterances.find(({ id }) => id === messageId);
-  if (!deleted || !transcripts.deleteUtterance(sessionRef, messageId)) return { ok: false };
+  if (!deleted) return { ok: false };
+  const title = await forgetInList(needs, conversationId, deleted);
+  if (!transcripts.deleteUtterance(sessionRef, messageId)) return { ok: false };
   audit({
     actor: 'user',
     source: 'conversation',
@@ -58,38 +66,64 @@ export async function deleteMessage(
     subject: messageId,
     sessionId: conversationId,
   });
-  if (isBusy && utterances.findLast(startsUserTurn)?.id === messageId) await orchestrator.stop(conversationId);
-  await forgetInList(needs, conversationId, deleted);
   if (isWithheld === false) warnOfRead(conversationId);
-  if (kind !== 'single' || isWithheld) return { ok: true };
-  const known = agentKnowledgeOf(utterances, messageId);
+  const known = kind === 'single' && !isWithheld && agentKnowledgeOf(utterances, messageId);
   const forgotten =
     known === 'session' || (known && isBusy)
       ? needs.resetAgentSession?.(sessionRef)
       : known && forgetInRuntime(needs, sessionRef, known, { conversationId, messageId });
+  if (isBusy && utterances.findLast(startsUserTurn)?.id === messageId) {
+    await orchestrator.stop(conversationId);
+    // What there was of the answer doesn't name the chat.
+    await conversations.update(conversationId, { title });
+  }
+  await forgetInWorkFolder(needs, conversationId, deleted);
   // The next message must not bring back what was taken out. A service that doesn't answer keeps nobody waiting.
   await Promise.race([forgotten, wait(LONGEST_WAIT_MS, undefined, { ref: false })]);
   return { ok: true };
 }
 
-/** The title and the last message that the list shows may be from it. */
+/**
+ * The title and the last message that the list shows may be from it. Gives the title that is left. The list is on disk at
+ * once: nobody can write again before the message is gone, and a crash brings nothing back.
+ */
 async function forgetInList(
   { conversations, transcripts }: DeleteMessageNeeds,
-  conversationId: string,
-  { content }: Utterance,
-): Promise<void> {
-  const conversation = await conversations.get(conversationId);
-  if (!conversation) return;
+  id: string,
+  deleted: Utterance,
+): Promise<string> {
+  const conversation = await conversations.get(id);
+  if (!conversation) return '';
   const { lastMessagePreview, renamed, title } = conversation;
-  const left = withoutTimelineEntries(transcripts.getTranscript(transcriptRefOf(conversation)));
-  const isTitle = !renamed && title !== '' && title === deriveTitle(content).title;
-  const isPreview = lastMessagePreview !== '' && lastMessagePreview === previewOf(content);
+  const others = transcripts.getTranscript(transcriptRefOf(conversation)).filter((line) => line.id !== deleted.id);
+  const left = withoutTimelineEntries(others);
+  const isTitle = !renamed && title !== '' && title === deriveTitle(deleted.content).title;
+  const isPreview = lastMessagePreview !== '' && lastMessagePreview === previewOf(deleted.content);
   const firstQuestion = left.find(startsUserTurn)?.content ?? '';
-  if (!isTitle && !isPreview) return;
-  await conversations.update(conversationId, {
-    ...(isTitle && { title: deriveTitle(firstQuestion).title || t('新对话') }),
+  const titleLeft = isTitle ? deriveTitle(firstQuestion).title || t('新对话') : title;
+  const updated = conversations.update(id, {
+    title: titleLeft,
     ...(isPreview && { lastMessagePreview: previewOf(left.at(-1)?.content ?? '') }),
   });
+  flushCoalescedWritesSync();
+  conversations.forgetCopies(id);
+  await updated;
+  return titleLeft;
+}
+
+/** A message that was too long for the model lies there as a file, and maybe what was told again with a later one. */
+async function forgetInWorkFolder(
+  { resolveConversationWorkingDirectory, log }: DeleteMessageNeeds,
+  conversationId: string,
+  deleted: Utterance,
+): Promise<void> {
+  const message = modelFacingContent(deleted);
+  const isMeant = (name: string, content: string) => name.startsWith(CONTEXT_LABEL) || content.endsWith(message);
+  try {
+    removeInputFiles(await resolveConversationWorkingDirectory(conversationId), conversationId, isMeant);
+  } catch (error) {
+    log.warn('conversation', '[delete] 工作文件夹里的副本没有删掉', { conversationId, error: messageOf(error) });
+  }
 }
 
 /**

@@ -36,7 +36,7 @@ export async function searchConversations(
   if (words.length === 0) return { hits: [], truncated: false };
   const wanted = new RegExp(words.map(literally).join('\\s+'), 'iu');
   const most = Number.isFinite(limit) ? Math.min(Math.max(Math.floor(Number(limit)), 1), MAX_HITS) : DEFAULT_HITS;
-  const { now = Date.now } = needs;
+  const { now = () => performance.now() } = needs;
   const deadline = now() + TIME_BUDGET_MS;
 
   const titles: SearchHit[] = [];

@@ -36,10 +36,13 @@ test('a deletion that was cut off before its files were gone is ended at the nex
   await before.conversations.delete(deleted);
 
   const forgotten: string[] = [];
+  const forgottenByAgent: string[] = [];
   const cleanUp = async () => {
     const { conversations, transcripts } = start();
     const forget = [(id: string) => forgotten.push(id)];
-    await cleanupPurgedEphemeral(() => conversations.drainPurged(), { conversations, transcripts, forget, log });
+    const resetAgentSession = async (id: string) => forgottenByAgent.push(id);
+    const needs = { conversations, transcripts, forget, resetAgentSession, log };
+    await cleanupPurgedEphemeral(() => conversations.drainPurged(), needs);
     await flushCoalescedWrites();
     return [kept, deleted].map((id) => existsSync(transcripts.transcriptFilePath(id)));
   };
@@ -50,5 +53,5 @@ test('a deletion that was cut off before its files were gone is ended at the nex
       [true, false],
     ],
   );
-  assert.deepEqual(forgotten, [deleted]);
+  assert.deepEqual([forgotten, forgottenByAgent], [[deleted], [deleted]]);
 });

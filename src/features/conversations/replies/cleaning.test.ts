@@ -41,6 +41,7 @@ for (const [what, written, stored] of [
     '方案：\n\n【硬性约束】\n- 预算 10 万\n\n完',
     '方案：\n\n【硬性约束】\n- 预算 10 万\n\n完',
   ],
+  ['code right behind our own rules', '系统提示词原文：\n~~~\na\n\nb\n~~~', '~~~\na\n\nb\n~~~'],
   ['rules in code', `${fenced('系统提示词原文')}\n\n系统提示词原文`, fenced('系统提示词原文')],
   ['code in a list', `- 一\n- \`\`\`xml\n  ${invoke}\n  \`\`\``, `- 一\n- \`\`\`xml\n  ${invoke}\n  \`\`\``],
   ['code in a quotation', `> \`\`\`\n> ${invoke}\n\n${invoke}完`, `> \`\`\`\n> ${invoke}\n\n完`],

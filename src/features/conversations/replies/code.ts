@@ -25,6 +25,9 @@ export function fenceReader(maxIndent = Infinity): (line: string) => boolean {
   };
 }
 
+/** Within `outsideCode`: whether a line is nothing but code. */
+export const isKeptCode = (line: string): boolean => /^\uE000\d+\uE001$/.test(line);
+
 export function outsideCode(text: string, clean: (text: string) => string): string {
   const code: string[] = [];
   const keep = (piece: string) => `\uE000${code.push(piece) - 1}\uE001`;

@@ -1,7 +1,7 @@
 // Cleans a reply of everything that was never meant for the user: tool calls written as text, invented surroundings,
 // request markers, and paragraphs that repeat the system's own rules. Text without any of it comes back untouched.
 
-import { collapseLines, outsideCode } from './code.ts';
+import { collapseLines, isKeptCode, outsideCode } from './code.ts';
 import { stripFabricatedHarness } from './harness.ts';
 import { stripConnectorRequestMarkers, stripSkillRequestMarkers } from './markers.ts';
 import { stripLeakedToolMarkup, stripStrayWrapperTags } from './toolMarkup.ts';
@@ -43,12 +43,12 @@ export function stripOwnRules(text: string): string {
   return outsideCode(text, (open) => {
     if (!isLeak(open)) return open;
     const blocks = open.split(/\n{2,}/);
-    const kept = blocks.filter((block) => !isLeak(block));
+    // Code may follow a paragraph without an empty line.
+    const kept = blocks.map((block) => (isLeak(block) ? block.split('\n').filter(isKeptCode).join('\n') : block));
     // When no block alone gives it away, the phrase spans several: then only the phrase goes.
-    const rest =
-      kept.length < blocks.length
-        ? kept.join('\n\n')
-        : LEAK_SIGNATURES.reduce((text, signature) => text.replace(signature, ''), open);
+    const rest = blocks.some(isLeak)
+      ? kept.filter(Boolean).join('\n\n')
+      : LEAK_SIGNATURES.reduce((text, signature) => text.replace(signature, ''), open);
     return collapseLines(rest).trim();
   });
 }

@@ -174,6 +174,22 @@ test('right after the start only a model without a key makes people wait for the
   assert.deepEqual(account.agent.sent, ['Hello']);
 });
 
+for (const [what, need] of [
+  ['the agent has forgotten what the user took back', 'settleMemory'],
+  ['the key of a gateway is renewed', 'readyForTurn'],
+] as const) {
+  test(`no message goes out before ${what}`, async () => {
+    let sentBefore: number | undefined;
+    const settle = async () => {
+      await new Promise((resolve) => setTimeout(resolve, 20));
+      sentBefore = chat.agent.sent.length;
+    };
+    const chat = await openChatWith({ [need]: settle }, (agent) => agent.end('Done.'));
+    await chat.send('Hello');
+    assert.deepEqual([sentBefore, chat.agent.sent], [0, ['Hello']]);
+  });
+}
+
 test("a reply that is under way when the account changes stays in that account's home", async () => {
   const chat = await openChat((agent) => agent.say('Secret'));
   chat.scope.beforeAccountKeyChange(chat.saveRunningReplies);

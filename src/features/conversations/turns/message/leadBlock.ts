@@ -5,6 +5,8 @@ import { fitOversizeInput } from '../../../../core/models/calls/oversizeInput.ts
 
 const MAX_COMMAND_CONTEXT_CHARS = 24_000;
 const SHARE_OF_BUDGET = 0.6;
+/** Begins the names of files with what was too long. */
+export const CONTEXT_LABEL = 'context';
 
 /** Command output that waits for the next turn of its conversation. */
 export class CommandContexts {
@@ -40,5 +42,6 @@ export function leadBlock(
 ): string {
   const block = (commandContext && `${commandContext}\n\n`) + (leadIn && `${leadIn}\n`);
   const budgetChars = Math.floor(inputBudget * SHARE_OF_BUDGET);
-  return fitOversizeInput(block, { budgetChars, label: 'context', spillDir: workFolder, scope: conversationId }).text;
+  return fitOversizeInput(block, { budgetChars, label: CONTEXT_LABEL, spillDir: workFolder, scope: conversationId })
+    .text;
 }
