@@ -44,6 +44,10 @@ const states: Readonly<Record<string, () => Promise<unknown>>> = {
     await page.waitForSelector('dialog[open]');
   },
   approvals: () => open('locale=en-US#/approvals'),
+  'what was used': async () => {
+    await open('locale=en-US#/data-board');
+    await page.locator('[name=budget-enabled]').click();
+  },
   'the settings of models': async () => {
     await open('locale=en-US#/settings?section=ai-models');
     await shows('Provider', 'main');

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { execFileSync, spawnSync } from 'node:child_process';
-import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
@@ -78,6 +78,35 @@ test('whoever doesn’t allow a step can stop the employee with it', async () =>
   // Nobody has asked for it until now.
   await person.say('Hello');
   assert.equal((await person.linesOf(id)).at(-1), 'general_assistant: The next reply.');
+});
+
+test('an employee goes on in the folder that somebody chooses for its chat; what it wrote stays there', async () => {
+  const id = await person.openNewChat();
+  const offers = join(folder, 'home', 'offers');
+  mkdirSync(offers, { recursive: true });
+  await cloud.prepare({ text: 'The word is zebra.' });
+  await person.say('Hello');
+  await person.linesOf(id);
+  const workFolderId = await page.run(
+    `quorvane.workFolder.register({ path: '${offers}' }).then((folder) => folder.id)`,
+  );
+  await page.run(`quorvane.workFolder.bind('${id}', '${workFolderId}')`);
+  await shows('offers', '.folder-choice');
+  // In its folder it needs nobody's word for that.
+  await cloud.prepare(
+    { calls: [{ tool: 'write_file', input: { path: 'may.txt', content: 'An offer' } }] },
+    { text: 'Written.' },
+  );
+  await person.say('Write it down');
+  assert.equal((await person.linesOf(id)).at(-1), 'general_assistant: Written.');
+  assert.equal(readFileSync(join(offers, 'may.txt'), 'utf8'), 'An offer');
+  assert.match(JSON.stringify((await cloud.modelCalls()).at(-1)), /zebra/);
+  await page.run(`quorvane.workFolder.remove('${workFolderId}')`);
+  assert.ok(existsSync(join(offers, 'may.txt')));
+  assert.equal(
+    await page.run(`quorvane.conversation.open('${id}').then((open) => open.conversation.workFolderId)`),
+    undefined,
+  );
 });
 
 test('an employee that can’t decide alone offers the choices as answers', async () => {

@@ -24,6 +24,8 @@ function formatted(form: Form, time: Date): string {
 
 export const momentOf = (timestamp: number): string => formatted('moment', new Date(timestamp));
 
+export const dayOf = (isoTime: string): string => formatted('day', new Date(isoTime));
+
 /** As short as it can be without doubt: the hour today, the day this week and this year. */
 export function shortTime(isoTime: string, now = new Date()): string {
   const time = new Date(isoTime);

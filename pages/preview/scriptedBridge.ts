@@ -17,6 +17,7 @@ import type { ApprovalRequest, Conversation, Employee, Mode, ToolCall, Utterance
 import { everyToolCall } from './everyTool.ts';
 import { employees, history, lastWords, reply } from './script.ts';
 import { windowServices } from './windowServices.ts';
+import { scriptedWorkFolders } from './workFolders.ts';
 
 const wishes = new URLSearchParams(location.search);
 const speed = Number(wishes.get('speed') ?? 120);
@@ -231,16 +232,18 @@ const settingStates = () =>
   });
 const summary = { ready: true, activeProvider: 'quorvane', activeModel: 'quorvane-free' };
 
+const conversations = () => [...chats.values()].map(({ conversation }) => conversation);
 const { searchChats, ...behindTheWindow } = windowServices({
   hear,
   push,
-  conversations: () => [...chats.values()].map(({ conversation }) => conversation),
+  conversations,
   running: () => running.keys(),
   approvals: () => [...approvals.values()].map(({ request }) => request),
 });
 
 const bridge = {
   ...behindTheWindow,
+  workFolder: scriptedWorkFolders({ hear, push, conversations, change }),
   bootLocale: wishes.get('locale') ?? 'zh-CN',
   brandIdentity: null,
   locale: { onChanged: hear('locale') },

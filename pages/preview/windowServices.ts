@@ -6,6 +6,7 @@ import type { KeyBinding } from '../../src/bridge/requests/keymap.ts';
 import { KEY_ACTION_NAMES, KEYMAP_ACTIONS, type KeyAction } from '../../src/bridge/vocabulary/keys.ts';
 import { type Place, places } from '../../src/bridge/vocabulary/places.ts';
 import type { ApprovalRequest, Conversation } from '../bridge.ts';
+import { usage } from './usage.ts';
 
 export interface Surroundings {
   readonly hear: (name: string) => (callback: (payload: never) => void) => () => void;
@@ -90,6 +91,7 @@ export function windowServices({ hear, push, conversations, running, approvals }
       clientGrowthFavoriteUse: async () => ({ favorites: saved }),
     },
     notifications: { onNavigate: hear('navigate'), pending: async () => [], onPendingChanged: hear('pending') },
+    ...usage(hear),
     showAppMenu: async () => {},
     onAnnouncement: hear('announcement'),
     requestAnnouncement: () => {},

@@ -4,25 +4,14 @@
 import { messageOf } from '../base/errors/messageOf.ts';
 import type { Log } from '../base/log/log.ts';
 import type { PublicModelPrice } from '../bridge/requests/billing.ts';
+import type { TokenPrice } from '../bridge/requests/usage.ts';
 import type { AppConfig } from '../core/accounts/appConfig.ts';
 import type { ServiceAuth } from '../core/accounts/service/serviceAuth.ts';
 import { isCustomLlmId, PLATFORM_CHANNEL_PROVIDER } from '../core/models/catalog/providers.ts';
 import { readModelSettings } from '../core/models/settings/modelSettings.ts';
+import type { ModelPrices, ProviderKind } from '../core/telemetry/prices/modelPrices.ts';
 
-/** Who is paid for a model: the platform, its provider, or whoever runs the user's own channel. */
-export type ProviderKind = 'platform' | 'official' | 'custom';
-
-/** In yuan for a million tokens. */
-export interface TokenPrice {
-  readonly input: number;
-  readonly output: number;
-}
-
-/** By model name, in lower case. */
-export interface TokenPriceTaker {
-  setModelProviderHints(hints: ReadonlyMap<string, ProviderKind>): void;
-  setPricingSource(prices: ReadonlyMap<string, TokenPrice>): void;
-}
+export type TokenPriceTaker = Pick<ModelPrices, 'setModelProviderHints' | 'setPricingSource'>;
 
 function providerKindOf(provider: string): ProviderKind {
   if (provider === PLATFORM_CHANNEL_PROVIDER) return 'platform';

@@ -8,7 +8,9 @@ import { removeInputFiles } from '../../core/models/calls/inputFiles.ts';
 import { type AgentModelEditNeeds, noteAgentModelEdit } from '../../core/models/mainModel/agentModelEdit.ts';
 import type { ResolveBrainForRole } from '../../core/models/settings/roleBrain.ts';
 import type { YelvoApiProc } from '../../core/runtime/service.ts';
+import type { TokenTracker } from '../../core/telemetry/usage/tracker.ts';
 import { AgentMemory } from '../../features/conversations/commands/agentMemory.ts';
+import { deleteConversation } from '../../features/conversations/commands/conversations.ts';
 import { registerFileHandlers } from '../../features/conversations/commands/files.ts';
 import { registerConversationHandlers } from '../../features/conversations/commands/register.ts';
 import { cleanupPurgedEphemeral } from '../../features/conversations/commands/traces.ts';
@@ -20,6 +22,8 @@ import { TranscriptStore } from '../../features/conversations/transcripts/transc
 import { conversationOrchestrator } from '../../features/conversations/turns/orchestrator.ts';
 import type { UnreadBadge } from '../../features/conversations/unreadBadge.ts';
 import type { NotificationCenter } from '../../features/notifications/notificationCenter.ts';
+import { registerWorkFolderHandlers } from '../../features/work-folders/register.ts';
+import { WorkFolderStore } from '../../features/work-folders/workFolderStore.ts';
 import type { openApprovals } from './approvals.ts';
 import { repairConversations } from './conversationRepairs.ts';
 import type { openEngines } from './engines.ts';
@@ -36,6 +40,7 @@ export interface ConversationsNeeds extends RuntimeNeeds, Awaited<ReturnType<typ
   readonly resolveBrainForRole: ResolveBrainForRole;
   readonly readyForTurn: (provider: string) => Promise<void>;
   readonly yelvoApiProc: YelvoApiProc | null;
+  readonly tokenTracker?: Pick<TokenTracker, 'record'>;
 }
 
 export async function openConversations(needs: ConversationsNeeds) {
@@ -44,9 +49,10 @@ export async function openConversations(needs: ConversationsNeeds) {
   const { host, log } = desktop;
   const { gate, chosenMode } = approvals;
   const transcripts = new TranscriptStore({ scope, log });
-  const conversations = new ConversationStore({ scope, transcripts, badge, log });
+  const workFolders = new WorkFolderStore({ scope, log });
+  const conversations = new ConversationStore({ scope, transcripts, badge, log, workFolders });
   const roleLoader = openRoles(needs);
-  const workFolders = openWorkFolders(needs);
+  const accountFolder = openWorkFolders(needs);
   const turnContext = openTurnContext({
     ...needs,
     beganAt: (id) => conversations.beganAt(id),
@@ -63,7 +69,8 @@ export async function openConversations(needs: ConversationsNeeds) {
 
   const resolveConversationWorkingDirectory = workingFolderResolver({
     conversations,
-    defaultFolder: () => workFolders.workDir(),
+    workFolders,
+    defaultFolder: () => accountFolder.workDir(),
   });
   const turns = conversationOrchestrator({
     ...needs,
@@ -123,6 +130,14 @@ export async function openConversations(needs: ConversationsNeeds) {
     authState,
     yelvoApiProc,
     writeClipboard: (text) => desktop.host.system.clipboard.write({ text }),
+  });
+  registerWorkFolderHandlers(handlers, {
+    workFolders,
+    conversations,
+    scope,
+    system: host.system,
+    deleteConversation: (conversationId) => deleteConversation({ ...turns, ...traces }, { conversationId }),
+    log,
   });
   tidyUp().catch((error) => log.warn('conversation', '启动时整理对话失败', { error: messageOf(error) }));
   return turns;

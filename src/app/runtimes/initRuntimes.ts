@@ -13,6 +13,7 @@ import { openNotifications } from './notifications.ts';
 import type { RuntimeNeeds } from './runtimeNeeds.ts';
 import { startRuntimeService } from './runtimeService.ts';
 import { runtimeSteps } from './runtimeSteps.ts';
+import { openTelemetry } from './telemetry.ts';
 import { openWindowServices } from './windowServices.ts';
 
 export type RuntimeContext = Awaited<ReturnType<typeof initRuntimes>>;
@@ -29,11 +30,21 @@ export async function initRuntimes(needs: RuntimeNeeds) {
     openModelSettings({ ...needs, ...models, ...engines, agentHome, yelvoApiProc }),
   );
   const notifications = openNotifications(needs);
+  const telemetry = openTelemetry(needs);
   const conversations = await required('对话', () =>
-    openConversations({ ...needs, ...engines, ...models, ...modelSettings, ...notifications, approvals, yelvoApiProc }),
+    openConversations({
+      ...needs,
+      ...engines,
+      ...models,
+      ...modelSettings,
+      ...notifications,
+      ...telemetry,
+      approvals,
+      yelvoApiProc,
+    }),
   );
   const activity = followActivity({ ...needs, ...conversations });
-  const modelCalls = openModelCalls({ ...needs, ...models, ...conversations });
+  const modelCalls = openModelCalls({ ...needs, ...models, ...conversations, ...telemetry });
   return {
     agentHome,
     activity,

@@ -5,10 +5,21 @@ import type { LlmNeeds } from '../../core/models/calls/llmOnce.ts';
 import type { RuntimeNeeds } from './runtimeNeeds.ts';
 
 export type ModelCallNeeds = Pick<RuntimeNeeds, 'desktop' | 'settings'> &
-  Pick<LlmNeeds, 'yelvoApiBridge' | 'resolveBrainForRole' | 'resolveSessionProvider' | 'resolveRoleById'>;
+  Pick<
+    LlmNeeds,
+    'yelvoApiBridge' | 'resolveBrainForRole' | 'resolveSessionProvider' | 'resolveRoleById' | 'tokenTracker'
+  >;
 
 export function openModelCalls(needs: ModelCallNeeds): LlmNeeds {
-  const { desktop, settings, yelvoApiBridge, resolveBrainForRole, resolveSessionProvider, resolveRoleById } = needs;
+  const {
+    desktop,
+    settings,
+    yelvoApiBridge,
+    resolveBrainForRole,
+    resolveSessionProvider,
+    resolveRoleById,
+    tokenTracker,
+  } = needs;
   const credentials = { appConfig: settings.appConfig, modelRegistry: settings.modelRegistry };
   return {
     ...credentials,
@@ -17,6 +28,7 @@ export function openModelCalls(needs: ModelCallNeeds): LlmNeeds {
     resolveBrainForRole,
     resolveSessionProvider,
     resolveRoleById,
+    ...(tokenTracker && { tokenTracker }),
     applyModelOverride: (brain, model) => applyModelOverride(credentials, brain, model),
   };
 }

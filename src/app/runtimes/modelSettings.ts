@@ -9,6 +9,7 @@ import { modelReplyErrorContext } from '../../core/engines/replyErrorContext.ts'
 import { agentHomeFiles, readAgentEnv } from '../../core/models/agentHome/envFile.ts';
 import { isAgentModelOutdated } from '../../core/models/agentHome/recovery.ts';
 import { adviseBy } from '../../core/models/calls/replyErrors.ts';
+import { hostOfKey } from '../../core/models/catalog/addresses.ts';
 import { registerModelGatewayAuthHandlers } from '../../core/models/gatewaySignIn/commands.ts';
 import { applyGatewayCredential } from '../../core/models/gatewaySignIn/credential.ts';
 import type { YelvoApiBridge } from '../../core/models/runtimeBridge/bridge.ts';
@@ -112,6 +113,8 @@ export function openModelSettings(needs: ModelSettingsNeeds) {
   scope.beforeAccountKeyChange(withdrawKeys);
   const accountModels: AccountModels = {
     registry: modelRegistry,
+    isPublicAddress: (provider, address) =>
+      hostOfKey({ provider, baseUrl: address }) === hostOfKey({ provider, baseUrl: '' }),
     syncApiKey: (key) =>
       syncApiKey(key, {
         registry: engineRegistry,

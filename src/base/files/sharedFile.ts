@@ -60,8 +60,8 @@ function resolveWriteTarget(path: string): string {
 /** Waits until the others are done. The turn is a folder beside the file: only one program can succeed in making it. */
 export function takeTurn(path: string): Disposable {
   const folder = `${path}.lock`;
-  const deadline = Date.now() + LONGEST_TURN_MS;
-  while (isTaken(folder) && Date.now() < deadline) Atomics.wait(pause, 0, 0, PAUSE_MS);
+  const deadline = performance.now() + LONGEST_TURN_MS;
+  while (isTaken(folder) && performance.now() < deadline) Atomics.wait(pause, 0, 0, PAUSE_MS);
   // One that can't be removed holds the next one up for a moment; what was written is written.
   return { [Symbol.dispose]: () => removeTreeQuietly(folder) };
 }

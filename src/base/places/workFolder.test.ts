@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { existsSync, mkdirSync, mkdtempSync, renameSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, renameSync, rmdirSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
@@ -21,7 +21,7 @@ function workFolders() {
       accountKeys: () => known,
       ownersFile,
     });
-  return { root, as };
+  return { root, ownersFile, as };
 }
 
 test('each account works in its own folder, and only the first ones see the older files', () => {
@@ -53,6 +53,18 @@ test('who may see the older files is decided only when they can be seen', () => 
   assert.ok(!as(first).canSeeLegacyRoot());
   renameSync(`${root}-elsewhere`, root);
   assert.ok(as(first).canSeeLegacyRoot());
+});
+
+test('while the list of those who may can not be read, nobody else joins it', () => {
+  const { ownersFile, as } = workFolders();
+  as(first).workDir();
+  renameSync(ownersFile, `${ownersFile}.held`);
+  mkdirSync(ownersFile);
+  const newcomer = as(later, [first, later]);
+  assert.ok(!newcomer.canSeeLegacyRoot());
+  rmdirSync(ownersFile);
+  renameSync(`${ownersFile}.held`, ownersFile);
+  assert.deepEqual([newcomer.canSeeLegacyRoot(), newcomer.canSeeLegacyRoot(first)], [false, true]);
 });
 
 test('a folder that held no files of people belongs to nobody', () => {

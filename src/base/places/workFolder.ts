@@ -3,10 +3,9 @@
 
 import fs, { existsSync, readdirSync } from 'node:fs';
 import { join, relative } from 'node:path';
-import { writeFileAtomicSync } from '../files/atomicWrite.ts';
 import { mkdirpSync } from '../files/createFolder.ts';
 import { isPathInside } from '../files/insideRoot.ts';
-import { readJsonSafe } from '../files/jsonFile.ts';
+import { StateFile } from '../files/stateFile.ts';
 import { record, text } from '../loose.ts';
 
 export interface LegacyOwners {
@@ -46,7 +45,7 @@ const systemFiles = new Set(['desktop.ini', 'thumbs.db']);
 
 export function createAccountWorkDir(options: AccountWorkDirOptions): AccountWorkDir {
   const { rootDir, isRootAway = () => false, accountKeys, ownersFile, now = Date.now } = options;
-  let known: LegacyOwners | undefined;
+  const file = new StateFile(ownersFile, parseOwners);
 
   const activeKey = () => {
     const key = options.activeKey() ?? '';
@@ -64,14 +63,13 @@ export function createAccountWorkDir(options: AccountWorkDirOptions): AccountWor
   };
 
   const ensureLegacyOwners = () => {
-    known ??= readOwners(ownersFile);
+    const known = file.read();
     if (known) return known;
-    const rootHasFiles = isRootAway() ? undefined : rootHasUserFiles(rootDir());
+    const rootHasFiles = isRootAway() || !file.isReadable() ? undefined : rootHasUserFiles(rootDir());
     const owners = registered(rootHasFiles ?? false);
     if (rootHasFiles === undefined) return owners;
     try {
-      writeFileAtomicSync(ownersFile, JSON.stringify(owners, undefined, 2));
-      known = owners;
+      file.write(owners);
     } catch {
       // Decided again at the next look.
     }
@@ -105,8 +103,8 @@ export function createAccountWorkDir(options: AccountWorkDirOptions): AccountWor
   };
 }
 
-function readOwners(path: string): LegacyOwners | undefined {
-  const { owners, rootHadFiles, registeredAt } = record(readJsonSafe(path, {}));
+function parseOwners(stored: unknown): LegacyOwners | undefined {
+  const { owners, rootHadFiles, registeredAt } = record(stored);
   if (!Array.isArray(owners)) return undefined;
   return {
     version: 1,

@@ -12,6 +12,7 @@ export const WORKSPACE_CHANNELS = {
   WORK_FOLDER_IMPORT_FILES: 'work-folder:import-files',
   WORK_FOLDER_REMOVE: 'work-folder:remove',
   WORK_FOLDER_REVEAL: 'work-folder:reveal',
+  WORK_FOLDER_BIND: 'work-folder:bind',
   WORKSPACE_TREE_SUMMARY: 'workspace:tree-summary',
   WORKSPACE_TASK_GET: 'workspace-task:get',
   WORKSPACE_TASK_CREATE_FROM_TEMPLATE: 'workspace-task:create-from-template',

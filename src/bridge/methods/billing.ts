@@ -1,6 +1,6 @@
 // Balance, top-ups, token statistics, budgets and cost estimates.
 
-import { ask, fields, local, type MethodGroup, planned, unchanged } from './row.ts';
+import { ask, fields, hear, local, type MethodGroup, planned, unchanged } from './row.ts';
 
 export const billingMethods = {
   billingEnsureDefaultKey: ask('BILLING_ENSURE_DEFAULT_KEY'),
@@ -19,13 +19,13 @@ export const billingMethods = {
   billingCreateTopup: ask('BILLING_CREATE_TOPUP', unchanged),
   billingPollTopup: ask('BILLING_POLL_TOPUP', fields('externalOrderId')),
   billingListTopups: ask('BILLING_LIST_TOPUPS', (page: number = 1, size: number = 10) => ({ page, size })),
-  getTokenStats: planned.ask('TOKEN_STATS'),
-  getTokenPricingDetail: planned.ask('TOKEN_PRICING_DETAIL', fields('models')),
-  getTokenRecent: planned.ask('TOKEN_RECENT', unchanged),
-  getTokenDailySeries: planned.ask('TOKEN_DAILY_SERIES', (days = 30) => ({ days })),
-  setTokenBudget: planned.ask('TOKEN_SET_BUDGET', unchanged),
-  getTokenBudget: planned.ask('TOKEN_GET_BUDGET'),
-  onTokenBudgetAlert: planned.hear('TOKEN_BUDGET_ALERT'),
+  getTokenStats: ask('TOKEN_STATS'),
+  getTokenPricingDetail: ask('TOKEN_PRICING_DETAIL', fields('models')),
+  getTokenRecent: ask('TOKEN_RECENT', unchanged),
+  getTokenDailySeries: ask('TOKEN_DAILY_SERIES', (days: number = 30) => ({ days })),
+  setTokenBudget: ask('TOKEN_SET_BUDGET', unchanged),
+  getTokenBudget: ask('TOKEN_GET_BUDGET'),
+  onTokenBudgetAlert: hear('TOKEN_BUDGET_ALERT'),
   estimateTokenCost: planned.ask('TOKEN_ESTIMATE', unchanged),
   settleTokenEstimate: planned.ask('TOKEN_ESTIMATE_SETTLE', unchanged),
   getTokenEstimateAccuracy: planned.ask('TOKEN_ESTIMATE_ACCURACY'),

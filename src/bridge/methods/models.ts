@@ -11,7 +11,7 @@ export const modelsMethods = {
   modelsList: ask('MODELS_LIST'),
   codingModelGet: planned.ask('CODING_MODEL_GET'),
   codingModelSet: planned.ask('CODING_MODEL_SET', unchanged),
-  modelsCostMultipliers: planned.ask('MODELS_COST_MULTIPLIERS', fields('models', 'baselineModel')),
+  modelsCostMultipliers: ask('MODELS_COST_MULTIPLIERS', fields('models', 'baselineModel')),
   modelsFetchRemote: ask('MODELS_FETCH_REMOTE', unchanged),
   modelsRepairNotice: ask('MODELS_REPAIR_NOTICE'),
   modelCatalogGet: planned.ask('MODEL_CATALOG_GET'),

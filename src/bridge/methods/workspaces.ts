@@ -1,10 +1,12 @@
 // Work folders and the tasks of workspaces.
 
 import {
+  ask,
   copied,
   copiedOrEmpty,
   fieldAndMore,
   fields,
+  hear,
   type MethodGroup,
   paid,
   planned,
@@ -13,18 +15,19 @@ import {
 } from './row.ts';
 
 export const workFolder = {
-  list: planned.ask('WORK_FOLDER_LIST'),
-  onChanged: planned.hear('WORK_FOLDER_CHANGED'),
-  getActive: planned.ask('WORK_FOLDER_GET_ACTIVE'),
-  setActive: planned.ask('WORK_FOLDER_SET_ACTIVE', fields('id')),
-  pick: planned.ask('WORK_FOLDER_PICK', unchangedOrEmpty),
-  create: planned.ask('WORK_FOLDER_CREATE', unchanged),
-  register: planned.ask('WORK_FOLDER_REGISTER', unchanged),
-  rebind: planned.ask('WORK_FOLDER_REBIND', fields('id')),
-  rename: planned.ask('WORK_FOLDER_RENAME', fields('id', 'name')),
-  importFiles: planned.ask('WORK_FOLDER_IMPORT_FILES', fields('id')),
-  remove: planned.ask('WORK_FOLDER_REMOVE', fieldAndMore('id')),
-  reveal: planned.ask('WORK_FOLDER_REVEAL', unchanged),
+  list: ask('WORK_FOLDER_LIST'),
+  onChanged: hear('WORK_FOLDER_CHANGED'),
+  getActive: ask('WORK_FOLDER_GET_ACTIVE'),
+  setActive: ask('WORK_FOLDER_SET_ACTIVE', fields('id')),
+  pick: ask('WORK_FOLDER_PICK', unchangedOrEmpty),
+  create: ask('WORK_FOLDER_CREATE', unchanged),
+  register: ask('WORK_FOLDER_REGISTER', unchanged),
+  rebind: ask('WORK_FOLDER_REBIND', fields('id')),
+  rename: ask('WORK_FOLDER_RENAME', fields('id', 'name')),
+  importFiles: ask('WORK_FOLDER_IMPORT_FILES', fields('id')),
+  remove: ask('WORK_FOLDER_REMOVE', fieldAndMore('id')),
+  reveal: ask('WORK_FOLDER_REVEAL', unchanged),
+  bind: ask('WORK_FOLDER_BIND', fields('conversationId', 'workFolderId')),
 } satisfies MethodGroup;
 
 export const workspaceMethods = {

@@ -15,6 +15,8 @@ import type { ModelPushes, ModelRequests } from './models.ts';
 import type { OnboardingRequests } from './onboarding.ts';
 import type { PromptRequests } from './prompts.ts';
 import type { SettingsPushes, SettingsRequests } from './settings.ts';
+import type { UsagePushes, UsageRequests } from './usage.ts';
+import type { WorkFolderPushes, WorkFolderRequests } from './workFolders.ts';
 
 /** By the constant of the channel: `asks` is what is sent, absent when nothing is; `gets` is the answer. */
 export interface Requests
@@ -31,7 +33,9 @@ export interface Requests
     ModelRequests,
     OnboardingRequests,
     PromptRequests,
-    SettingsRequests {}
+    SettingsRequests,
+    UsageRequests,
+    WorkFolderRequests {}
 
 /** By the constant of the channel: what windows get. */
 export interface Pushes
@@ -42,7 +46,9 @@ export interface Pushes
     ApprovalPushes,
     ConversationPushes,
     ModelPushes,
-    SettingsPushes {}
+    SettingsPushes,
+    UsagePushes,
+    WorkFolderPushes {}
 
 export type RequestName = keyof Requests;
 export type PushName = keyof Pushes;

@@ -19,6 +19,7 @@ export interface Place {
 
 export const NEW_CHAT = '/conversations';
 export const APPROVALS_PLACE = '/approvals';
+export const USAGE_PLACE = '/data-board';
 export const SETTINGS_PLACE = '/settings';
 
 export const places = [
@@ -32,6 +33,11 @@ export const places = [
     name: i18nKey('审批'),
     furtherNames: ['审批中心'],
     spoken: ['待办', '待审批', 'approvals', 'الموافقات'],
+  },
+  {
+    address: USAGE_PLACE,
+    name: i18nKey('数据看板'),
+    spoken: ['用量', '费用', '花费', '预算', 'usage', 'costs', 'budget', 'الاستخدام', 'التكلفة'],
   },
   {
     address: SETTINGS_PLACE,

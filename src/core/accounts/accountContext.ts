@@ -48,6 +48,8 @@ export interface AccountContext {
 /** Where the account's model keys go. */
 export interface AccountModels {
   readonly registry: ModelKeys;
+  /** False for a server that people run or chose themselves. */
+  readonly isPublicAddress: (provider: string, address: string) => boolean;
   /** Hands a key to the running engines and writes it into the agent's own files and Claude Code's settings. Never fails. */
   readonly syncApiKey: (key: ProviderKey) => Promise<KeySyncResult>;
   /** Lets everything that runs use the changed keys. A messaging gateway that doesn't come up is no failure. */

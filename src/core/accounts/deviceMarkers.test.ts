@@ -1,4 +1,6 @@
 import assert from 'node:assert/strict';
+import fs from 'node:fs';
+import { syncBuiltinESMExports } from 'node:module';
 import { test } from 'node:test';
 import { AccountScope } from './accountScope.ts';
 import { noteAccountOnDevice, readOrCreateInstallId } from './deviceMarkers.ts';
@@ -18,6 +20,19 @@ for (const [stored, stays] of [
     assert.equal(readOrCreateInstallId(device), id);
   });
 }
+
+test('an install id that can not be read now is the same again later', (context) => {
+  const device = emptyDevice();
+  const id = readOrCreateInstallId(device);
+  const reading = context.mock.method(fs, 'readFileSync', () => {
+    throw Object.assign(new Error('too many open files'), { code: 'EMFILE' });
+  });
+  syncBuiltinESMExports();
+  assert.notEqual(readOrCreateInstallId(device), id);
+  reading.mock.restore();
+  syncBuiltinESMExports();
+  assert.equal(readOrCreateInstallId(device), id);
+});
 
 test('the first account of a team leaves a mark that stays', () => {
   const device = emptyDevice();

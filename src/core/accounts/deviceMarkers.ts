@@ -11,16 +11,16 @@ import { isTeamBound, isUserProfile } from './userRecord.ts';
 
 const validInstallId = /^[A-Za-z0-9_-]{8,128}$/;
 
-/** When the id can't be kept, the next start makes another one. */
+/** When the id can't be kept or read now, the next start tries again. */
 export function readOrCreateInstallId(folder: string): string {
   const path = join(folder, 'install-id');
-  try {
-    const id = retryOnLock(() => readFileSync(path, 'utf8')).trim();
-    if (validInstallId.test(id)) return id;
-  } catch {
-    // none yet
-  }
   const id = randomBytes(16).toString('hex');
+  try {
+    const known = retryOnLock(() => readFileSync(path, 'utf8')).trim();
+    if (validInstallId.test(known)) return known;
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'ENOENT') return id;
+  }
   attempt(() => writeFileAtomicSync(path, id));
   return id;
 }

@@ -3,6 +3,7 @@ import { cpSync, existsSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { test } from 'node:test';
+import { writeFileCoalesced } from '../../base/files/coalescedWrite.ts';
 import { silentLog } from '../../base/log/log.ts';
 import { AccountScope } from './accountScope.ts';
 import { selfHealAccountHomes } from './homeHealing.ts';
@@ -86,6 +87,16 @@ test('the first sign-in takes along what was written before it', async () => {
   assert.ok(existsSync(scope.accountPath('.account-migrated')));
 });
 
+test('what still waits to be written at the first sign-in comes along', async () => {
+  const device = deviceBeforeSignIn();
+  const scope = new AccountScope(device);
+  const written = writeFileCoalesced(join(device, 'conversations.json'), () => '["newest"]');
+  signIn(scope, anna);
+  await written;
+  assert.equal(contentOf(scope.accountPath('conversations.json')), '["newest"]');
+  assert.equal(contentOf(device, 'conversations.json'), undefined);
+});
+
 for (const [what, failing, goesOn] of [
   ['is killed', 'fromThere', false],
   ['finds the disk full', 'fromThere', true],
@@ -119,6 +130,10 @@ test('a second account has a home of its own, and the first finds its own again'
   signIn(scope, anna);
   assert.equal(contentOf(scope.accountPath('tasks.json')), '["hers"]');
   assert.equal(scope.registry.readRegistry().accounts[annasKey]?.maskedIdentity, '138****5678');
+});
+
+test('an id that a number can not hold leads to nobody, since several users would share it', () => {
+  assert.equal(deriveAccountKey({ id: 2 ** 53 }), undefined);
 });
 
 test('the owner of the active home stays there, whatever key the record gives', () => {

@@ -64,6 +64,18 @@ test('what people typed here stays, with its address; what came from the service
   assert.ok(!events.includes('key deepseek'));
 });
 
+test('a server of their own that people chose gets no key of the service; the public one gives way', async () => {
+  const { context } = await signedIn();
+  context.appConfig.workerBaseUrls = { deepseek: 'https://deepseek.example', kimi: 'https://proxy.example/v1' };
+  await play(cloud.url, '/api/user/api-keys', { reply: keys });
+  await applyUserApiKeysFromService(context);
+  assert.deepEqual(context.appConfig.workerApiKeys, { deepseek: 'sk-deep' });
+  assert.deepEqual(context.appConfig.workerBaseUrls, {
+    deepseek: 'https://deep.example',
+    kimi: 'https://proxy.example/v1',
+  });
+});
+
 test('a key that the cluster hands out is left alone; one that reaches no agent still counts', async () => {
   const { context, events } = await signedIn();
   context.appConfig.workerApiKeys = { deepseek: 'sk-deep' };

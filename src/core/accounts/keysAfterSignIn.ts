@@ -33,7 +33,9 @@ export async function applyUserApiKeysFromService(context: AccountContext): Prom
   if (!serviceAuth || !models || getRestrictedBrand()) return;
   const fetched = await serviceAuth.fetchUserApiKeys();
   const managed = models.managedKeyProviderForAccountInjection?.();
-  const entries = fetched.filter((entry) => entry.provider !== managed && !isTypedHere(context, entry));
+  const entries = fetched.filter(
+    (entry) => entry.provider !== managed && !isTypedHere(context, entry) && !hasOwnServer(context, models, entry),
+  );
   let hasChanged = false;
   for (const entry of entries) {
     if (!mayTakeKeys(context)) return;
@@ -90,6 +92,16 @@ function isTypedHere({ appConfig }: AccountContext, { provider, apiKey }: Provid
   return held.some((key) => text(key) !== '' && !given.includes(markOf(text(key))));
 }
 
+/** Whether people gave this provider an address of their own, which may need no key. It gets none that is for another one. */
+function hasOwnServer(
+  { appConfig }: AccountContext,
+  models: AccountModels,
+  { provider, baseUrl }: ProviderKey,
+): boolean {
+  const address = text(appConfig.workerBaseUrls?.[provider]);
+  return address !== '' && address !== baseUrl && !models.isPublicAddress(provider, address);
+}
+
 /** Tells keys apart without being one. */
 const markOf = (key: string) => sha256Hex(key).slice(0, MARK_DIGITS);
 
@@ -117,12 +129,16 @@ async function syncKey({ syncApiKey }: AccountModels, { provider, apiKey, baseUr
   return claudeSettingsWritten || quorvaneConfigWritten || errors.length > 0;
 }
 
-/** The service may name another address for the provider of the default model. True when that is new. */
+/** The service may name another address than the one that is kept here. True when that is new. */
 function takeAddress({ appConfig }: AccountContext, { provider, baseUrl }: ProviderKey): boolean {
+  if (!baseUrl) return false;
   const profile = appConfig.brain?.profiles?.default;
-  if (!baseUrl || profile?.provider !== provider || profile.baseUrl === baseUrl) return false;
-  profile.baseUrl = baseUrl;
-  return true;
+  const isNewForDefault = profile?.provider === provider && profile.baseUrl !== baseUrl;
+  if (isNewForDefault) profile.baseUrl = baseUrl;
+  const kept = appConfig.workerBaseUrls?.[provider];
+  const isNewForProvider = kept !== undefined && kept !== baseUrl;
+  if (isNewForProvider) appConfig.workerBaseUrls = { ...appConfig.workerBaseUrls, [provider]: baseUrl };
+  return isNewForDefault || isNewForProvider;
 }
 
 function saveKeys({ log, writeUserConfigOverrides }: AccountContext): void {

@@ -24,7 +24,7 @@ type Reader = readonly [command: readonly [string, ...string[]], parse: (output:
 
 export function systemFetch(
   read: () => Promise<ProxySettings> = readProxySettings,
-  now: () => number = Date.now,
+  now = () => performance.now(),
 ): typeof fetch {
   let readAt = Number.NEGATIVE_INFINITY;
   let known = '';

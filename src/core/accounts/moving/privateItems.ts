@@ -53,6 +53,7 @@ const labelOfItem: Readonly<Record<string, string>> = {
   brisklane: labels.employees,
   'skill-library': labels.skills,
   workspaces: labels.tasks,
+  'work-folders.json': labels.tasks,
   'token-usage': labels.usage,
   onboarding: labels.settings,
   '.solution-data': labels.solutions,

@@ -99,6 +99,18 @@ test('models to choose from have a price and are open to the account', async () 
   assert.equal((await requestsTo(cloud.url, '')).length, before, 'asked again within minutes');
 });
 
+test('a clock that is set back keeps no old list of models', async (t) => {
+  await client.ensureDefaultApiKey();
+  const [time, sinceStart] = [Date.now(), performance.now()];
+  t.mock.method(Date, 'now', () => time + 8 * 3_600_000);
+  await client.fetchAvailableModels();
+  t.mock.restoreAll();
+  const before = (await requestsTo(cloud.url, '')).length;
+  t.mock.method(performance, 'now', () => sinceStart + 3_600_000);
+  await client.fetchAvailableModels();
+  assert.equal((await requestsTo(cloud.url, '')).length - before, 2);
+});
+
 test('an empty or missing model list proves nothing, unless it is asked for strictly', async () => {
   const key = (await client.ensureDefaultApiKey()) ?? '';
   assert.equal(await client.fetchUsableModelIds(' '), null);

@@ -1,7 +1,6 @@
 // What every operation on the account and billing services builds on: requests, the saved session, its renewal, and the
 // two ways in which a reply becomes a session.
 
-import { mkdirSync } from 'node:fs';
 import { CodedError } from '../../../base/codedError.ts';
 import { type Loose, record, text } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
@@ -30,7 +29,6 @@ export interface ServiceClient extends ServiceRequests, SavedSession, Renewal {
 }
 
 export function serviceClient(config: AuthConfig): ServiceClient {
-  mkdirSync(config.sessionDirResolver(), { recursive: true });
   const requests = serviceRequests(config);
   const { beginSession, ...saved } = savedSession(config, {
     written: () => automaticRenewal.arm(),

@@ -28,7 +28,7 @@ export function modelListOperations({ apiRequest, readSession, tokenWebRequest }
     const rows = [record(reply).items, reply].find(Array.isArray);
     if (!rows) throw new Error(t('模型列表读取失败，请稍后重试'));
     const models = rows.map(parsePrice).filter(({ modelName }) => modelName !== '');
-    if (models.length > 0) prices = { at: Date.now(), models };
+    if (models.length > 0) prices = { at: performance.now(), models };
     return models;
   }
 
@@ -58,9 +58,9 @@ export function modelListOperations({ apiRequest, readSession, tokenWebRequest }
   }
 
   async function currentUsableIds(key: string): Promise<readonly string[]> {
-    if (usableIds?.key === key && Date.now() - usableIds.at < USABLE_IDS_FRESH_MS) return usableIds.ids;
+    if (usableIds?.key === key && performance.now() - usableIds.at < USABLE_IDS_FRESH_MS) return usableIds.ids;
     const ids = (await fetchUsableModelIds(key, true)) ?? [];
-    usableIds = { at: Date.now(), key, ids };
+    usableIds = { at: performance.now(), key, ids };
     return ids;
   }
 
@@ -73,7 +73,7 @@ export function modelListOperations({ apiRequest, readSession, tokenWebRequest }
       const session = readSession();
       const key = session?.defaultApiKey;
       if (!key) throw new CodedError('ACCOUNT_KEY_MISSING', t('请先绑定Velmaro通道 Key'));
-      const arePricesFresh = prices && Date.now() - prices.at < PRICES_FRESH_MS;
+      const arePricesFresh = prices && performance.now() - prices.at < PRICES_FRESH_MS;
       const [ids, models] = await Promise.all([
         currentUsableIds(key),
         arePricesFresh && prices ? prices.models : fetchPublicModels(true),

@@ -4,6 +4,7 @@
 import { readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { writeFileAtomicSync } from '../../../base/files/atomicWrite.ts';
 import { parseJsonFile } from '../../../base/files/jsonFile.ts';
+import { newRetryBudget, retryOnLock } from '../../../base/files/lockRetry.ts';
 import { type Loose, number, record } from '../../../base/loose.ts';
 import type { SealedFields } from '../sealedFields.ts';
 import { diagnose } from './diagnostics.ts';
@@ -26,6 +27,8 @@ const sealedNames = ['accessToken', 'refreshToken', 'defaultApiKey'] as const;
 
 export class SessionFile {
   readonly #seals: Pick<SealedFields, 'seal' | 'open'>;
+  /** One for all reads: a file that stays locked must not stop the application at each of them. */
+  readonly #budget = newRetryBudget();
   #known: { readonly version: string; readonly session: AuthSession } | undefined;
 
   constructor(seals: Pick<SealedFields, 'seal' | 'open'>) {
@@ -41,7 +44,8 @@ export class SessionFile {
     if (!status) return undefined;
     const version = `${status.mtimeMs} ${status.size} ${path}`;
     if (this.#known?.version === version) return this.#known.session;
-    const session = this.#opened(record(parseJsonFile(readFileSync(path, 'utf8'))));
+    const content = retryOnLock(() => readFileSync(path, 'utf8'), { budget: this.#budget });
+    const session = this.#opened(record(parseJsonFile(content)));
     // What couldn't be opened is tried again next time.
     if (session.accessToken) this.#known = { version, session };
     return session;

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { mkdtempSync } from 'node:fs';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
@@ -43,6 +43,16 @@ test('an account opened by e-mail is entered with its password, with a code and 
   }
   await assert.rejects(client.loginByIdentifier(email, 'first'), { code: 'WRONG_CREDENTIALS' });
   assert.equal(client.getAuthState().loggedIn, true, 'a failed sign-in ends nothing');
+});
+
+test('the application starts where no session can be kept, and a sign-in works once one can', async () => {
+  const place = join(mkdtempSync(join(tmpdir(), 'home-')), 'auth');
+  writeFileSync(place, 'a file stands here');
+  const { client } = newDevice(cloud.url, { sessionDirResolver: () => place });
+  assert.equal(client.getAuthState().loggedIn, false);
+  rmSync(place);
+  await client.loginByIdentifier('hal@example.com', 'secret');
+  assert.equal(client.getAuthState().loggedIn, true);
 });
 
 test('whose session it is, the service says before a home is chosen; else nobody is signed in', async () => {

@@ -21,6 +21,7 @@ export function accountContext(cloudUrl: string, more: Partial<AccountContext> =
   const note = (event: string) => () => void events.push(event);
   const models: AccountModels = {
     registry: { apiKeys: new Map(), setApiKey: (provider) => events.push(`key ${provider}`) },
+    isPublicAddress: (provider, address) => address === `https://${provider}.example`,
     syncApiKey: async (key) => {
       synced.push(key);
       return { claudeSettingsWritten: false, quorvaneConfigWritten: false, errors: [] };

@@ -43,7 +43,7 @@ const REACHES_FURTHER = new RegExp(
     /\b(?:proc_open|pty|Open3|ProcessBuilder|getRuntime|Deno\.(?:run|Command)|Bun\.\$|do shell script|ctypes|cffi)\b/,
     /(?<![.\w])(?:exec|eval)\b|(?<![.\w])compile\s*\(|\bFunction\s*\(|\bconstructor\.constructor\b/,
     /\b(?:__import__|importlib|__builtins__|__dict__|__globals__|__subclasses__)\b|\b(?:vars\s*\((?!\s*(?:args|parser|options)\b)|globals\s*\()/,
-    /\bgetattr\s*\((?!\s*[\w.]+\s*,\s*(?<quote>["'])(?!system|popen|exec|spawn|fork|eval|rem|unlink|rm|__)\w+\k<quote>)|\b(?:require|import)\s*\((?!\s*(?:'[^']*'|"[^"]*")\s*\))/,
+    /\bgetattr\s*\((?!\s*[\w.]+\s*,\s*(?<quote>["'])(?!system|popen|exec|spawn|fork|eval|rem|unlink|rm|__)\w+\k<quote>\s*[,)])|\b(?:require|import)\s*\((?!\s*(?:'[^']*'|"[^"]*")\s*\))/,
     /\b(?:rmtree|unlink\w*|rmdir\w*|removedirs|rimraf|FileUtils|remove_(?:entry\w*|tree)|remove(?:Sync|All)|rm(?:Sync)?)\b|(?:\.|\bf)truncate(?:Sync)?\b/,
     /\bemptyDir|\bsend2trash\b|\bfs-extra\b[^;\n]*\bremove\b/,
     /\b(?:os|Deno|File|Dir|fs|shutil)\s*\.\s*(?:remove|del)\w*|\bimport\b.*\bremove\b|\bdelete\s+(?:posix|file|folder|every)\b|\bdo script\b/,

@@ -293,6 +293,22 @@ test('the models that an endpoint lists can be chosen from', async () => {
   server.close();
 });
 
+test('a key follows no server that sends it elsewhere', async () => {
+  const reached: unknown[] = [];
+  const server = createServer(({ url = '' }, response) => {
+    reached.push(url);
+    response.writeHead(307, { location: '/elsewhere' }).end();
+  });
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  const baseUrl = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const { ask } = openPage();
+  const request = { provider: 'custom', apiKey: 'sk', baseUrl, model: 'm' };
+  assert.equal((await ask('MODELS_TEST_PROVIDER', request)).ok, false);
+  await assert.rejects(ask('MODELS_FETCH_REMOTE', request), { code: 'MODELS_NOT_LISTED' });
+  assert.deepEqual(reached, ['/chat/completions', '/models']);
+  server.close();
+});
+
 test('a copied key loses its invisible characters; one that no request can carry is refused by name', async () => {
   const { ask, appConfig } = openPage();
   const entered = { provider: 'custom', baseUrl: 'https://own.example/v1' };

@@ -46,6 +46,13 @@ for (const damaged of ['{"theme":', '["theme"]']) {
   });
 }
 
+test('a file that can not be read now stays where it is, and the save fails', () => {
+  const folder = emptyFolder();
+  mkdirSync(join(folder, 'settings.json'));
+  assert.throws(() => saveOverridesFile(join(folder, 'settings.json'), { theme: 'light' }, ['theme']));
+  assert.deepEqual(readdirSync(folder), ['settings.json']);
+});
+
 test('a save that fails leaves no file behind', () => {
   const folder = emptyFolder();
   mkdirSync(join(folder, 'settings.json.tmp'));

@@ -60,7 +60,10 @@ export function readExistingOverrides(path: string, onWarn?: Warn): ExistingOver
     const raw = parseOverrides(retryOnLock(() => readFileSync(path, 'utf8')));
     if (raw) return { state: 'ok', raw };
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return { state: 'missing' };
+    const { code } = error as NodeJS.ErrnoException;
+    if (code === 'ENOENT') return { state: 'missing' };
+    // What can't be read now isn't damaged.
+    if (code) return { state: 'quarantine-failed' };
     reason = messageOf(error);
   }
   const backupPath = quarantineCorruptFile(path, reason, onWarn);

@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { existsSync } from 'node:fs';
 import { mock, test } from 'node:test';
 import { settleStaleWaitStatus } from '../resume.ts';
 import { openDesk } from '../testing/desk.ts';
@@ -44,4 +45,16 @@ test('a reply that stands in its transcript is not told again', async () => {
   desk.transcripts.appendUtterance(desk.id, { ...question, id: state.lineId, speakerId: 'writer', kind: 'node' });
   await new UnfinishedReplies(desk).recover(desk.id);
   assert.equal(desk.lines().length, 3);
+});
+
+test('a turn that was stopped leaves no copy: its chat may be deleted by then', async () => {
+  const desk = await openDesk();
+  mock.timers.enable({ apis: ['setInterval'] });
+  const turn = desk.beginTurn();
+  desk.unfinishedReplies.follow(desk.id, turn);
+  turn.state.text = 'A secret';
+  turn.state.stopping.abort();
+  mock.timers.tick(1000);
+  mock.timers.reset();
+  assert.equal(existsSync(`${desk.transcripts.transcriptFilePath(desk.id)}.reply`), false);
 });

@@ -1,0 +1,48 @@
+// What pages may ask about use, costs and the budget.
+
+import { list, number, record, text } from '../../../base/loose.ts';
+import type { HandlerRegistry } from '../../../bridge/handlers.ts';
+import type { ModelPrices } from '../prices/modelPrices.ts';
+import { computeCostMultipliers } from '../prices/multipliers.ts';
+import { readBudget } from './budget.ts';
+import type { TokenTracker } from './tracker.ts';
+
+export const USAGE_MODULE = 'token-tracker';
+const MAX_DAYS = 366;
+const RECENT = 50;
+
+export interface UsageCommandNeeds {
+  /** Of the account in use. */
+  readonly tracker: () => TokenTracker;
+  readonly prices: ModelPrices;
+  /** Prices may have changed since somebody looked last. */
+  readonly freshenPrices: () => void;
+  readonly modelInUse: () => string | undefined;
+}
+
+export function registerUsageCommands(
+  { handle, handleGated }: Pick<HandlerRegistry, 'handle' | 'handleGated'>,
+  { tracker, prices, freshenPrices, modelInUse }: UsageCommandNeeds,
+): void {
+  handleGated('TOKEN_STATS', USAGE_MODULE, () => {
+    freshenPrices();
+    return tracker().getStats();
+  });
+  handleGated('TOKEN_DAILY_SERIES', USAGE_MODULE, ({ days }) =>
+    tracker().getDailySeries(Math.min(Math.floor(number(days, 30)), MAX_DAYS)),
+  );
+  handleGated('TOKEN_RECENT', USAGE_MODULE, (asked) =>
+    tracker().getRecent(Math.floor(number(record(asked).limit, RECENT))),
+  );
+  handleGated('TOKEN_GET_BUDGET', USAGE_MODULE, () => tracker().getBudget());
+  handleGated('TOKEN_SET_BUDGET', USAGE_MODULE, (budget) => tracker().setBudget(readBudget(record(budget))));
+  handleGated('TOKEN_PRICING_DETAIL', USAGE_MODULE, ({ models }) => {
+    freshenPrices();
+    return list(models).map((model) => prices.resolvePricingDetailed(text(model)));
+  });
+  handle('MODELS_COST_MULTIPLIERS', ({ models, baselineModel }) => {
+    freshenPrices();
+    const names = list(models).flatMap((name) => text(name) || []);
+    return computeCostMultipliers(prices, names, { baselineModel: text(baselineModel) || modelInUse() });
+  });
+}
