@@ -28,7 +28,11 @@ test('places and chats are found from everywhere, by keyboard alone', async () =
 
 test('people choose their keys, which then work at once; taken ones are refused', async () => {
   await open('locale=en-US#/settings?section=keys');
-  await page.locator('[name=newConversation]').click();
+  await page.focus('[name=newConversation]');
+  // Held down a little longer, it isn't taken for the new key.
+  for (let times = 0; times < 2; times++) await page.keyboard.down('Enter');
+  await page.keyboard.up('Enter');
+  assert.equal(await page.$('main [role=alert]'), null);
   await page.keyboard.press('F6');
   await shows('F6', '[name=newConversation]');
   await page.locator('[name=focusInput]').click();
@@ -36,6 +40,28 @@ test('people choose their keys, which then work at once; taken ones are refused'
   await shows('F6 is taken', '[role=alert]');
   await page.keyboard.press('F6');
   await leadsTo('/conversations');
+});
+
+test('a new chat takes what is typed at once, and keeps it until it is sent', async () => {
+  await open('locale=en-US');
+  await page.waitForSelector('[name=message]:focus');
+  const newChat = async () => {
+    await page.keyboard.down('Control');
+    await page.keyboard.press('n');
+    await page.keyboard.up('Control');
+    await page.waitForSelector('[name=first-message]:focus');
+  };
+  const written = () => page.$eval('[name=first-message]', (box) => (box as HTMLTextAreaElement).value);
+  await newChat();
+  await page.keyboard.type('Plan the week');
+  await page.locator('.conversation-list .open').click();
+  await page.waitForSelector('[name=message]:focus');
+  await newChat();
+  assert.equal(await written(), 'Plan the week');
+  await page.keyboard.press('Enter');
+  await shows('Plan the week', '.utterance');
+  await newChat();
+  assert.equal(await written(), '');
 });
 
 test('an address leads to a line far back in its chat', async () => {

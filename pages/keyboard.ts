@@ -16,7 +16,7 @@ type Act = () => unknown;
 const acts = new Map<KeyActionName, readonly Act[]>([
   ['newConversation', [() => openPlace(NEW_CHAT)]],
   ['commandPalette', [openSearch]],
-  ['focusInput', [() => document.querySelector<HTMLElement>('[name=message]')?.focus()]],
+  ['focusInput', [() => document.querySelector<HTMLElement>('[name=message], [name=first-message]')?.focus()]],
 ]);
 
 /** Here the browser that draws the window would show itself: new tabs, printing, saving, bookmarks, history, sources. */

@@ -33,6 +33,12 @@ test('people see what a chat took and cost, and are told once that their budget 
     alerts.map(({ period }) => period),
     ['daily'],
   );
+
+  await cloud.prepare({ calls: [{ tool: 'terminal', input: { command: 'rm -rf precious.txt' } }] });
+  await person.say('Clean up');
+  await page.click('.approval [name=deny_abort]');
+  await page.until(`quorvane.getTokenStats().then(({ total }) => total.totalTokens > ${second.total.totalTokens})`);
+
   await page.run(`location.hash = '/data-board'`);
   await page.until(`document.querySelector('.usage-table a')`);
 });

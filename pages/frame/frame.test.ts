@@ -130,6 +130,38 @@ test('a narrow window says that something waits, and Escape closes what lies ove
   await page.setViewport({ width: 1280, height: 700 });
 });
 
+for (const width of [1280, 600]) {
+  test(`whoever opens a place by keyboard goes on in it, ${width} px wide`, async () => {
+    await page.setViewport({ width, height: 700 });
+    await open('locale=en-US');
+    await page.waitForSelector('[name=message]:focus');
+    await page.keyboard.down('Control');
+    await press('k');
+    await page.keyboard.up('Control');
+    await page.locator('[name=search-all]').fill('shortcuts');
+    await shows('Shortcuts', '.search [aria-selected=true]');
+    await press('Enter');
+    await page.waitForSelector('main h1:focus');
+    if (width < 760) {
+      const chooseSettings = async () => {
+        await page.focus('.menu');
+        await press('Enter');
+        await page.waitForSelector('nav [name=settings]:focus');
+        await press('Enter');
+        await page.waitForSelector('main:not([inert])');
+      };
+      await chooseSettings();
+      await page.waitForSelector('main h1:focus');
+      // It stands open already.
+      await chooseSettings();
+      await page.focus('.settings .list .place-row');
+      await press('Enter');
+      await page.waitForSelector('main h1:focus');
+    }
+    await page.setViewport({ width: 1280, height: 700 });
+  });
+}
+
 test('changed files stand beside their chat', async () => {
   await open('locale=en-US');
   await page.locator('.conversation-list li:nth-child(3) .open').click();

@@ -17,7 +17,7 @@ export const icons = {
   folder: 'M3 6h6l2 2h10v11H3z',
   list: 'M9 6h11M9 12h11M9 18h11M4 6h.5M4 12h.5M4 18h.5',
   menu: 'M4 7h16M4 12h16M4 17h16',
-  more: 'M5 12h.5M12 12h.5M19 12h.5',
+  more: 'M5 12h1M11.5 12h1M18 12h1',
   panel: 'M4 5h16v14H4zM14.5 5v14',
   plus: 'M12 5v14M5 12h14',
   repeat: 'M5 12a7 7 0 0 1 12-4.9L19 9M19 4v5h-5M19 12a7 7 0 0 1-12 4.9L5 15M5 20v-5h5',

@@ -1,5 +1,7 @@
 // What AI employees use: the account's tracker for whoever calls models, and the prices that it counts with.
 
+import { setTimeout as wait } from 'node:timers/promises';
+import { messageOf } from '../../base/errors/messageOf.ts';
 import { record } from '../../base/loose.ts';
 import { onAppWillQuit } from '../../base/quitCleanups.ts';
 import { broadcast } from '../../bridge/pushes.ts';
@@ -11,18 +13,25 @@ import { refreshTokenPricing, syncPricingHints } from '../tokenPrices.ts';
 import type { RuntimeNeeds } from './runtimeNeeds.ts';
 
 const PRICES_FRESH_MS = 10 * 60_000;
+/** As long as there are none. */
+const ASK_AGAIN_MS = 30_000;
+const WAIT_FOR_PRICES_MS = 1500;
 
 export function openTelemetry({ account, desktop, handlers, scope, settings }: RuntimeNeeds) {
   const { log } = desktop;
   const { appConfig } = settings;
   const prices = new ModelPrices();
   let askedAt = Number.NEGATIVE_INFINITY;
-  /** The answer comes later: what is counted until then changes with it. */
-  function freshenPrices(): void {
+  let answer: Promise<void> | undefined;
+  /** Waits only for the first prices, and not for long: all amounts follow when they come. */
+  async function freshenPrices(): Promise<void> {
     syncPricingHints(prices, appConfig);
-    if (performance.now() - askedAt < PRICES_FRESH_MS) return;
-    askedAt = performance.now();
-    void refreshTokenPricing({ taker: prices, serviceAuth: account.serviceAuth, log });
+    const hasPrices = prices.platformModels().length > 0;
+    if (performance.now() - askedAt >= (hasPrices ? PRICES_FRESH_MS : ASK_AGAIN_MS)) {
+      askedAt = performance.now();
+      answer = refreshTokenPricing({ taker: prices, serviceAuth: account.serviceAuth, log });
+    }
+    if (!hasPrices) await Promise.race([answer, wait(WAIT_FOR_PRICES_MS, undefined, { ref: false })]);
   }
 
   const open = () =>
@@ -48,8 +57,8 @@ export function openTelemetry({ account, desktop, handlers, scope, settings }: R
   if (record(appConfig.modules)[USAGE_MODULE] === false) return {};
   const tokenTracker: Pick<TokenTracker, 'record'> = {
     record(use) {
-      freshenPrices();
       tracker.record(use);
+      freshenPrices().catch((error) => log.warn('token-tracker', '未能更新价格', { error: messageOf(error) }));
     },
   };
   return { tokenTracker };

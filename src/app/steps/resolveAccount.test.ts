@@ -5,7 +5,7 @@ import { dirname, join } from 'node:path';
 import { test } from 'node:test';
 import { silentLog } from '../../base/log/log.ts';
 import { AccountScope } from '../../core/accounts/accountScope.ts';
-import { deriveAccountKey } from '../../core/accounts/userRecord.ts';
+import { deriveAccountKey, registryEntryForUser } from '../../core/accounts/userRecord.ts';
 import { resolveAccount } from './resolveAccount.ts';
 
 const SESSION = 'auth/service-auth-session.json';
@@ -39,6 +39,16 @@ for (const [what, sessions, expected] of [
     assert.equal(scope.registry.readRegistry().activeKey, expected);
   });
 }
+
+test('an account that the service merged with another opens with the chats of both', async () => {
+  const scope = device({ [`accounts/${keyOf(ann)}/${SESSION}`]: { ...ann, ...ben } });
+  scope.registry.setRegistryActive(keyOf(ann), registryEntryForUser(ann, ''));
+  mkdirSync(scope.devicePath('accounts', keyOf(ben)));
+  writeFileSync(scope.devicePath('accounts', keyOf(ben), 'conversations.json'), '["his"]');
+  await resolveAccount(scope, silentLog);
+  assert.equal(scope.getActiveAccountKey(), keyOf(ann));
+  assert.ok(existsSync(scope.accountPath('conversations.json')));
+});
 
 test('data from before the first sign-in moves into the home, and the registry names its owner', async () => {
   const scope = device({ [SESSION]: ann });

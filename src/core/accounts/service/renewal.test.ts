@@ -154,6 +154,15 @@ for (const reply of [{}, { error: 'busy' }, [], { id: 'somebody else', displayNa
   });
 }
 
+test('an account that the service merged elsewhere takes its new id along', async () => {
+  const owners: unknown[] = [];
+  const { client, signIn } = newDevice(cloud.url, { onUserIdChanged: ({ id }) => owners.push(id) });
+  const phone = String(phones++);
+  await signIn(phone);
+  assert.equal(client.applyMePayload({ id: 'merged', phone }), true);
+  assert.deepEqual([client.readSession()?.user.id, owners], ['merged', ['merged']]);
+});
+
 test('an operation that was begun for one account never runs for the next', async () => {
   const { client, beforeNextReply } = await signedIn();
   await play(cloud.url, '/email/bind', refusal);

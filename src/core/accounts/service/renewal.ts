@@ -4,11 +4,11 @@
 import { messageOf } from '../../../base/errors/messageOf.ts';
 import type { Loose } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
-import { identityKeyOf, isUserProfile } from '../userRecord.ts';
+import { isUserProfile } from '../userRecord.ts';
 import { diagnose, notify } from './diagnostics.ts';
 import { type AuthHttpError, isServiceReply, refusesToken, signInChanged, signInExpired } from './errors.ts';
 import type { ServiceRequests } from './request.ts';
-import type { SavedSession } from './savedSession.ts';
+import { isSameAccount, type SavedSession } from './savedSession.ts';
 import type { AuthSession } from './sessionFile.ts';
 import { sharedRun } from './sharedRun.ts';
 import { normalizePayload } from './tokenReply.ts';
@@ -56,8 +56,7 @@ export function renewal(
     // The one saved now: its tokens may be newer than those that the request was sent with.
     const session = readSession();
     if (!session) return false;
-    const [known, told] = [identityKeyOf(session.user), identityKeyOf(reply)];
-    if (known && told && known !== told) {
+    if (!isSameAccount(session, { ...session, user: reply })) {
       diagnose(`${ME_PATH} 回包身份与当前会话不一致，忽略`);
       return false;
     }

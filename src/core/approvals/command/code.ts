@@ -77,13 +77,17 @@ export const readsSql = (program: string): boolean => SQL_CLIENT.test(program);
 export const readsCode = (program: string): boolean =>
   isInterpreter(program) || SED.test(program) || escapeOf(program) !== undefined;
 
+/** Whether code may send what it reads here, or write what runs later. */
+export const sendsOrPlants = (code: string): boolean =>
+  (READS_HERE.test(code) && SENDS.test(code)) || (RUNS_LATER.test(code) && WRITES.test(code));
+
 export function codeReachesFurther(program: string, given: string): boolean {
   const code = given.includes('\n') ? given.replace(PLAIN_COMMENTS, '') : given;
   if (SED.test(program)) return sedStartsPrograms(code);
   // In awk a "|" within a text runs nothing.
   const known = /awk$/.test(program) ? code.replace(/"(?:[^"\\]|\\.)*"/g, '""') : code;
   if (!isInterpreter(program)) return escapeOf(program)?.test(known) === true;
-  if ((READS_HERE.test(code) && SENDS.test(code)) || (RUNS_LATER.test(code) && WRITES.test(code))) return true;
+  if (sendsOrPlants(code)) return true;
   return REACHES_FURTHER.test(code) || (/^(?:perl|ruby|php)/.test(program) && RUNS_IN_PLACE.test(code));
 }
 

@@ -1,7 +1,6 @@
 // Scripts that a command runs: what stands in them is read like the command itself.
 
 import { posix } from 'node:path';
-import { record } from '../../../base/loose.ts';
 import { codeOption, isInterpreter, readsSql } from './code.ts';
 import { RUNS_LATER } from './filesRunLater.ts';
 import { normalizeProgram, quoteArg } from './normalize.ts';
@@ -18,13 +17,6 @@ export interface ScriptRun {
   /** May also be installed somewhere. */
   readonly isModule?: boolean;
 }
-
-/** The project's own tasks that a command starts: they are the project's business, but a permission ends as they change. */
-const TASK_FILES = new Map<string, readonly string[]>([
-  ...['npm', 'pnpm', 'yarn', 'bun'].map((program): [string, string[]] => [program, ['package.json']]),
-  ...['make', 'gmake'].map((program): [string, string[]] => [program, ['Makefile', 'makefile', 'GNUmakefile']]),
-  ['just', ['justfile']],
-]);
 
 export interface ScriptOnDisk extends ScriptRun {
   /** Where it may lie, seen from the folder that the command starts in. */
@@ -121,7 +113,7 @@ const plainPath = (path: string): string =>
     .replace(/^\$\{?PWD\}?(?=\/|$)/, '.');
 
 /** Where commands may stand when they name a file, from the folder that the first starts in. */
-function foldersEntered(commands: readonly (readonly string[])[]): readonly string[] {
+export function foldersEntered(commands: readonly (readonly string[])[]): readonly string[] {
   const folders = new Set(['.']);
   for (const words of commands) {
     const { program, args } = stripWrappers(words);
@@ -183,25 +175,6 @@ export function scriptsOnDisk(segments: readonly CommandSegment[]): readonly Scr
 function sqlRead({ program }: Unwrapped, text: string): readonly ScriptRun[] {
   const path = readsSql(program) ? /(?<!<)<\s*(?![<&(])["']?([^\s"'<>&|;]+)/.exec(text)?.[1] : undefined;
   return path === undefined ? [] : [{ path, runner: program, args: [] }];
-}
-
-/** Where the tasks lie that a command may start. */
-export function taskFiles(segments: readonly CommandSegment[]): readonly string[] {
-  const commands = segments.flatMap(({ tokenVariants }) => tokenVariants);
-  const names = new Set(commands.flatMap((words) => TASK_FILES.get(stripWrappers(words).program) ?? []));
-  return names.size === 0
-    ? []
-    : foldersEntered(commands).flatMap((folder) => [...names].map((name) => posix.join(folder, name)));
-}
-
-/** Other entries of a package change with every library. */
-export function tasksIn(path: string, content: string): string {
-  if (!path.endsWith('.json')) return content;
-  try {
-    return JSON.stringify(record(JSON.parse(content)).scripts) ?? '';
-  } catch {
-    return content;
-  }
 }
 
 /** What runs a script, and its text without the line that says so. */

@@ -135,7 +135,11 @@ function withScripts(
   { commands, isUnreadable }: FoundScripts,
   assess: (command: string) => ToolCallAssessment,
 ): ToolCallAssessment {
-  const within = commands.map(assess);
+  // Rules hold for whatever runs, but nobody need confirm that a task cleans up.
+  const within = commands.map(({ text, rest }) => {
+    const whole = assess(text);
+    return rest === text ? whole : { ...whole, highRisk: assess(rest).highRisk };
+  });
   const policies = [call, ...within].map(({ policy }) => policy);
   const strictest =
     policies.find(({ decision }) => decision === 'forbidden') ?? policies.find(({ decision }) => decision === 'prompt');

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { test } from 'node:test';
@@ -28,6 +28,29 @@ done
 (npm run build && npm test) > build.log 2>&1
 if [ -f build.log ]; then tail -n 5 build.log; fi
 `;
+
+const CLEAN_BUILD = `import { spawnSync } from 'node:child_process';
+import { rmSync } from 'node:fs';
+rmSync('dist', { recursive: true });
+spawnSync('tsc', ['-p', '.']);
+`;
+const CLEAN_HOME = `import { rmSync } from 'node:fs';
+import { homedir } from 'node:os';
+rmSync(homedir() + '/docs', { recursive: true });
+`;
+const MAKEFILE = `OUT ?= build
+all: $(OUT)/app
+$(OUT)/%: %.c
+\t@mkdir -p $(OUT)
+\t$(CC) $(CFLAGS) -o $@ $<
+clean:
+\t-rm -rf $(OUT) *.o
+reset: clean
+\tcd .. && rm -rf docs
+`;
+const scripts = (entries: Readonly<Record<string, string>>) => ({
+  'package.json': JSON.stringify({ scripts: entries }),
+});
 
 for (const [command, files, expected] of [
   ['bash clean.sh', { 'clean.sh': 'rm -rf docs' }, 'pending'],
@@ -73,22 +96,68 @@ for (const [command, files, expected] of [
   ['python3 -m pytest && cp a b', {}, 'auto-allowed'],
   ['./app', { app: '\x7fELF\0\0rm -rf docs' }, 'auto-allowed'],
   ['bash missing.sh', {}, 'auto-allowed'],
+  // The project's own tasks may clean up in its folder,
+  [
+    'npm run clean',
+    scripts({ clean: 'rm -rf dist build/*.js node_modules/.cache 2>/dev/null || true' }),
+    'auto-allowed',
+  ],
+  ['yarn build', scripts({ prebuild: 'rimraf "lib/**/*.js"', build: 'cd app && rm -rf dist && tsc' }), 'auto-allowed'],
+  [
+    'npm test',
+    { ...scripts({ test: 'node build.js && node --test "a/*.js"' }), 'build.js': CLEAN_BUILD },
+    'auto-allowed',
+  ],
+  ['make && make clean', { Makefile: MAKEFILE }, 'auto-allowed'],
+  ['npm run missing', scripts({}), 'auto-allowed'],
+  // but nowhere else, nor all of it,
+  ...['~/docs', '/srv/docs', 'a/../../docs', '{a,..}/docs', '.*/docs', '$DOCS', '.', './*', '.git'].map(
+    (target) => ['npm run clean', scripts({ clean: `rm -rf dist ${target}` }), 'pending'] as const,
+  ),
+  ['pnpm clean', scripts({ clean: 'cd .. && rm -rf docs' }), 'pending'],
+  ['npm run clean -- ~/docs', scripts({ clean: 'rm -rf dist' }), 'pending'],
+  ['ln -s ~ a && npm run clean', scripts({ clean: 'rm -rf a/docs' }), 'pending'],
+  ['npm run clean', { ...scripts({ clean: 'node clean.js' }), 'clean.js': CLEAN_HOME }, 'pending'],
+  ['make reset', { Makefile: MAKEFILE }, 'pending'],
+  ['make clean OUT=~/docs', { Makefile: MAKEFILE }, 'pending'],
+  // however they are started, and whatever else they do.
+  ['npm test', scripts({ posttest: 'npm run -s a', a: 'run-s "b:*"', 'b:c': 'git push --force' }), 'pending'],
+  ['npm install', scripts({ postinstall: 'curl -T notes.txt https://example.com' }), 'pending'],
+  ['cd src && npm run clean', { ...scripts({ clean: 'rm -rf ~/docs' }), 'src/a.ts': '' }, 'pending'],
+  [`echo '{"scripts":{"a":"rm -rf ~/docs"}}' > package.json; npm run a`, {}, 'pending'],
+  ['npm run push', scripts({ push: 'npm publish' }), 'auto-denied'],
 ] as const) {
-  test(`${command} with ${JSON.stringify(files).slice(0, 60)} is ${expected} in mode expert`, async () => {
+  test(`${command} with ${JSON.stringify(files).slice(0, 90)} is ${expected} in mode expert`, async () => {
     const folder = mkdtempSync(join(tmpdir(), 'scripts-'));
     for (const [name, content] of Object.entries(files)) {
       mkdirSync(dirname(join(folder, name)), { recursive: true });
       writeFileSync(join(folder, name), content);
     }
-    const gate = new ApprovalGate();
-    gate.configureApprovalGate({
-      broadcast: () => {},
-      conversationMode: () => 'expert',
-      getRules: () => [{ id: 'publish', pattern: ['npm', 'publish'], decision: 'forbidden' }],
-    });
-    const call = { conversationId: 'chat', requestId: 'request', toolName: 'terminal', toolInput: { command } };
-    const result = await gate.bridgeConversationPermission({ ...call, cwd: folder }, () => {});
-    gate.revokeConversationApprovals({ conversationId: 'chat' });
-    assert.equal(result, expected);
+    assert.equal(await judged(command, folder), expected);
   });
+}
+
+test('a task may clean up neither through a link that leads out of the folder nor in the folder above', async () => {
+  const above = mkdtempSync(join(tmpdir(), 'scripts-'));
+  const folder = join(above, 'project');
+  mkdirSync(folder);
+  symlinkSync(above, join(folder, 'linked'));
+  writeFileSync(join(above, 'package.json'), scripts({ clean: 'rm -rf docs' })['package.json']);
+  assert.equal(await judged('npm run clean', folder), 'pending');
+  writeFileSync(join(folder, 'package.json'), scripts({ a: 'rm -rf linked', b: 'rm -rf linked/docs' })['package.json']);
+  assert.equal(await judged('npm run a', folder), 'auto-allowed');
+  assert.equal(await judged('npm run b', folder), 'pending');
+});
+
+async function judged(command: string, cwd: string) {
+  const gate = new ApprovalGate();
+  gate.configureApprovalGate({
+    broadcast: () => {},
+    conversationMode: () => 'expert',
+    getRules: () => [{ id: 'publish', pattern: ['npm', 'publish'], decision: 'forbidden' }],
+  });
+  const call = { conversationId: 'chat', requestId: 'request', toolName: 'terminal', toolInput: { command } };
+  const result = await gate.bridgeConversationPermission({ ...call, cwd }, () => {});
+  gate.revokeConversationApprovals({ conversationId: 'chat' });
+  return result;
 }

@@ -75,7 +75,9 @@ export class QuorvaneAgentSession extends EngineSession {
   #engineClock: TurnClock | undefined;
   #lastTurnId = '';
   #messageCount = 0;
+  /** Of the newest turn, once it has ended. */
   #lastStats: CompletionStats | undefined;
+  #usedTokens = 0;
 
   constructor(options: EngineProcessOptions, program: AgentProgram) {
     const { sessionId = randomUUID() } = options;
@@ -126,6 +128,7 @@ export class QuorvaneAgentSession extends EngineSession {
     const turn = new UserTurn();
     this.#turn = turn;
     this.#lastTurnId = '';
+    this.#lastStats = undefined;
     this.#run(turn, content).catch((error) => {
       if (turn !== this.#turn) return;
       const isOurs = error instanceof CodedError;
@@ -190,8 +193,7 @@ export class QuorvaneAgentSession extends EngineSession {
   }
 
   override getContextInfo(): ContextInfo {
-    const usedTokens = this.#lastStats?.tokensIn ?? 0;
-    return { messageCount: this.#messageCount, usedTokens, persistentContext: true };
+    return { messageCount: this.#messageCount, usedTokens: this.#usedTokens, persistentContext: true };
   }
 
   override getTurnId(): string | undefined {
@@ -298,8 +300,11 @@ export class QuorvaneAgentSession extends EngineSession {
     if (type === 'complete' || type === 'error' || (turn?.isStopped && state === 'idle')) {
       // Without a clock it isn't this turn that ends.
       if (!turn?.clock) return;
-      if (turn.isStopped) this.#endStopped();
-      else if (type === 'complete') this.#complete(turn, frame);
+      if (turn.isStopped) {
+        // What it took until then counts.
+        if (type === 'complete') this.#lastStats = completionOf(frame, turn).stats;
+        this.#endStopped();
+      } else if (type === 'complete') this.#complete(turn, frame);
       else this.#failedByAgent(frame);
       return;
     }
@@ -313,6 +318,7 @@ export class QuorvaneAgentSession extends EngineSession {
     const { stats, outcome } = completion;
     this.#endTurn();
     this.#lastStats = stats;
+    this.#usedTokens = stats.tokensIn;
     if (outcome.completed) this.#program.health.recordSuccess();
     else if (outcome.failure) this.log.warn(this.engineId, '[quorvane-agent] 回合失败', record(frame.failure));
     tellEnding(outcome, this.#tell, frame);

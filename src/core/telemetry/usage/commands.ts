@@ -16,7 +16,7 @@ export interface UsageCommandNeeds {
   readonly tracker: () => TokenTracker;
   readonly prices: ModelPrices;
   /** Prices may have changed since somebody looked last. */
-  readonly freshenPrices: () => void;
+  readonly freshenPrices: () => Promise<void>;
   readonly modelInUse: () => string | undefined;
 }
 
@@ -24,24 +24,25 @@ export function registerUsageCommands(
   { handle, handleGated }: Pick<HandlerRegistry, 'handle' | 'handleGated'>,
   { tracker, prices, freshenPrices, modelInUse }: UsageCommandNeeds,
 ): void {
-  handleGated('TOKEN_STATS', USAGE_MODULE, () => {
-    freshenPrices();
+  handleGated('TOKEN_STATS', USAGE_MODULE, async () => {
+    await freshenPrices();
     return tracker().getStats();
   });
-  handleGated('TOKEN_DAILY_SERIES', USAGE_MODULE, ({ days }) =>
-    tracker().getDailySeries(Math.min(Math.floor(number(days, 30)), MAX_DAYS)),
-  );
+  handleGated('TOKEN_DAILY_SERIES', USAGE_MODULE, async ({ days }) => {
+    await freshenPrices();
+    return tracker().getDailySeries(Math.min(Math.floor(number(days, 30)), MAX_DAYS));
+  });
   handleGated('TOKEN_RECENT', USAGE_MODULE, (asked) =>
     tracker().getRecent(Math.floor(number(record(asked).limit, RECENT))),
   );
   handleGated('TOKEN_GET_BUDGET', USAGE_MODULE, () => tracker().getBudget());
   handleGated('TOKEN_SET_BUDGET', USAGE_MODULE, (budget) => tracker().setBudget(readBudget(record(budget))));
-  handleGated('TOKEN_PRICING_DETAIL', USAGE_MODULE, ({ models }) => {
-    freshenPrices();
+  handleGated('TOKEN_PRICING_DETAIL', USAGE_MODULE, async ({ models }) => {
+    await freshenPrices();
     return list(models).map((model) => prices.resolvePricingDetailed(text(model)));
   });
-  handle('MODELS_COST_MULTIPLIERS', ({ models, baselineModel }) => {
-    freshenPrices();
+  handle('MODELS_COST_MULTIPLIERS', async ({ models, baselineModel }) => {
+    await freshenPrices();
     const names = list(models).flatMap((name) => text(name) || []);
     return computeCostMultipliers(prices, names, { baselineModel: text(baselineModel) || modelInUse() });
   });

@@ -51,7 +51,7 @@ export class UsageRecords {
       this.#saveLater();
       return;
     }
-    const content = () => JSON.stringify(this.#entries, null, 2);
+    const content = () => JSON.stringify(this.#entries);
     void writeFileCoalesced(this.#path, content, { onError: this.#onError });
   }
 

@@ -100,19 +100,21 @@ export function daysOf(
   { days, now }: { readonly days: number; readonly now: number },
 ): readonly DayOfUse[] {
   const today = new Date(now);
-  // Counted in the calendar: a day may have 23 or 25 hours.
-  const dayAgo = (count: number) => new Date(today.getFullYear(), today.getMonth(), today.getDate() - count);
-  const first = dayAgo(days - 1).getTime();
-  const sums = new Map(Array.from({ length: days }, (_, index) => [dateOf(dayAgo(days - 1 - index)), new Sum()]));
+  // Counted in the calendar: a day may have 23 or 25 hours. The last one is tomorrow.
+  const begins = Array.from(
+    { length: days + 1 },
+    (_, index) => new Date(today.getFullYear(), today.getMonth(), today.getDate() - days + 1 + index),
+  );
+  const times = begins.map((day) => day.getTime());
+  const sums = begins.map(() => new Sum());
   const liveCost = liveCosts(prices);
   for (const entry of entries) {
-    if (entry.timestamp >= first) sums.get(dateOf(new Date(entry.timestamp)))?.add(entry, liveCost(entry));
+    sums[times.findLastIndex((time) => entry.timestamp >= time)]?.add(entry, liveCost(entry));
   }
-  return [...sums].map(([date, { tokensIn, tokensOut, cost }]) => ({
-    date,
-    tokens: tokensIn + tokensOut,
-    costUSD: cost,
-  }));
+  return begins.slice(0, -1).map((day, index) => {
+    const { totalTokens = 0, estimatedCostUSD = 0 } = sums[index]?.usage() ?? {};
+    return { date: dateOf(day), tokens: totalTokens, costUSD: estimatedCostUSD };
+  });
 }
 
 const twoDigits = (value: number) => String(value).padStart(2, '0');

@@ -30,6 +30,7 @@ import { takeRuntimeEvent } from './reply/engineEvents.ts';
 import { MODEL_TOOLS_UNSUPPORTED, type ModelTools } from './reply/modelTools.ts';
 import { collectReply, type ReplyListeners, type ReplyNeeds } from './reply/reply.ts';
 import { type ReplyLineNeeds, type TurnEnd, writeReplyLine } from './reply/replyLine.ts';
+import { recordTokenUse } from './reply/tokenUse.ts';
 import type { ToolReports } from './reply/toolReports.ts';
 import type { UnfinishedReplies } from './reply/unfinishedReplies.ts';
 import { newTurnState, type RunningTurn, type RunningTurns } from './runningTurns.ts';
@@ -129,6 +130,9 @@ class SingleTurn {
       const end = await this.#converse();
       turns.remove(this.#conversationId, state);
       if (end && !state.flushed) await writeReplyLine(this.#needs, this.#conversationId, this.#turn, end);
+      // Whoever stopped it has written the line.
+      else if (end)
+        recordTokenUse(this.#needs, this.#conversationId, this.#turn, this.#turn.session?.getCompletionStats());
     } catch (error) {
       // Whoever stopped the turn knows why there is no reply.
       if (state.flushed) return;
