@@ -84,7 +84,7 @@ test('an employee goes on in the folder that somebody chooses for its chat; what
   const id = await person.openNewChat();
   const offers = join(folder, 'home', 'offers');
   mkdirSync(offers, { recursive: true });
-  await cloud.prepare({ text: 'The word is zebra.' });
+  await cloud.prepare({ text: 'The word is heron.' });
   await person.say('Hello');
   await person.linesOf(id);
   const workFolderId = await page.run(
@@ -98,9 +98,9 @@ test('an employee goes on in the folder that somebody chooses for its chat; what
     { text: 'Written.' },
   );
   await person.say('Write it down');
-  assert.equal((await person.linesOf(id)).at(-1), 'general_assistant: Written.');
+  await shows('Written.', '.utterance.employee:not(.live)');
   assert.equal(readFileSync(join(offers, 'may.txt'), 'utf8'), 'An offer');
-  assert.match(JSON.stringify((await cloud.modelCalls()).at(-1)), /zebra/);
+  assert.match(JSON.stringify((await cloud.modelCalls()).at(-1)), /heron/);
   await page.run(`quorvane.workFolder.remove('${workFolderId}')`);
   assert.ok(existsSync(join(offers, 'may.txt')));
   assert.equal(
