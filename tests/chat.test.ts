@@ -107,6 +107,12 @@ test('an employee goes on in the folder that somebody chooses for its chat; what
     await page.run(`quorvane.conversation.open('${id}').then((open) => open.conversation.workFolderId)`),
     undefined,
   );
+  // Copies of its long messages lie there, too, and go with the chat.
+  const copies = join(offers, '.quorvane-input', id);
+  mkdirSync(copies, { recursive: true });
+  await page.run(`quorvane.conversation.delete('${id}')`);
+  assert.equal(existsSync(copies), false);
+  assert.ok(existsSync(join(offers, 'may.txt')));
 });
 
 test('an employee that can’t decide alone offers the choices as answers', async () => {

@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { mkdirSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
@@ -32,6 +33,24 @@ for (const [what, tool, input, asks] of [
     const turn = { id: 't', frame: {}, desk: { ask }, home: { mask: String } } as unknown as RunningTurn;
     const context = { folder, home: folder, applicationData: join(folder, 'data') } as ToolContext;
     assert.deepEqual(await new Approvals().decide(tool, input, context, turn), { allowed: true });
+    assert.equal(questions > 0, asks);
+  });
+}
+
+for (const [place, asks] of [
+  ['.', true],
+  ['accounts/ann', true],
+  ['workspace/Quorvane', false],
+] as const) {
+  test(`an employee whose working folder is ${place} of the application's data ${asks ? 'asks' : 'reads'}`, async () => {
+    const applicationData = emptyFolder();
+    const folder = join(applicationData, place);
+    mkdirSync(folder, { recursive: true });
+    let questions = 0;
+    const ask = async () => ({ allowed: ++questions > 0 });
+    const turn = { id: 't', frame: {}, desk: { ask }, home: { mask: String } } as unknown as RunningTurn;
+    const context = { folder, home: folder, applicationData } as ToolContext;
+    await new Approvals().decide(readTool, { path: 'conversations.json' }, context, turn);
     assert.equal(questions > 0, asks);
   });
 }

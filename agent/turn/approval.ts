@@ -2,12 +2,13 @@
 // answers, and replies in the person's place where nobody need be asked: also in "full_auto" some calls need a person.
 
 import { randomUUID } from 'node:crypto';
-import { parse } from 'node:path';
+import { join, parse } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import { resolveWithinRoot } from '../../src/base/files/insideRoot.ts';
 import { isOnStrangeServer } from '../../src/base/files/networkShare.ts';
 import { HOLDS_SECRETS } from '../../src/base/files/secretFiles.ts';
 import type { Loose } from '../../src/base/loose.ts';
+import { WORK_AMONG_DATA } from '../../src/base/places/documents.ts';
 import { clipMiddle } from '../../src/base/texts/clip.ts';
 import { i18nKey } from '../../src/base/texts/translate.ts';
 import { type Consequence, MAX_FILE_CHANGE_DIFF, TOOLS, type ToolRow } from '../contract.ts';
@@ -34,9 +35,11 @@ function placeOf(path: string): string | undefined {
   return found.ok ? found.realPath : undefined;
 }
 
-/** The application's data may lie in the working folder. Where that lies among the data, it is there for the employee. */
-const isOwnData = (path: string, { applicationData, folder }: ToolContext): boolean =>
-  applicationData !== undefined && isWithin([applicationData], path) && !isWithin([applicationData], folder);
+/** The application's data may lie in the working folder, or somebody chose it as one. */
+const isOwnData = (path: string, { applicationData }: ToolContext): boolean =>
+  applicationData !== undefined &&
+  isWithin([applicationData], path) &&
+  !isWithin([join(applicationData, WORK_AMONG_DATA)], path);
 
 function reasonOf(input: Loose, isOutside: boolean): string {
   if (input.outside_sandbox === true) return i18nKey('命令沙箱拦下了这条命令，允许后它会在沙箱之外重新运行');

@@ -20,15 +20,23 @@ async function pricesAfter(answer: () => Promise<PublicModelPrice[]>) {
     },
   };
   await refreshTokenPricing({ taker, serviceAuth: { fetchPublicModels: answer }, log: silentLog });
-  return taken && Object.fromEntries([...taken].map(([name, { input, output }]) => [name, [input, output]]));
+  return (
+    taken &&
+    Object.fromEntries([...taken].map(([name, { input, cachedInput, output }]) => [name, [input, cachedInput, output]]))
+  );
 }
 
 test('only a discount that is one makes a model cheaper; a model without a price has none', async () => {
-  const listed = models({ discount: 0.5 }, { discount: 0 }, { discount: 1.5 }, { outputPriceCnyPer1M: undefined });
+  const listed = models(
+    { discount: 0.5, cachedInputPriceCnyPer1M: 1 },
+    { discount: 0 },
+    { discount: 1.5 },
+    { outputPriceCnyPer1M: undefined },
+  );
   assert.deepEqual(await pricesAfter(async () => listed), {
-    'model-0': [5, 10],
-    'model-1': [10, 20],
-    'model-2': [10, 20],
+    'model-0': [5, 0.5, 10],
+    'model-1': [10, 10, 20],
+    'model-2': [10, 10, 20],
   });
 });
 

@@ -54,5 +54,8 @@ function priceOf(model: PublicModelPrice): (readonly [name: string, TokenPrice])
   const { modelName, inputPriceCnyPer1M: input, outputPriceCnyPer1M: output, discount } = model;
   if (input === undefined || output === undefined) return [];
   const factor = typeof discount === 'number' && discount > 0 && discount <= 1 ? discount : 1;
-  return [[modelName.toLowerCase(), { input: input * factor, output: output * factor }]];
+  const { cachedInputPriceCnyPer1M: cachedInput = input } = model;
+  return [
+    [modelName.toLowerCase(), { input: input * factor, output: output * factor, cachedInput: cachedInput * factor }],
+  ];
 }

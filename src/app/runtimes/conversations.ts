@@ -4,7 +4,6 @@ import { messageOf } from '../../base/errors/messageOf.ts';
 import { onAppWillQuit } from '../../base/quitCleanups.ts';
 import { automationOfMode } from '../../core/approvals/modes.ts';
 import { agentSessionReset } from '../../core/engines/worker/sessionReset.ts';
-import { removeInputFiles } from '../../core/models/calls/inputFiles.ts';
 import { type AgentModelEditNeeds, noteAgentModelEdit } from '../../core/models/mainModel/agentModelEdit.ts';
 import type { ResolveBrainForRole } from '../../core/models/settings/roleBrain.ts';
 import type { YelvoApiProc } from '../../core/runtime/service.ts';
@@ -15,7 +14,7 @@ import { registerFileHandlers } from '../../features/conversations/commands/file
 import { registerConversationHandlers } from '../../features/conversations/commands/register.ts';
 import { cleanupPurgedEphemeral } from '../../features/conversations/commands/traces.ts';
 import { tellHeldBack } from '../../features/conversations/context/heldBack.ts';
-import { workingFolderResolver } from '../../features/conversations/context/workingFolder.ts';
+import { inputFilesForgetter, workingFolderResolver } from '../../features/conversations/context/workingFolder.ts';
 import { ConversationStore } from '../../features/conversations/conversationStore.ts';
 import { ensureRolesInstalled, resolveRoleById } from '../../features/conversations/roles/resolveRole.ts';
 import { TranscriptStore } from '../../features/conversations/transcripts/transcriptStore.ts';
@@ -67,11 +66,9 @@ export async function openConversations(needs: ConversationsNeeds) {
     log,
   });
 
-  const resolveConversationWorkingDirectory = workingFolderResolver({
-    conversations,
-    workFolders,
-    defaultFolder: () => accountFolder.workDir(),
-  });
+  const places = { conversations, workFolders, defaultFolder: () => accountFolder.workDir() };
+  const resolveConversationWorkingDirectory = workingFolderResolver(places);
+  const forgetInputFiles = inputFilesForgetter(places);
   const turns = conversationOrchestrator({
     ...needs,
     ...turnContext,
@@ -116,7 +113,7 @@ export async function openConversations(needs: ConversationsNeeds) {
       (id: string) => runtimeState.forgetConversationRuntime(id),
       (id: string) => turnContext.lineage.forgetLineage(id),
       (id: string) => gate.clearSessionApprovalMemory(id),
-      async (id: string) => removeInputFiles(await resolveConversationWorkingDirectory(id), id),
+      (id: string) => forgetInputFiles(id),
     ],
     log,
   };
@@ -125,6 +122,7 @@ export async function openConversations(needs: ConversationsNeeds) {
   registerConversationHandlers(handlers, {
     ...turns,
     ...traces,
+    forgetInputFiles,
     instructions,
     runtimeState,
     authState,

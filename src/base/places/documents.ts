@@ -5,6 +5,8 @@ import { join } from 'node:path';
 import { whyUnwritable, whyUnwritableSync } from '../files/probeWritable.ts';
 import type { Log } from '../log/log.ts';
 
+/** Among the application's data: where employees work when nobody can write among the user's documents. */
+export const WORK_AMONG_DATA = 'workspace';
 const PRIME_TIMEOUT_MS = 4000;
 
 export interface DocumentsRootResult {
@@ -40,7 +42,7 @@ export function createDocumentsRoot(options: DocumentsRootOptions): DocumentsRoo
   const { documentsDir, homeDir, dataDir, folderName, log, probe = whyUnwritable } = options;
   const { primeTimeoutMs = PRIME_TIMEOUT_MS } = options;
   const preferred = join(documentsDir, folderName);
-  const fallbacks = [join(homeDir, folderName), join(dataDir, 'workspace', folderName)].filter(
+  const fallbacks = [join(homeDir, folderName), join(dataDir, WORK_AMONG_DATA, folderName)].filter(
     (folder) => folder !== preferred,
   );
   let settled: DocumentsRootResult | undefined;

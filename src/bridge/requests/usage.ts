@@ -30,6 +30,8 @@ export interface TokenUse {
   readonly model: string;
   readonly tokensIn: number;
   readonly tokensOut: number;
+  /** Those of `tokensIn` that the provider still had from an earlier call. */
+  readonly cachedTokens?: number | undefined;
   /** The employee, or the feature that asked by itself. */
   readonly roleId: string;
   readonly sessionId: string;
@@ -94,6 +96,8 @@ export interface BudgetAlert {
 export interface TokenPrice {
   readonly input: number;
   readonly output: number;
+  /** For input that the provider still had. Without it all input costs the same. */
+  readonly cachedInput?: number | undefined;
 }
 
 export interface PricingDetail {

@@ -1,11 +1,13 @@
 import assert from 'node:assert/strict';
-import { mkdtempSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { silentLog } from '../../base/log/log.ts';
 import { SUPER_TASK_FOLDER_ID } from '../../bridge/vocabulary/workFolders.ts';
 import { AccountScope } from '../../core/accounts/accountScope.ts';
+import { inputSpillDir } from '../../core/models/calls/inputFiles.ts';
+import { inputFilesForgetter } from '../conversations/context/workingFolder.ts';
 import { GENERAL_ASSISTANT } from '../conversations/conversation.ts';
 import { ConversationStore } from '../conversations/conversationStore.ts';
 import { TranscriptStore } from '../conversations/transcripts/transcriptStore.ts';
@@ -70,3 +72,23 @@ for (const [wish, isWriterLeft] of [
     assert.ok(await conversations.get(assistant.id));
   });
 }
+
+test('copies of long messages go from every folder that a chat ever had, and nothing else does', async () => {
+  const { home, workFolders } = newDesk();
+  const folders = ['own', 'listed', 'moved', 'removed', 'new'].map((name) => join(home, name));
+  const [own = '', listed = '', moved = '', removed = '', fresh = ''] = folders;
+  for (const folder of folders) mkdirSync(folder);
+  await workFolders.add({ path: listed });
+  const { id: movedId } = await workFolders.add({ path: moved });
+  const { id: removedId } = await workFolders.add({ path: removed });
+  await workFolders.rebind(movedId, fresh);
+  await workFolders.remove(removedId);
+  await workFolders.setActive('');
+  const copyOf = (folder: string, chat: string) => join(inputSpillDir(folder, chat), 'message.txt');
+  const copies = folders.map((folder) => copyOf(folder, 'chat'));
+  const others = folders.map((folder) => copyOf(folder, 'other'));
+  for (const file of [...copies, ...others]) writeFileSync(file, '');
+  await inputFilesForgetter({ workFolders, defaultFolder: () => own })('chat');
+  assert.deepEqual(copies.filter(existsSync), []);
+  assert.deepEqual(others.filter(existsSync), others);
+});

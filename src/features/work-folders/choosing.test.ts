@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import { test } from 'node:test';
 import { silentLog } from '../../base/log/log.ts';
-import { createFolder, importFiles, pickFolder, rebindFolder } from './choosing.ts';
+import { type ChoosingNeeds, createFolder, importFiles, pickFolder, rebindFolder } from './choosing.ts';
 import { WorkFolderStore } from './workFolderStore.ts';
 
 /** `pick` stands in for the user. */
@@ -65,12 +65,18 @@ test('files are copied, never over others', async () => {
   assert.equal(readFileSync(join(path, 'report.txt'), 'utf8'), 'first');
 });
 
-test('what was chosen counts for nothing after an account switch', async () => {
-  const { home, needs, workFolders, switchAccount } = newDesk(() => {
-    switchAccount();
-    return [home];
+for (const [what, ask] of [
+  ['an existing folder', (needs, _id) => pickFolder(needs, {})],
+  ['a place for a new one', (needs, _id) => createFolder(needs, { name: 'new' })],
+  ['another place for one', (needs, id) => rebindFolder(needs, { id })],
+] as const satisfies readonly (readonly [string, (needs: ChoosingNeeds, id: string) => Promise<unknown>])[]) {
+  test(`${what} counts for nothing when it was chosen before an account switch`, async () => {
+    const { home, needs, workFolders, switchAccount } = newDesk(() => {
+      switchAccount();
+      return [home];
+    });
+    const folder = await workFolders.add({ path: join(home, 'offers') });
+    assert.deepEqual(await ask(needs, folder.id), { ok: false, message: '账号已切换，请重新选择目录' });
+    assert.deepEqual(await workFolders.list(), [folder]);
   });
-  const { id, path } = await workFolders.add({ path: join(home, 'offers') });
-  assert.deepEqual(await rebindFolder(needs, { id }), { ok: false, message: '账号已切换，请重新选择目录' });
-  assert.equal((await workFolders.get(id))?.path, path);
-});
+}

@@ -25,11 +25,13 @@ const canceled = { ok: false, canceled: true } as const;
 const refusal = (message: string) => ({ ok: false, message }) as const;
 
 export async function pickFolder(
-  { workFolders, log, pick }: ChoosingNeeds,
+  { workFolders, scope, log, pick }: ChoosingNeeds,
   { name, setActive }: Sent<'WORK_FOLDER_PICK'>,
 ): Promise<FolderAnswer> {
+  const account = scope.getActiveAccountKey();
   const [path] = await pick({ kind: 'folder', title: t('选择工作空间目录（对话产出的文档默认落在这里）') });
   if (!path) return canceled;
+  if (scope.getActiveAccountKey() !== account) return refusal(t('账号已切换，请重新选择目录'));
   const folder = await workFolders.add({ name: text(name), path });
   if (setActive !== false) await workFolders.setActive(folder.id);
   log.info('work-folder', '已登记工作空间', { id: folder.id, path });
@@ -37,14 +39,16 @@ export async function pickFolder(
 }
 
 export async function createFolder(
-  { workFolders, log, pick }: ChoosingNeeds,
+  { workFolders, scope, log, pick }: ChoosingNeeds,
   payload: Sent<'WORK_FOLDER_CREATE'>,
 ): Promise<FolderAnswer> {
   const name = text(payload.name).trim();
   if (name === '') return refusal(t('请先给工作空间起个名字'));
+  const account = scope.getActiveAccountKey();
   const chooseParent = () => pick({ kind: 'folder', title: t('选择放置「{p0}」的位置', { p0: name }) });
   const parent = text(payload.parentPath).trim() || (await chooseParent())[0];
   if (!parent) return canceled;
+  if (scope.getActiveAccountKey() !== account) return refusal(t('账号已切换，请重新选择目录'));
   const path = join(parent, directoryNameFor(name));
   try {
     await mkdir(path, { recursive: true });

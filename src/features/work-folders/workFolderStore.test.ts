@@ -86,6 +86,8 @@ test('a damaged list is kept as it is, and the error names it', async () => {
   writeFileSync(other.file(), whole.slice(0, -4));
   await assert.rejects(other.store.add({ path }), (error: Error) => error.message.includes(other.file()));
   assert.equal(readFileSync(other.file(), 'utf8'), whole.slice(0, -4));
+  writeFileSync(other.file(), '{"version":1,"folders":[null]}');
+  await assert.rejects(other.store.add({ path }), { code: 'WORK_FOLDERS_UNREADABLE' });
   writeFileSync(other.file(), whole);
   assert.equal((await other.store.list()).length, 1);
 });

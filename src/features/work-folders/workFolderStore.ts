@@ -20,6 +20,8 @@ interface Registry {
   /** In order of registration. */
   readonly folders: readonly WorkFolder[];
   readonly activeId?: string;
+  /** Directories that left the list: chats may have left copies of long messages there. */
+  readonly formerPaths?: readonly string[];
 }
 
 export interface WorkFolderStoreNeeds {
@@ -106,13 +108,19 @@ export class WorkFolderStore {
     return this.#change(folder, { path });
   }
 
+  /** Every directory in which chats work, or did before it left the list. */
+  async everyPath(): Promise<readonly string[]> {
+    const { folders, formerPaths = [] } = this.#read();
+    return [...new Set([...folders.map(({ path }) => path), ...formerPaths])];
+  }
+
   /** The directory stays on disk. False for an unknown id. */
   async remove(id: string): Promise<boolean> {
     refuseSuperTasks(id, t('不能删除预置的超级任务空间'));
     if (!this.#find(id)) return false;
-    const { activeId, folders } = this.#read();
-    const left = folders.filter((folder) => folder.id !== id);
-    this.#write({ version: 1, folders: left, ...(activeId && activeId !== id && { activeId }) });
+    const { activeId, ...registry } = this.#read();
+    const folders = registry.folders.filter((folder) => folder.id !== id);
+    this.#write({ ...registry, folders, ...(activeId && activeId !== id && { activeId }) });
     return true;
   }
 
@@ -121,7 +129,10 @@ export class WorkFolderStore {
     refuseSuperTasks(id, t('超级任务空间只能由超级任务使用，不能设为普通任务默认空间'));
     const folder = this.#find(id);
     if (folder) return this.#change(folder, { lastUsedAt: this.#time() }, id);
-    if (id === '') this.#write({ version: 1, folders: this.#read().folders });
+    if (id === '') {
+      const { activeId: _, ...registry } = this.#read();
+      this.#write(registry);
+    }
     return undefined;
   }
 
@@ -163,8 +174,9 @@ export class WorkFolderStore {
   }
 
   /** What can't be written isn't remembered either. */
-  #write(registry: Registry): void {
+  #write(wanted: Registry): void {
     const path = this.#path();
+    const registry = { ...wanted, ...withFormerPaths(this.#read(), wanted) };
     writeFileAtomicSync(path, JSON.stringify(registry, null, 2), 0o600);
     this.#loaded = { path, registry };
     for (const listener of this.#listeners) {
@@ -180,13 +192,25 @@ export class WorkFolderStore {
   #time = () => new Date((this.#needs.now ?? Date.now)()).toISOString();
 }
 
+function withFormerPaths(before: Registry, { folders }: Registry): Pick<Registry, 'formerPaths'> {
+  const listed = new Set(folders.map(({ path }) => path));
+  const known = [...(before.formerPaths ?? []), ...before.folders.map(({ path }) => path)];
+  const formerPaths = [...new Set(known)].filter((path) => !listed.has(path));
+  return formerPaths.length > 0 ? { formerPaths } : {};
+}
+
 function readRegistry(path: string): Registry {
   try {
-    const { folders, activeId } = record(parseJsonFile(readFileSync(path, 'utf8')));
+    const { folders, activeId, formerPaths } = record(parseJsonFile(readFileSync(path, 'utf8')));
+    const isWhole = list(folders).every((folder) => text(record(folder).id) && text(record(folder).path));
+    if (!isWhole) throw new Error('a folder without id or path');
     return {
       version: 1,
       folders: list(folders) as readonly WorkFolder[],
       ...(text(activeId) && { activeId: text(activeId) }),
+      formerPaths: list(formerPaths)
+        .map((path) => text(path))
+        .filter(Boolean),
     };
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'ENOENT') return { version: 1, folders: [] };

@@ -5,6 +5,7 @@ import { homedir } from 'node:os';
 import { join, matchesGlob, resolve, sep } from 'node:path';
 import { ENVIRONMENT } from '../../../../agent/contract.ts';
 import { isPathInside } from '../../../base/files/insideRoot.ts';
+import { WORK_AMONG_DATA } from '../../../base/places/documents.ts';
 import { i18nKey } from '../../../base/texts/translate.ts';
 import type { ToolSubject } from './subjects.ts';
 
@@ -14,8 +15,6 @@ type Subjects = readonly Pick<ToolSubject, 'category' | 'text'>[];
 
 /** What may be a path in a command. */
 export const WORD = /[^\s"'`<>|;&()=]+/g;
-/** Where employees work when nobody can write among the user's documents. */
-const WORK = 'workspace';
 const NAMES_AGENT_HOME = new RegExp(String.raw`^\$\{?${ENVIRONMENT.home}\b`);
 
 export const wordsOf = (subjects: Subjects): readonly string[] =>
@@ -26,7 +25,7 @@ export const wordsOf = (subjects: Subjects): readonly string[] =>
 export const withHome = (word: string): string => word.replace(/^(?:~|\$HOME|\$\{HOME\})(?=[/\\]|$)/, homedir);
 
 export const isOwnData = (ownFolder: string, path: string): boolean =>
-  isInside(ownFolder, path) && !isInside(join(ownFolder, WORK), path);
+  isInside(ownFolder, path) && !isInside(join(ownFolder, WORK_AMONG_DATA), path);
 
 /** Most systems take upper and lower case for the same. */
 function isInside(folder: string, path: string): boolean {

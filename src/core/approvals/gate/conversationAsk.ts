@@ -2,29 +2,19 @@
 
 import { stringify } from 'yaml';
 import { isRecord, type Loose, record } from '../../../base/loose.ts';
-import { type ConsequenceClass, isRuntimeCatastrophic } from '../call/consequence.ts';
+import type { PermissionRequestPayload } from '../../../bridge/requests/approvals.ts';
+import { isRuntimeCatastrophic } from '../call/consequence.ts';
 import { describeToolInput, extractSubjects } from '../call/subjects.ts';
 import { isFileEdit, isReadOnlyToolName, isShellTool } from '../toolNames.ts';
-import type { ApprovalAsk, FileChange } from './ask.ts';
+import type { ApprovalAsk } from './ask.ts';
 
-export interface ConversationPermission {
+/** What a window is told of it, as far as the agent says so much. */
+export interface ConversationPermission extends Partial<PermissionRequestPayload> {
   readonly conversationId: string;
   /** The engine session's own id of the request. */
   readonly requestId: string;
   readonly toolName: string;
   readonly toolInput: unknown;
-  readonly description?: string;
-  readonly riskLevel?: string;
-  readonly severity?: string;
-  readonly requestKind?: string;
-  readonly cwd?: string;
-  readonly justification?: string;
-  readonly suggestedPrefix?: readonly string[];
-  readonly networkHost?: string;
-  readonly availableDecisions?: readonly string[];
-  readonly fileChanges?: readonly FileChange[];
-  readonly subagentId?: string;
-  readonly consequence?: ConsequenceClass;
 }
 
 const DANGER = /high|critical|danger|extreme|elevated/i;

@@ -412,6 +412,17 @@ test('what was allowed for the session is asked about again once a link leads el
   assert.equal((await read()).result, 'pending');
 });
 
+for (const [place, file] of [
+  ['.ssh', 'work'],
+  ['.aws', 'credentials'],
+] as const) {
+  test(`whoever works in ${place} is asked about each file there, in every mode`, async () => {
+    const { gate } = openGate({ conversationMode: () => 'expert' });
+    const cwd = join(folder, place);
+    assert.equal((await track(gate, permission({ command: `cat ${file}` }, { cwd }))).result, 'pending');
+  });
+}
+
 test('what was allowed once is asked about again where it was asked before', async () => {
   const { gate, shown } = openGate();
   await track(gate, permission({ command: 'npm install' }));

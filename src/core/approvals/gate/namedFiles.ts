@@ -4,6 +4,7 @@
 import { relative, resolve } from 'node:path';
 import { isPathInside } from '../../../base/files/insideRoot.ts';
 import { isOnStrangeServer } from '../../../base/files/networkShare.ts';
+import { HOLDS_SECRETS } from '../../../base/files/secretFiles.ts';
 import { i18nKey } from '../../../base/texts/translate.ts';
 import { assessToolCall, type ToolCallAssessment } from '../call/assess.ts';
 import { isOwnData, namesOwnData, USES_OWN_DATA, WORD, withHome, wordsOf } from '../call/ownData.ts';
@@ -71,13 +72,15 @@ async function lookAt({ toolName, subjects, folder = '/', ownFolder }: NamingCal
     // The path may be a folder that the call starts in.
     return [category === 'path' ? { path: real, cwd: real } : { command: real }];
   });
+  // Where everything is a key, the names alone needn't tell.
+  const amongKeys = HOLDS_SECRETS.test(start) ? [{ path: start, cwd: start }] : [];
   const commands = subjects.flatMap(({ category, text }) => (category === 'command' ? [text] : []));
   return {
     targets: [...new Set(linked.values())],
     scripts: await findScripts(commands, look, (name) => absolute(name, folder)),
     highRisk: [
       ...(isOwn ? [USES_OWN_DATA] : []),
-      ...followed.flatMap((input) => assessToolCall(toolName, input).highRisk),
+      ...[...followed, ...amongKeys].flatMap((input) => assessToolCall(toolName, input).highRisk),
     ],
   };
 }

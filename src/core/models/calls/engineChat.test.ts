@@ -86,7 +86,7 @@ test('one turn answers, as the employee who was asked, and leaves nothing behind
   assert.deepEqual(created.role, { id: 'analyst', systemPrompt: 'You are analyst' });
   assert.equal(created.brain?.model, 'openai/gpt-mini');
   const { timestamp, durationMs, sessionId, ...entry } = recorded[0] as Record<string, unknown>;
-  const counts = { tokensIn: 1, tokensOut: 5 };
+  const counts = { tokensIn: 1, tokensOut: 5, cachedTokens: undefined };
   const names = { roleId: 'analyst', conversationId: sessionId, workspaceId: undefined, model: 'openai/gpt-mini' };
   assert.deepEqual(entry, { ...names, ...counts });
   assert.equal(session?.getState(), 'closed');

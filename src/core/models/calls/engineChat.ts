@@ -8,6 +8,7 @@ import { CodedError } from '../../../base/codedError.ts';
 import { messageOf } from '../../../base/errors/messageOf.ts';
 import type { Log } from '../../../base/log/log.ts';
 import { t } from '../../../base/texts/translate.ts';
+import type { TokenUse } from '../../../bridge/requests/usage.ts';
 import type { YelvoApiBridge } from '../runtimeBridge/bridge.ts';
 import { type CredentialSource, isRuntimeModelConfigured } from '../settings/credentials.ts';
 import type { ResolveBrainForRole } from '../settings/roleBrain.ts';
@@ -51,7 +52,7 @@ export interface EngineChatNeeds extends CredentialSource {
   readonly resolveSessionProvider: (roleId: string | undefined, brain: Brain) => OneshotSessions | undefined;
   readonly resolveRoleById?: (roleId: string) => { readonly systemPrompt?: string } | undefined;
   readonly yelvoApiBridge: Pick<YelvoApiBridge, 'deleteConversation'>;
-  readonly tokenTracker?: { record(entry: TokenUsageEntry): void };
+  readonly tokenTracker?: { record(use: TokenUse): void };
   readonly activeWorkspaceId?: () => string | undefined;
 }
 
@@ -77,7 +78,12 @@ interface OneshotSession {
   closeAndWait(): Promise<void>;
   respondToPermission(requestId: string, approved: boolean, detail: { readonly reason: string }): boolean;
   getCompletionStats():
-    | { readonly tokensIn: number; readonly tokensOut: number; readonly durationMs: number }
+    | {
+        readonly tokensIn: number;
+        readonly tokensOut: number;
+        readonly cacheReadTokens?: number;
+        readonly durationMs: number;
+      }
     | undefined;
   on(event: 'token', hear: (token: { readonly text: string }) => void): () => void;
   on(event: 'permissionRequest', hear: (request: { readonly requestId: string }) => void): () => void;
@@ -92,18 +98,6 @@ interface OneshotSession {
 interface TurnEnd {
   readonly finalMessage: string;
   readonly outcome?: { readonly failure?: { readonly kind: string; readonly message: string } };
-}
-
-interface TokenUsageEntry {
-  readonly timestamp: number;
-  readonly roleId: string;
-  readonly sessionId: string;
-  readonly conversationId: string;
-  readonly workspaceId?: string;
-  readonly model: string;
-  readonly tokensIn: number;
-  readonly tokensOut: number;
-  readonly durationMs: number;
 }
 
 let oneshotInFlight = 0;
@@ -269,9 +263,15 @@ function recordOneshotUsage(
 ): void {
   try {
     const timestamp = Date.now();
-    const { tokensIn = 0, tokensOut = 0, durationMs = timestamp - startedAt } = session.getCompletionStats() ?? {};
+    const stats = session.getCompletionStats();
+    const {
+      tokensIn = 0,
+      tokensOut = 0,
+      cacheReadTokens: cachedTokens,
+      durationMs = timestamp - startedAt,
+    } = stats ?? {};
     const isCounted = tokensIn > 0 || tokensOut > 0;
-    const counts = isCounted ? { tokensIn, tokensOut } : usageForRecord(undefined, prompt, reply);
+    const counts = isCounted ? { tokensIn, tokensOut, cachedTokens } : usageForRecord(undefined, prompt, reply);
     tokenTracker?.record({
       timestamp,
       roleId,
@@ -281,6 +281,7 @@ function recordOneshotUsage(
       model,
       tokensIn: counts.tokensIn,
       tokensOut: counts.tokensOut,
+      cachedTokens: counts.cachedTokens,
       durationMs,
     });
   } catch {

@@ -27,18 +27,37 @@ for (const [model, input] of [
 }
 
 test('who is paid decides whose price holds', () => {
-  const prices = platform({ 'gpt-5': 1, own: 1 });
-  const tierOf = (model: string) => prices.resolvePricingDetailed(model).tier;
-  assert.deepEqual(['gpt-5', 'gpt-4.1', 'own'].map(tierOf), ['velmaro', 'official', 'velmaro']);
+  const prices = platform({ shared: 1, own: 1 });
+  const told = (model: string) => {
+    const { tier, pricing } = prices.resolvePricingDetailed(model);
+    return [tier, pricing?.input];
+  };
+  const unknown = ['unsupported', undefined];
   prices.setModelProviderHints(
     new Map([
-      ['gpt-5', 'official'],
+      ['shared', 'official'],
       ['own', 'custom'],
     ]),
   );
-  assert.deepEqual(['gpt-5', 'own'].map(tierOf), ['official', 'unsupported']);
-  assert.equal(prices.resolvePricing('own').input, 0);
-  assert.ok(prices.resolvePricing('nobody knows it').input > 0);
+  assert.deepEqual(['shared', 'own', 'elsewhere'].map(told), [unknown, unknown, unknown]);
+  const published = new Map(['shared', 'own', 'elsewhere'].map((model) => [model, price(3)]));
+  prices.setOfficialPricingSource(published, { source: 'list', fetchedAt: '2026-01-02T03:04:05Z' });
+  assert.deepEqual(['shared', 'own', 'anyone/elsewhere'].map(told), [['official', 3], unknown, ['official', 3]]);
+  assert.equal(prices.resolvePricingDetailed('shared').verifiedAt, '2026-01-02');
+  prices.setModelProviderHints(new Map());
+  assert.deepEqual(told('shared'), ['velmaro', 1]);
+});
+
+test('the amount kept with a record is a guess only where the platform may have been paid', () => {
+  const prices = platform({});
+  prices.setModelProviderHints(
+    new Map([
+      ['key', 'official'],
+      ['own', 'custom'],
+    ]),
+  );
+  const isPaid = (model: string) => prices.resolvePricing(model).input > 0;
+  assert.deepEqual(['key', 'own', 'nobody knows it'].map(isPaid), [false, false, true]);
 });
 
 test('models are compared with the one in use, else with the one in the middle', () => {

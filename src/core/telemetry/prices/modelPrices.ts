@@ -1,9 +1,7 @@
-// What models cost, by their names. The platform's prices and who serves each model are told while the application runs;
-// until then its own models have no price. What people see never contains a guess: a model without a known price costs
-// nothing.
+// What models cost, by their names. All prices and who serves each model are told while the application runs. What people
+// see never contains a guess: a model without a known price costs nothing.
 
-import type { PricingDetail, TokenPrice } from '../../../bridge/requests/usage.ts';
-import { OFFICIAL_PRICING } from './officialPrices.ts';
+import type { PricingDetail, TokenPrice, TokenUse } from '../../../bridge/requests/usage.ts';
 import { PriceTable } from './priceTable.ts';
 
 /** Who is paid for a model: the platform, its provider, or whoever runs the user's own channel. */
@@ -18,14 +16,27 @@ const vendors = [
   ...['meta', 'together', 'fireworks', 'groq', 'xai', 'baidu', 'alibaba', 'aliyun', 'dashscope'],
 ];
 const vendorInFront = new RegExp(`^(?:${vendors.join('|')})/`);
+const anyNameInFront = /^[a-z0-9_-]+\//;
+
+export interface PriceListOrigin {
+  readonly source: string;
+  /** When it was read, in ISO form. */
+  readonly fetchedAt: string;
+}
 
 export class ModelPrices {
   #platform = new PriceTable([], vendorInFront);
+  #official: { readonly prices: PriceTable; readonly origin: PriceListOrigin } | undefined;
   #servedBy: ReadonlyMap<string, ProviderKind> = new Map();
 
   /** The platform's prices, in place of those before. */
   setPricingSource(prices: ReadonlyMap<string, TokenPrice>): void {
     this.#platform = new PriceTable(prices, vendorInFront);
+  }
+
+  /** What providers ask of people with keys of their own, in place of what was known before. */
+  setOfficialPricingSource(prices: ReadonlyMap<string, TokenPrice>, origin: PriceListOrigin): void {
+    this.#official = { prices: new PriceTable(prices, anyNameInFront), origin };
   }
 
   /** By model name in lower case, in place of those before. Any other model is the platform's. */
@@ -55,10 +66,10 @@ export class ModelPrices {
     if (kind === 'custom') return { tier: 'unsupported', pricing: null };
     const ofPlatform = kind === 'official' ? undefined : this.#platform.match(model);
     if (ofPlatform) return { tier: 'velmaro', pricing: ofPlatform };
-    const official = OFFICIAL_PRICING.match(model);
-    if (!official) return { tier: 'unsupported', pricing: null };
-    const { input, output, source, verifiedAt } = official;
-    return { tier: 'official', pricing: { input, output }, source, verifiedAt };
+    const pricing = this.#official?.prices.match(model);
+    if (!this.#official || !pricing) return { tier: 'unsupported', pricing: null };
+    const { source, fetchedAt } = this.#official.origin;
+    return { tier: 'official', pricing, source, verifiedAt: fetchedAt.slice(0, 10) };
   }
 
   #kindOf(model: string): ProviderKind | undefined {
@@ -66,7 +77,11 @@ export class ModelPrices {
   }
 }
 
-export const costOf = (
-  { tokensIn, tokensOut }: { readonly tokensIn: number; readonly tokensOut: number },
-  { input, output }: TokenPrice,
-): number => (tokensIn * input + tokensOut * output) / 1_000_000;
+/** An employee sends the whole talk anew with each step, so most of its input is cached. */
+export function costOf(
+  { tokensIn, tokensOut, cachedTokens = 0 }: Pick<TokenUse, 'tokensIn' | 'tokensOut' | 'cachedTokens'>,
+  { input, output, cachedInput = input }: TokenPrice,
+): number {
+  const cached = Math.min(cachedTokens, tokensIn);
+  return ((tokensIn - cached) * input + cached * cachedInput + tokensOut * output) / 1_000_000;
+}

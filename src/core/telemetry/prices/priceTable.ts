@@ -3,13 +3,13 @@
 
 import type { TokenPrice } from '../../../bridge/requests/usage.ts';
 
-export class PriceTable<Price extends TokenPrice = TokenPrice> {
-  readonly #prices: ReadonlyMap<string, Price>;
+export class PriceTable {
+  readonly #prices: ReadonlyMap<string, TokenPrice>;
   readonly #longestFirst: readonly string[];
   readonly #vendor: RegExp;
 
   /** `vendor` matches what may stand in front of a name. Prices that aren't numbers are left out. */
-  constructor(prices: Iterable<readonly [name: string, Price]>, vendor: RegExp) {
+  constructor(prices: Iterable<readonly [name: string, TokenPrice]>, vendor: RegExp) {
     const usable = [...prices].filter(
       ([name, { input, output }]) => name !== '' && Number.isFinite(input) && Number.isFinite(output),
     );
@@ -22,7 +22,7 @@ export class PriceTable<Price extends TokenPrice = TokenPrice> {
     return this.#longestFirst;
   }
 
-  match(model: string): Price | undefined {
+  match(model: string): TokenPrice | undefined {
     const whole = model.toLowerCase().trim();
     if (whole === '') return undefined;
     const bare = whole.replace(this.#vendor, '');

@@ -81,6 +81,7 @@ function parseRecord(stored: unknown): TokenUsageEntry {
     model: text(entry.model),
     tokensIn: number(entry.tokensIn),
     tokensOut: number(entry.tokensOut),
+    cachedTokens: number(entry.cachedTokens) || undefined,
     roleId: text(entry.roleId),
     sessionId: text(entry.sessionId),
     conversationId: optional(entry.conversationId),

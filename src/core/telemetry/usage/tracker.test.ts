@@ -75,6 +75,17 @@ test("costs follow today's prices; a model without a price costs nothing", () =>
   assert.equal(tracker.getStats().total.estimatedCostUSD, 2);
 });
 
+test('input that the provider still had costs its own price, where that is known', () => {
+  const { clock, folder, prices, tracker, use } = open();
+  use({ ...million, cachedTokens: 900_000 });
+  assert.equal(tracker.getStats().total.estimatedCostUSD, 4);
+  prices.setPricingSource(new Map([['pro', { input: 4, output: 16, cachedInput: 1 }]]));
+  clock.now += 2000;
+  assert.equal(tracker.getStats().total.estimatedCostUSD, 1.3);
+  tracker.flush();
+  assert.equal(open({ folder }).tracker.getRecent(1)[0]?.cachedTokens, 900_000);
+});
+
 test('each day of the calendar has its place, also one of 23 hours', () => {
   const { tracker, use } = open({ now: '2026-03-30T00:30' });
   use({ timestamp: at('2026-03-29T00:10') });
@@ -123,6 +134,21 @@ test('a budget tells once in each period, also over a restart, and anew when it 
   assert.deepEqual(spend(), ['daily 4']);
   tracker.setBudget(budget);
   assert.deepEqual(spend(), ['daily 8', 'monthly 20']);
+});
+
+test('an alert comes by itself, but never after somebody else has signed in', (context) => {
+  context.mock.timers.enable({ apis: ['setTimeout'] });
+  const { alerts, tracker, use } = open();
+  tracker.setBudget({ enabled: true, dailyLimitUSD: 4, weeklyLimitUSD: 8, monthlyLimitUSD: 0 });
+  const told = () => {
+    context.mock.timers.tick(1000);
+    return alerts.splice(0).map(({ period }) => period);
+  };
+  use(million);
+  assert.deepEqual(told(), ['daily']);
+  use(million);
+  tracker.flush();
+  assert.deepEqual(told(), []);
 });
 
 test('a file that cannot be read is not written over, and recording goes on', () => {

@@ -133,8 +133,10 @@ export class TokenTracker {
     );
   }
 
-  /** All is on disk when it returns. */
+  /** Before somebody else signs in, or the application ends: all is on disk when it returns, and no alert comes later. */
   flush(): void {
+    clearTimeout(this.#budgetCheck);
+    this.#budgetCheck = undefined;
     this.#records.save();
     flushCoalescedWritesSync();
   }

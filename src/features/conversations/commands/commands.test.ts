@@ -87,6 +87,7 @@ function newDesk({
       company: { decisionOn: () => ({ allowed: ['ask', 'plan', 'craft'] }) },
     }),
     resolveConversationWorkingDirectory: async () => scope.privateRoot(),
+    forgetInputFiles: async () => {},
     resolveBrainForRole: brainsOfRoles({
       appConfig: { brain: { profiles: { default: { provider: 'deepseek', model: 'deepseek-v4-pro' } } } },
       agentHome: () => scope.privateRoot(),

@@ -15,8 +15,7 @@ import {
   deleteSessionMessage,
   type MessageToDelete,
 } from '../../../core/engines/worker/controls.ts';
-import { removeInputFiles } from '../../../core/models/calls/inputFiles.ts';
-import type { ResolveConversationWorkingDirectory } from '../context/workingFolder.ts';
+import type { ForgetInputFiles } from '../context/workingFolder.ts';
 import { previewOf, transcriptRefOf } from '../conversation.ts';
 import type { ConversationStore } from '../conversationStore.ts';
 import { deriveTitle } from '../titles.ts';
@@ -34,7 +33,7 @@ export interface DeleteMessageNeeds extends ControlEndpoint {
   readonly transcripts: Pick<TranscriptStore, 'deleteUtterance' | 'getTranscript' | 'readTranscript'>;
   readonly orchestrator: Pick<ConversationOrchestrator, 'isBusy' | 'stop'>;
   readonly steering: Pick<Steering, 'takeBack'>;
-  readonly resolveConversationWorkingDirectory: ResolveConversationWorkingDirectory;
+  readonly forgetInputFiles: ForgetInputFiles;
   /** Makes the agent forget a session. */
   readonly resetAgentSession?: (sessionId: string) => Promise<unknown>;
   readonly log: Log;
@@ -113,14 +112,14 @@ async function forgetInList(
 
 /** A message that was too long for the model lies there as a file, and maybe what was told again with a later one. */
 async function forgetInWorkFolder(
-  { resolveConversationWorkingDirectory, log }: DeleteMessageNeeds,
+  { forgetInputFiles, log }: DeleteMessageNeeds,
   conversationId: string,
   deleted: Utterance,
 ): Promise<void> {
   const message = modelFacingContent(deleted);
   const isMeant = (name: string, content: string) => name.startsWith(CONTEXT_LABEL) || content.endsWith(message);
   try {
-    removeInputFiles(await resolveConversationWorkingDirectory(conversationId), conversationId, isMeant);
+    await forgetInputFiles(conversationId, isMeant);
   } catch (error) {
     log.warn('conversation', '[delete] 工作文件夹里的副本没有删掉', { conversationId, error: messageOf(error) });
   }

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import type { TokenUse } from '../../../bridge/requests/usage.ts';
 import { autonomousTurns } from './engineTurn.ts';
 import { openDesk, TestSession } from './testing/desk.ts';
 
@@ -10,13 +11,14 @@ async function openWired(kind: 'single' | 'task' = 'single') {
   const desk = await openDesk();
   const session = new TestSession();
   const context = { conversationId: desk.id, transcriptRef: desk.id, roleId: 'writer', speakerName: 'Writer', kind };
-  const wire = autonomousTurns(desk);
+  const uses: TokenUse[] = [];
+  const wire = autonomousTurns({ ...desk, tokenTracker: { record: (use) => uses.push(use) } });
   wire(session, context);
   wire(session, context);
   const finished = new Promise<boolean>((resolve) => {
     desk.events.onTurnFinished((_id, { interrupted }) => resolve(interrupted));
   });
-  return { ...desk, session, finished };
+  return { ...desk, session, finished, uses };
 }
 
 test('a turn that the agent starts by itself stands in the conversation like any reply', async () => {
@@ -45,6 +47,19 @@ test('a turn that the agent starts by itself stands in the conversation like any
   assert.deepEqual(
     desk.pushesOn('conversation:typing').map(({ typing }) => typing),
     [true, false],
+  );
+});
+
+test('what such a turn took counts once, with what the provider still had', async () => {
+  const { finished, id, session, uses } = await openWired('task');
+  session.tell('own', 'turnStarted', { turnId: 'own', kind: 'goal_continue' });
+  const end = { finalMessage: 'Done.', stats: { ...stats, tokensIn: 9, cacheReadTokens: 7 }, outcome: completed };
+  session.tell('own', 'complete', end);
+  session.tell('own', 'complete', end);
+  await finished;
+  assert.deepEqual(
+    uses.map(({ conversationId, tokensIn, cachedTokens }) => [conversationId, tokensIn, cachedTokens]),
+    [[id, 9, 7]],
   );
 });
 

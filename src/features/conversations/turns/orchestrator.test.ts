@@ -4,6 +4,7 @@ import { test } from 'node:test';
 import { onRendererEvent } from '../../../base/broadcast.ts';
 import { CodedError } from '../../../base/codedError.ts';
 import { record } from '../../../base/loose.ts';
+import type { TokenUse } from '../../../bridge/requests/usage.ts';
 import { brainsOfRoles } from '../../../core/models/settings/roleBrain.ts';
 import { shutUntilKeysArrive } from '../../../core/models/settings/startupKey.ts';
 import { greeting } from '../defaultChat.ts';
@@ -66,6 +67,22 @@ test('a turn that breaks keeps what had arrived, and says why it broke', async (
   const { content, meta } = chat.lastLine() ?? {};
   assert.deepEqual([content, record(meta?.failure).message], ['Half a sen', '运行时退出']);
   assert.equal(await chat.status(), 'wait_user');
+});
+
+test('each request that an agent answers is paid once, also one that the channel refused in the end', async () => {
+  const paid: number[] = [];
+  const tokenTracker = { record: ({ tokensIn }: TokenUse) => paid.push(tokensIn) };
+  const took = (tokensIn: number) => ({ stats: { tokensIn, tokensOut: 1, durationMs: 1, toolsUsed: [] } });
+  const refused = '大模型服务返回了无法自动恢复的错误：thinking.budget_tokens must be less than max_tokens';
+  const chat = await openChatWith(
+    { tokenTracker },
+    (agent) => agent.end(refused, took(100)),
+    (agent) => agent.end('Hi', took(7)),
+    (agent) => agent.fail('PROCESS_EXIT'),
+  );
+  await chat.send('Hello');
+  await chat.send('And now?');
+  assert.deepEqual(paid, [100, 7]);
 });
 
 test("a message that can't go out is kept, and reaches the agent with the next one", async () => {

@@ -131,8 +131,7 @@ class SingleTurn {
       turns.remove(this.#conversationId, state);
       if (end && !state.flushed) await writeReplyLine(this.#needs, this.#conversationId, this.#turn, end);
       // Whoever stopped it has written the line.
-      else if (end)
-        recordTokenUse(this.#needs, this.#conversationId, this.#turn, this.#turn.session?.getCompletionStats());
+      else if (end) this.#recordTokenUse();
     } catch (error) {
       // Whoever stopped the turn knows why there is no reply.
       if (state.flushed) return;
@@ -320,7 +319,12 @@ class SingleTurn {
       onSubagent: whileRunning((phase, payload) => events.emitSubagent(conversationId, phase, payload)),
       onOutcome: whileRunning((outcome) => recorder.onOutcome(outcome)),
       canResend: () => !state.flushed,
+      onResend: () => this.#recordTokenUse(),
     };
+  }
+
+  #recordTokenUse(): void {
+    recordTokenUse(this.#needs, this.#conversationId, this.#turn, this.#turn.session?.getCompletionStats());
   }
 
   #warnOfLostHistory(): void {

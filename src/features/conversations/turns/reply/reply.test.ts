@@ -33,6 +33,7 @@ function collect(session: EngineSession, canResend = () => true) {
     onToolStarted: () => {},
     onToolExecuted: () => {},
     canResend,
+    onResend: () => {},
   });
   return { reply, heard };
 }

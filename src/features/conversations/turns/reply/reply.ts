@@ -47,6 +47,8 @@ export interface ReplyListeners {
   readonly onToolExecuted: (execution: ToolExecution) => void;
   /** Whether a refused request may go out again. */
   readonly canResend: () => boolean;
+  /** Right before it does, while the session still has the figures of the refused turn. */
+  readonly onResend: () => void;
 }
 
 export interface ReplyNeeds {
@@ -219,8 +221,12 @@ class Collection {
     // The session is still busy with the end of the refused turn.
     setImmediate(() => {
       if (this.#isOver) return;
-      if (this.#listeners.canResend()) this.#send(message);
-      else this.#fail(new CodedError('TURN_CANCELLED', t('已停止（用户取消本回合）')));
+      if (!this.#listeners.canResend()) {
+        this.#fail(new CodedError('TURN_CANCELLED', t('已停止（用户取消本回合）')));
+        return;
+      }
+      this.#listeners.onResend();
+      this.#send(message);
     });
     this.#listeners.onRuntimeEvent({
       kind: 'retry-status',

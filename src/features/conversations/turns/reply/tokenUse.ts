@@ -1,18 +1,8 @@
 // Hands the tokens of every turn to whoever counts them.
 
+import type { TokenUse } from '../../../../bridge/requests/usage.ts';
 import type { CompletionStats } from '../../../../core/engines/protocol/turnEnd.ts';
 import type { RunningTurn } from '../runningTurns.ts';
-
-export interface TokenUse {
-  readonly timestamp: number;
-  readonly roleId: string;
-  readonly sessionId: string;
-  readonly conversationId: string;
-  readonly model: string;
-  readonly tokensIn: number;
-  readonly tokensOut: number;
-  readonly durationMs: number;
-}
 
 export interface TokenUseNeeds {
   readonly tokenTracker?: { record(use: TokenUse): unknown };
@@ -26,7 +16,7 @@ export function recordTokenUse(
   stats: CompletionStats | undefined,
 ): void {
   if (!tokenTracker || !session || !stats) return;
-  const { tokensIn, tokensOut, durationMs } = stats;
+  const { tokensIn, tokensOut, cacheReadTokens: cachedTokens, durationMs } = stats;
   const { sessionId } = session;
   try {
     tokenTracker.record({
@@ -37,6 +27,7 @@ export function recordTokenUse(
       model,
       tokensIn,
       tokensOut,
+      cachedTokens,
       durationMs,
     });
   } catch {

@@ -7,9 +7,11 @@ import { silentLog } from '../../../../base/log/log.ts';
 import { AccountScope } from '../../../../core/accounts/accountScope.ts';
 import { noCompany } from '../../../../core/accounts/companyRules.ts';
 import { ApprovalGate } from '../../../../core/approvals/gate/gate.ts';
+import { removeInputFiles } from '../../../../core/models/calls/inputFiles.ts';
 import { brainsOfRoles } from '../../../../core/models/settings/roleBrain.ts';
 import { ComingTurns } from '../../context/comingTurns.ts';
 import { ConversationHooks } from '../../context/hooks.ts';
+import type { ForgetInputFiles } from '../../context/workingFolder.ts';
 import { ConversationStore } from '../../conversationStore.ts';
 import { resolveRoleById } from '../../roles/resolveRole.ts';
 import { OutputCaps } from '../../settings/outputCap.ts';
@@ -65,6 +67,7 @@ export async function openChatWith(given: Partial<OrchestratorNeeds>, ...scripts
     id,
     agent,
     scope,
+    forgetInputFiles: async (...meant: Parameters<ForgetInputFiles>) => removeInputFiles(folder, ...meant),
     send: (content: string) => turns.orchestrator.sendUserMessage(id, content),
     status: async () => (await conversations.get(id))?.status,
     /** Who said what. */

@@ -2,6 +2,7 @@
 
 import { CodedError } from '../../../../base/codedError.ts';
 import { silentLog } from '../../../../base/log/log.ts';
+import type { CompletionStats } from '../../../../core/engines/protocol/turnEnd.ts';
 import { EngineSession } from '../../../../core/engines/session.ts';
 import type { TurnComplete } from '../../../../core/engines/sessionEvents.ts';
 
@@ -16,6 +17,7 @@ export class ScriptedSession extends EngineSession {
   capabilities: readonly string[] = ['history_restore'];
   readonly #scripts: Script[];
   #turn: PromiseWithResolvers<void> | undefined;
+  #lastStats: CompletionStats | undefined;
 
   constructor(scripts: readonly Script[], sessionId = 'session') {
     super(sessionId, silentLog);
@@ -27,6 +29,7 @@ export class ScriptedSession extends EngineSession {
     const turn = Promise.withResolvers<void>();
     this.sent.push(content);
     this.#turn = turn;
+    this.#lastStats = undefined;
     queueMicrotask(() => this.#scripts.shift()?.(this));
     await turn.promise;
   }
@@ -40,6 +43,7 @@ export class ScriptedSession extends EngineSession {
   }
 
   end(finalMessage = '', more: Partial<TurnComplete> = {}): void {
+    this.#lastStats = more.stats ?? stats;
     this.emit('complete', { finalMessage, stats, ...more });
     this.#turn?.resolve();
   }
@@ -60,6 +64,10 @@ export class ScriptedSession extends EngineSession {
 
   close(): void {
     this.refuse('SESSION_CLOSED');
+  }
+
+  override getCompletionStats(): CompletionStats | undefined {
+    return this.#lastStats;
   }
 
   override getKnownAgentCapabilities(): readonly string[] {
