@@ -12,6 +12,7 @@ export const CAPABILITIES = [
   'approval_policy',
   'context_sections',
   'history_restore',
+  'stream_keepalive',
   'turn_ids',
   'turn_interruption_record',
 ] as const;
@@ -125,6 +126,7 @@ export const QUEUED_DETAIL = 'queued';
 /** Codes of "warning" and "error" that the desktop acts on. */
 export const CODES = {
   approvalTimeout: 'approval_timeout',
+  combinationReduced: 'combination_reduced',
   contentWithheld: 'content_withheld',
   historyRestoreEmpty: 'history_restore_empty',
   historyRestoreRequired: 'history_restore_required',
@@ -217,8 +219,14 @@ export interface CompleteFrame {
    */
   readonly needed_output_tokens?: number;
   readonly final_message: string;
+  /** The agent goes on with a turn of its own. */
+  readonly more?: true;
   readonly stats: { readonly duration_ms: number; readonly model_calls: number };
-  readonly usage: Usage & { readonly context?: ContextUsage };
+  readonly usage: Usage & {
+    readonly context?: ContextUsage;
+    /** What further models took, which have prices of their own. The counts beside it hold that too. */
+    readonly others?: readonly (Usage & { readonly model: string })[];
+  };
 }
 
 /** One line each on the agent's standard output. */
@@ -267,6 +275,8 @@ export type AgentFrame =
       readonly turn_id?: string;
       readonly code: string;
       readonly message: string;
+      /** For the places in the message, which stands in the reader's language before they are filled. */
+      readonly values?: Readonly<Record<string, string>>;
       readonly text?: string;
       readonly request_id?: string;
       readonly waited_seconds?: number;
@@ -289,11 +299,23 @@ export type AgentFrame =
       readonly recoverable: boolean;
     };
 
+/** What the desktop has of a turn whose agent is gone. */
+export interface TurnSoFar {
+  /** The reply since the last of these calls. */
+  readonly text: string;
+  /** Ids of the tool calls that it knows. */
+  readonly calls: readonly string[];
+  /** Of those, the ones whose result it has. */
+  readonly results: readonly string[];
+}
+
 /** A user's turn. Fields beyond the message are sent only to an agent that declares their capability. */
 export interface TurnFrame {
   readonly type: 'turn';
   readonly session_id?: string;
   readonly message: string;
+  /** Another process began this turn and is gone: it goes on from here. */
+  readonly so_far?: TurnSoFar;
   /** The agent makes one when it is absent; "turnStarted" tells it. */
   readonly turn_id?: string;
   readonly reasoning_effort?: string;
@@ -345,6 +367,26 @@ export type DesktopFrame =
   | { readonly type: 'model_key'; readonly api_key: string; readonly replaces: string }
   | { readonly type: 'close' };
 
+/** The first line that a worker of the service gets: for whom it works from then on, as `chat` learns it at its start. */
+export interface WorkerStart {
+  readonly args: readonly string[];
+  readonly env: Readonly<Record<string, string>>;
+  readonly folder?: string;
+}
+
+/** What only the service says, in the stream of a turn. Each frame there has its place as `stream_seq`, from 1 on. */
+export type StreamFrame =
+  | AgentFrame
+  /** Frames after the wanted place are no longer there. */
+  | { readonly type: 'streamGap' }
+  /** The turn's agent is gone, with this at the end of its error output. */
+  | {
+      readonly type: 'agentExit';
+      readonly code: number | null;
+      readonly signal: string | null;
+      readonly error_output: string;
+    };
+
 /** Variables that the desktop sets for the agent's processes. */
 export const ENVIRONMENT = {
   home: 'QUORVANE_HOME',
@@ -360,11 +402,65 @@ export const ENVIRONMENT = {
   dataFolder: 'QUORVANE_DATA_FOLDER',
   /** Names of the variables that hold keys, with commas between them: commands get none of them. */
   keyVariables: 'QUORVANE_KEY_VARIABLES',
+  /** Seconds that a permission request waits for a person; without it the agent's own limit holds. */
+  approvalTimeout: 'QUORVANE_APPROVAL_TIMEOUT',
+  /** "1": the service keeps a worker ready for whoever comes next. */
+  warmSpare: 'QUORVANE_WARM_SPARE',
   computerUseStrict: 'QUORVANE_COMPUTER_USE_STRICT',
   region: 'QUORVANE_REGION',
+  /** "1": the agent reaches only the company's own network and these hosts, with commas between them. */
+  offline: 'QUORVANE_OFFLINE',
+  offlineAllowHosts: 'QUORVANE_OFFLINE_ALLOW_HOSTS',
+  /** A file that gets a line for each request that was refused. */
+  offlineEgressLog: 'QUORVANE_OFFLINE_EGRESS_LOG',
   imProxyUrl: 'QUORVANE_IM_PROXY_URL',
   imProxyToken: 'QUORVANE_IM_PROXY_TOKEN',
 } as const;
+
+/** In the agent's home. The desktop keeps a JSON file there for each policy that there is. */
+export const POLICY_FOLDER = 'desktop-policy';
+/** Their names, without ".json". */
+export const POLICY_FILES = [
+  'exec-policy',
+  'requirements',
+  'preauthorized',
+  'data-source-grants',
+] as const satisfies readonly (keyof PolicyDocuments)[];
+
+export interface PolicyDocuments {
+  /** Rules for commands. A stricter decision always wins. */
+  readonly 'exec-policy': {
+    readonly version: 1;
+    readonly rules: readonly {
+      readonly id: string;
+      /** The first words of a command; a list stands for any of its words. */
+      readonly pattern: readonly (string | readonly string[])[];
+      readonly decision: 'allow' | 'prompt' | 'forbidden';
+      readonly justification?: string;
+      readonly source: 'enterprise' | 'local';
+    }[];
+    readonly ignore_local_rules: boolean;
+    /** How long a question waits for a person. */
+    readonly approval_timeout_seconds?: number;
+  };
+  /** What the company demands. */
+  readonly requirements: {
+    readonly version: 1;
+    readonly source?: string;
+    /** For the agent alone. */
+    readonly agent?: Loose;
+    readonly instructions?: string;
+    /** False closes a gate. */
+    readonly admin_gates?: Readonly<Record<string, boolean>>;
+    readonly allowed_modes?: readonly ApprovalMode[];
+    readonly hooks_managed_only?: boolean;
+    readonly read_only_subpaths?: { readonly patterns: readonly string[]; readonly on_match: 'ask' | 'deny' };
+  };
+  /** What may be done where nobody can be asked: patterns like those of approval rules. */
+  readonly preauthorized: { readonly version: 1; readonly entries: readonly string[] };
+  /** The company's data that the user may have read; "*" stands for all. */
+  readonly 'data-source-grants': { readonly version: 1; readonly allowed: readonly string[] };
+}
 
 /** Paths that the agent calls on the desktop's loopback servers. */
 export const DESKTOP_PATHS = {
@@ -383,7 +479,11 @@ export const SERVICE_PATHS = {
   pool: '/v1/pool/status',
   completions: '/v1/chat/completions',
   providers: '/v1/models/providers',
+  combinations: '/v1/models/combinations',
+  moa: '/v1/models/moa',
+  /** A turn; below it, by the session's id, what acts on one session. */
   conversation: '/v1/chat/conversation',
+  approval: '/v1/cap/approval/resolve',
   workflowRun: '/v1/workflows/dynamic/run',
   boards: '/v1/boards',
 } as const;

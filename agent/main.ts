@@ -2,6 +2,7 @@
 
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { silentLog } from '../src/base/log/log.ts';
 import { ENVIRONMENT } from './contract.ts';
 
 const VERSION = '0.1.0';
@@ -10,14 +11,24 @@ const home = process.env[ENVIRONMENT.home] || join(homedir(), '.quorvane');
 
 const commands: Record<string, (args: readonly string[]) => Promise<void>> = {
   chat: async (args) => (await import('./chat/chat.ts')).chat(args, home, VERSION),
+  '--__worker': async () => (await import('./chat/worker.ts')).work(VERSION),
   '--__serve': async (args) => (await import('./service/serve.ts')).serve(args, home, VERSION),
   '--version': async () => console.log(VERSION),
 };
 
+/** The offline edition reaches nothing outside the company's network. */
+async function stayInside(): Promise<void> {
+  const { [ENVIRONMENT.offlineAllowHosts]: hosts = '', [ENVIRONMENT.offlineEgressLog]: logFile = '' } = process.env;
+  if (process.env[ENVIRONMENT.offline] !== '1') return;
+  const { installOfflineEgressGuard } = await import('../src/base/egressGuard.ts');
+  const privateHosts = hosts.split(',').filter(Boolean);
+  installOfflineEgressGuard({ logFile, privateHosts: () => privateHosts, logger: silentLog });
+}
+
 const [name = '', ...args] = process.argv.slice(2);
 const command = commands[name];
 if (command) {
-  void command(args);
+  void stayInside().then(() => command(args));
 } else {
   console.log(JSON.stringify({ ok: false, success: false, error: 'unsupported' }));
   process.exitCode = 2;

@@ -10,6 +10,7 @@ import { announcementService } from './services/announcements.ts';
 import { billingService } from './services/billing.ts';
 import { controlService } from './services/control.ts';
 import { enterpriseProfileService } from './services/enterpriseProfile.ts';
+import { policyService } from './services/policy.ts';
 import { profileService } from './services/profile.ts';
 import { relayService } from './services/relay.ts';
 import { signUpService } from './services/signUp.ts';
@@ -59,6 +60,7 @@ export async function startCloud({
     profileService(accounts, sessions, codes),
     enterpriseProfileService(folder, sessions),
     announcementService(folder),
+    policyService(folder, accounts, sessions),
     billingService(sessions),
     relayService({ sessions, practice, upstream, log }),
     ...(control ? [controlService(stage, practice, codes)] : []),

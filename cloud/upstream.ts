@@ -6,8 +6,9 @@ import { EventSourceParserStream } from 'eventsource-parser/stream';
 import { jsonIn, type Loose, record, text } from '../src/base/loose.ts';
 import { systemFetch } from '../src/base/systemFetch.ts';
 import { anthropicForm } from './forms/anthropic.ts';
-import type { EndpointError, ModelForm, ModelRequest, Piece } from './forms/modelForm.ts';
+import type { EndpointError, EndpointForm, ModelRequest, Piece } from './forms/modelForm.ts';
 import { openAiForm } from './forms/openAi.ts';
+import { responsesForm } from './forms/responses.ts';
 import { Refusal } from './http.ts';
 
 export interface Upstream {
@@ -15,17 +16,25 @@ export interface Upstream {
   readonly url: string;
   readonly key: string;
   readonly model: string;
-  readonly form: ModelForm;
+  readonly form: EndpointForm;
 }
 
-/** From QUORVANE_UPSTREAM_URL, _KEY, _MODEL (none: the caller's) and _FORM ("openai" or "anthropic"). */
+/** From QUORVANE_UPSTREAM_URL, _KEY, _MODEL (none: the caller's) and _FORM ("openai", "responses" or "anthropic"). */
 export function upstreamOf(environment: NodeJS.ProcessEnv): Upstream | undefined {
   const setting = (name: string) => environment[`QUORVANE_UPSTREAM_${name}`]?.trim() ?? '';
   const url = setting('URL').replace(/\/+$/, '');
   if (url === '') return undefined;
-  const form = setting('FORM').toLowerCase() === 'anthropic' ? anthropicForm : openAiForm;
+  const form = forms[setting('FORM').toLowerCase()] ?? (isOpenAi(url) ? responsesForm : openAiForm);
   return { url, key: setting('KEY'), model: setting('MODEL'), form };
 }
+
+const forms: Readonly<Record<string, EndpointForm>> = {
+  anthropic: anthropicForm,
+  openai: openAiForm,
+  responses: responsesForm,
+};
+/** Its own endpoint knows the newer form for all models, and wants it for the latest. */
+const isOpenAi = (url: string) => URL.parse(url)?.host === 'api.openai.com';
 
 /** What an endpoint refuses because of its key or its account. */
 const KEY_STATUSES: ReadonlySet<number> = new Set([401, 402, 403]);

@@ -44,13 +44,45 @@ const states: Readonly<Record<string, () => Promise<unknown>>> = {
     await page.waitForSelector('dialog[open]');
   },
   approvals: () => open('locale=en-US#/approvals'),
+  'a prompt that is being polished': async () => {
+    await open('locale=ar#/prompts');
+    await page.locator('[name=goal]').fill('Weekly report');
+    await page.locator('[name=polish]').click();
+    await page.waitForSelector('[name=answer]');
+  },
   'what was used': async () => {
     await open('locale=en-US#/data-board');
     await page.locator('[name=budget-enabled]').click();
   },
+  'command rules': async () => {
+    await open('locale=en-US#/settings?section=rules');
+    await page.waitForSelector('.rule-settings li');
+  },
+  'the audit trail': async () => {
+    await open('locale=ar&strict#/settings?section=audit');
+    await page.waitForSelector('.audit-settings li');
+  },
   'the settings of models': async () => {
     await open('locale=en-US#/settings?section=ai-models');
     await shows('Provider', 'main');
+    await page.locator('[name=add-combination]:enabled').click();
+  },
+  'model tiers': async () => {
+    await open('locale=ar#/settings?section=model-tiers');
+    await page.locator('[name=check-model]:enabled').click();
+    await page.waitForSelector('.model-tier-settings time');
+  },
+  'a council': async () => {
+    await open('locale=en-US#/council');
+    await page.locator('[name=question]').fill('At home or abroad?');
+    await page.waitForSelector('[name=member-model]');
+    await page.locator('[name=discuss]:enabled').click();
+    await shows('Start at home', '.final');
+  },
+  'the choice of a model': async () => {
+    await open('locale=ar');
+    await page.locator('[name=model-choice]').click();
+    await page.waitForSelector('#model-choices:popover-open');
   },
 };
 

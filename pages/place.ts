@@ -13,6 +13,8 @@ type WholePlace = Exclude<PlaceAddress, `${string}?${string}`>;
 const pages: Readonly<Record<WholePlace, () => Promise<RouteComponent>>> = {
   '/conversations': () => import('./conversations/ConversationPlace.vue'),
   '/approvals': () => import('./approvals/WaitingView.vue'),
+  '/prompts': () => import('./prompts/PromptsPlace.vue'),
+  '/council': () => import('./council/CouncilPlace.vue'),
   '/data-board': () => import('./usage/DataBoard.vue'),
   '/settings': () => import('./settings/SettingsView.vue'),
 };

@@ -264,6 +264,18 @@ test('a reply that is stopped half-way keeps its words, and so does one that the
   assert.doesNotMatch(JSON.stringify((await cloud.modelCalls()).at(-1)?.at(-1)), /Tell me a story/);
 });
 
+test('a reply goes on, and stands once, when the service that carries it is killed', async () => {
+  const id = await person.openNewChat();
+  await saySomethingEndless('Tell me everything');
+  await cloud.prepare({ text: ' And that is all.' });
+  const [service] = processes().filter(({ description }) => / --__serve /.test(description));
+  process.kill(Number(service?.pid), 'SIGKILL');
+  const [, reply = '', ...others] = await person.linesOf(id);
+  assert.match(reply, /^general_assistant: You wrote:.* And that is all\.$/s);
+  assert.deepEqual([reply.match(/You wrote:/g)?.length, others], [1, []]);
+  await shows('And that is all.', '.utterance.employee:not(.live)');
+});
+
 test('a conversation that is deleted in the middle of a reply takes its agent along', async () => {
   const id = await person.openNewChat();
   await saySomethingEndless('Tell me a long one');

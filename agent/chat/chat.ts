@@ -8,27 +8,33 @@ import {
   CAPABILITIES,
   CODES,
   type DesktopFrame,
+  ENVIRONMENT,
   MAX_STEER_CHARS,
   PROTOCOL_VERSION,
   type TurnFrame,
 } from '../contract.ts';
 import { renewKey } from '../model/renewedKeys.ts';
 import { commandSandbox } from '../tools/sandbox.ts';
-import type { Answer, Desk } from '../turn/desk.ts';
+import { type Answer, type Desk, PROCESS_ENDS } from '../turn/desk.ts';
 import type { Employee } from '../turn/runningTurn.ts';
 import { linesOf } from './lines.ts';
 import { type ChatOptions, type Notice, readChatOptions } from './options.ts';
 
 const HEARTBEAT_MS = 10_000;
 /** By then nobody is there to decide, and the call counts as refused. */
-const APPROVAL_MS = 20 * 60_000;
+const APPROVAL_MS = (Number(process.env[ENVIRONMENT.approvalTimeout]) || 20 * 60) * 1000;
 
 const NO_SANDBOX: Notice = {
   code: 'sandbox_unavailable',
   message: i18nKey('这台电脑上没有可用的命令沙箱，命令会像平常一样运行'),
 };
 
-export async function chat(args: readonly string[], home: string, version: string): Promise<void> {
+export async function chat(
+  args: readonly string[],
+  home: string,
+  version: string,
+  lines: AsyncIterable<string> = linesOf(process.stdin),
+): Promise<void> {
   const options = readChatOptions(args);
   emit({
     type: 'ready',
@@ -43,7 +49,7 @@ export async function chat(args: readonly string[], home: string, version: strin
   // Nobody listens any more.
   process.stdout.on('error', () => session.end());
 
-  for await (const line of linesOf(process.stdin)) session.take(line);
+  for await (const line of lines) session.take(line);
   await session.end();
 }
 
@@ -84,7 +90,7 @@ class ChatSession {
 
   /** Stops the turn under way and ends the process once everything is written. */
   async end(): Promise<void> {
-    this.#cancel();
+    this.#cancel(PROCESS_ENDS);
     await this.#turns;
     process.stdout.write('', () => process.exit());
   }
@@ -122,8 +128,8 @@ class ChatSession {
     close: () => void this.end(),
   };
 
-  #cancel(): void {
-    for (const stop of this.#stops) stop.abort();
+  #cancel(reason?: DOMException): void {
+    for (const stop of this.#stops) stop.abort(reason);
   }
 
   async #run(frame: TurnFrame, signal: AbortSignal): Promise<void> {
@@ -186,7 +192,7 @@ class ChatSession {
 }
 
 /** Everything that a turn needs, loaded while the desktop still reads "ready". */
-async function equip({ sessionId, model, role, toolsets }: ChatOptions, home: string) {
+async function equip({ sessionId, model, role, combination, toolsets }: ChatOptions, home: string) {
   const [{ runTurn }, { Session }, { Approvals }] = await Promise.all([
     import('../turn/turn.ts'),
     import('../memory/session.ts'),
@@ -202,6 +208,7 @@ async function equip({ sessionId, model, role, toolsets }: ChatOptions, home: st
     folder: process.cwd(),
     model,
     role,
+    combination,
     toolsets,
   };
   return { employee, runTurn };

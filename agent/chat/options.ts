@@ -15,6 +15,7 @@ export interface ChatOptions {
   readonly sessionId: string;
   readonly model: WantedModel;
   readonly role: string;
+  readonly combination?: string | undefined;
   readonly toolsets?: readonly string[] | undefined;
   /** What was asked for and isn't to be had, for the person. */
   readonly notices: readonly Notice[];
@@ -42,6 +43,7 @@ export function readChatOptions(args: readonly string[], environment = process.e
       customProviders: customProviders(given('config-json'), environment),
     },
     role: promptFile ? readFileSync(promptFile, 'utf8') : (given('role-system-prompt') ?? ''),
+    combination: given('moa-model')?.replace(/^moa:/, ''),
     toolsets: given('toolsets')?.split(','),
     notices: Object.entries(missing).flatMap(([name, notice]) => (values[name] ? [notice] : [])),
   };
@@ -52,7 +54,6 @@ const missing: Readonly<Record<string, Notice>> = {
     code: 'worktree_unavailable',
     message: i18nKey('独立工作目录暂不可用，这一轮直接在原文件夹里进行'),
   },
-  'moa-model': { code: 'moa_unavailable', message: i18nKey('多模型组合暂不可用，这一轮由一个模型回答') },
 };
 
 const textOption = { type: 'string' } as const;

@@ -4,7 +4,16 @@
 import { appendFileSync, existsSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { type ForgetReply, type ForgetRequest, MAX_EXPECT_TEXT } from '../contract.ts';
-import { beginsTurn, contentOf, type Entry, type Line, lineOf, rewriteLines, sessionFile } from './lines.ts';
+import {
+  beginsTurn,
+  type Content,
+  contentOf,
+  type Entry,
+  type Line,
+  lineOf,
+  rewriteLines,
+  sessionFile,
+} from './lines.ts';
 
 type Change = readonly [line: Line, text: string];
 
@@ -19,7 +28,34 @@ export function forget(home: string, id: string, request: ForgetRequest): Forget
   if (typeof turn === 'string') return { ok: false, reason: turn };
   const changes = request.part === 'text' ? withoutText(turn, request.text?.trim()) : turn.map(blanked);
   if (changes.length === 0) return { ok: false, reason: 'not_found' };
+  erase(path, { lines, torn, damaged }, changes);
+  const turnIds = changes.flatMap(([{ entry }]) => (entry.role === 'user' && entry.turn) || []);
+  return { ok: true, forgotten: { messages: changes.length, turn_ids: turnIds } };
+}
 
+export interface RolledBack {
+  readonly messages: number;
+  /** With which the first of the turns began. */
+  readonly request: string;
+}
+
+/** Takes the last turns back. Nothing when there are none. */
+export function rollBack(home: string, id: string, turns: number): RolledBack | undefined {
+  const path = sessionFile(home, id);
+  if (!existsSync(path) || turns < 1) return undefined;
+  const content = contentOf(readFileSync(path));
+  const said = content.lines.filter(isSaid);
+  const starts = said.flatMap(({ entry }, index) => (beginsTurn(entry) ? [index] : []));
+  const first = starts.at(-turns) ?? starts[0];
+  if (first === undefined) return undefined;
+  const taken = said.slice(first);
+  erase(path, content, taken.map(blanked));
+  return { messages: taken.length, request: taken[0]?.entry.content ?? '' };
+}
+
+const isSaid = ({ entry }: Line) => entry.role !== 'summary' && entry.role !== 'withheld';
+
+function erase(path: string, { lines, torn, damaged }: Content, changes: readonly Change[]): void {
   const lowest = Math.min(...changes.map(([{ entry }]) => entry.number));
   // A summary may tell what is to be forgotten; without it the messages themselves count again.
   const summaries = lines.filter(({ entry }) => entry.role === 'summary' && entry.through >= lowest);
@@ -29,11 +65,19 @@ export function forget(home: string, id: string, request: ForgetRequest): Forget
   rewriteLines(path, [...changes, ...summaries.map(blanked), ...unfinished, ...emptied]);
   appendFileSync(path, '\n');
   eraseCopies(path);
-  const turnIds = changes.flatMap(([{ entry }]) => (entry.role === 'user' && entry.turn) || []);
-  return { ok: true, forgotten: { messages: changes.length, turn_ids: turnIds } };
 }
 
 const blanked = (line: Line): Change => [line, ''];
+
+/** The beginning of a reply that will be said once more, as a whole. */
+export function forgetCutOff(home: string, id: string): void {
+  const path = sessionFile(home, id);
+  if (!existsSync(path)) return;
+  const last = contentOf(readFileSync(path)).lines.at(-1);
+  if (last?.entry.role !== 'assistant' || !last.entry.isCutOff) return;
+  rewriteLines(path, [blanked(last)]);
+  appendFileSync(path, '\n');
+}
 
 export function forgetAll(home: string, id: string): void {
   const path = sessionFile(home, id);
@@ -44,7 +88,7 @@ export function forgetAll(home: string, id: string): void {
 /** The lines that the request is about, or why there are none. */
 function turnIn(lines: readonly Line[], request: ForgetRequest): readonly Line[] | 'not_found' | 'mismatch' {
   const { turn_id, user_turn = -1, part, expect_text = '' } = request;
-  const said = lines.filter(({ entry }) => entry.role !== 'summary' && entry.role !== 'withheld');
+  const said = lines.filter(isSaid);
   if (part === 'text' && !turn_id) return said;
   const starts = said.flatMap(({ entry }, index) => (beginsTurn(entry) ? [index] : []));
   const isWanted = (start: number, position: number) => {

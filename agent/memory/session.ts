@@ -61,6 +61,14 @@ export class Session {
     return this.#entries.length === 0;
   }
 
+  /** What followed the message that began this turn; nothing when it isn't the latest one. */
+  after(turnId: string): readonly Message[] | undefined {
+    const start = this.#entries.findLastIndex(beginsTurn);
+    const request = this.#entries[start];
+    if (request?.role !== 'user' || request.turn !== turnId) return undefined;
+    return this.#entries.slice(start + 1).filter(isSaid) as Said[];
+  }
+
   /** What a summary doesn't cover, and the summary. */
   get recent(): Recent {
     const summary = this.#summary;

@@ -1,6 +1,7 @@
 // The Anthropic form of a model call: `/messages`, streamed.
 
 import { type Loose, number, record, text } from '../../src/base/loose.ts';
+import { thinksByItself } from '../../src/base/modelHabits.ts';
 import type { Endpoint } from './endpoint.ts';
 import {
   inputOf,
@@ -46,13 +47,6 @@ export function body(endpoint: Endpoint, request: ModelRequest, quirks: Quirks):
     }),
     ...tolerated({ temperature: thinking || thinksByItself(model) ? undefined : temperature, ...thinking }, quirks),
   };
-}
-
-/** Claude from 4.7 on: it refuses a temperature and a budget for its thoughts. */
-function thinksByItself(model: string): boolean {
-  if (!/claude/.test(model)) return false;
-  const [, major, minor] = /claude-(?:[a-z]+-)?(\d)(?:[-.](\d{1,2}))?(?!\d)/.exec(model) ?? [];
-  return !major || Number(major) + Number(minor ?? 0) / 100 >= 4.07;
 }
 
 function adaptiveThinking({ efforts }: Endpoint, { effort }: ModelRequest): Loose | undefined {

@@ -1,6 +1,7 @@
 // The OpenAI-compatible form of a model call: `/chat/completions`, streamed.
 
 import { isRecord, type Loose, list, number, record, text } from '../../src/base/loose.ts';
+import { isReasoningOnly } from '../../src/base/modelHabits.ts';
 import type { ThinkingFormat } from '../contract.ts';
 import type { Endpoint } from './endpoint.ts';
 import { refusalInStream } from './failure.ts';
@@ -25,9 +26,6 @@ export const address = (baseUrl: string): string =>
 
 export const headers = ({ apiKey }: Endpoint): Record<string, string> =>
   apiKey ? { authorization: `Bearer ${apiKey}` } : {};
-
-/** These refuse "max_tokens" and any temperature but their own. */
-export const isReasoningOnly = (model: string): boolean => /(?:^|\/)(?:o\d|gpt-[5-9])/.test(model);
 
 const thinkingParameters: Record<ThinkingFormat, (on: boolean) => Loose> = {
   enable_thinking: (on) => ({ enable_thinking: on }),

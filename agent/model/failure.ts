@@ -3,7 +3,7 @@
 import { SAYS_THAT_ACCOUNT_IS_EMPTY } from '../../src/base/errors/emptyAccount.ts';
 import { redactSecrets } from '../../src/base/log/redaction.ts';
 import { number, record, text } from '../../src/base/loose.ts';
-import { isMachineOffline } from '../../src/base/machineOffline.ts';
+import { isMachineOffline, OFFLINE_EGRESS_BLOCKED } from '../../src/base/machineOffline.ts';
 import { type FailureKind, MAX_FAILURE_MESSAGE, type TurnFailure } from '../contract.ts';
 
 export class ModelError extends Error {
@@ -130,7 +130,8 @@ const unknownAddressCodes = new Set(['ENOTFOUND', 'EHOSTUNREACH']);
 export function lostConnection(error: unknown): ModelError {
   const cause = record(record(error).cause ?? error);
   const code = text(cause.code);
-  const message = [text(record(error).message), text(cause.message) || code].filter(Boolean).join(': ');
+  const said = new Set([text(record(error).message), text(cause.message) || code]);
+  const message = [...said].filter(Boolean).join(': ');
   const isOffline = offlineCodes.has(code) || (unknownAddressCodes.has(code) && isMachineOffline());
-  return new ModelError({ kind: 'network', message }, isOffline ? 'offline' : true);
+  return new ModelError({ kind: 'network', message }, isOffline ? 'offline' : code !== OFFLINE_EGRESS_BLOCKED);
 }

@@ -2,7 +2,8 @@
 // at the provider: each request carries the whole conversation, and encrypted thoughts while the turn runs.
 
 import { type Loose, number, record, text } from '../../src/base/loose.ts';
-import { headers, isReasoningOnly } from './chatCompletions.ts';
+import { isReasoningOnly } from '../../src/base/modelHabits.ts';
+import { headers } from './chatCompletions.ts';
 import type { Endpoint } from './endpoint.ts';
 import { refusalInStream } from './failure.ts';
 import {

@@ -1,11 +1,23 @@
 // Corrections of a session's history from outside its turns, and its end.
 
-import { type Loose, number, text } from '../../src/base/loose.ts';
+import { type Loose, list, number, record, text } from '../../src/base/loose.ts';
 import type { ForgetReply, ForgetRequest } from '../contract.ts';
-import { forget, forgetAll } from '../memory/forget.ts';
+import { readAgentHome } from '../home/agentHome.ts';
+import { copyBefore } from '../memory/copies.ts';
+import { forget, forgetAll, rollBack } from '../memory/forget.ts';
+import { makeRoom, SUMMARY_INSTRUCTIONS } from '../memory/history.ts';
+import { Session } from '../memory/session.ts';
+import { endpointFor } from '../model/endpoint.ts';
+import { patientReply } from '../turn/patience.ts';
 import { Refusal } from './refusal.ts';
+import type { Workers } from './workers.ts';
 
-export function deleteConversation(home: string, id: string): Loose {
+const MAX_STOPPING_MS = 10_000;
+const unknownSession = () => new Refusal(404, 'session_not_found', 'The agent has no history of this session');
+
+export async function deleteConversation(home: string, workers: Workers, id: string): Promise<Loose> {
+  // It would write its last words into a new history.
+  await workers.end(id);
   forgetAll(home, id);
   return { ok: true };
 }
@@ -19,8 +31,86 @@ export function deleteMessages(home: string, id: string, body: Loose): ForgetRep
     text: text(body.text),
     expect_text: text(body.expect_text),
   });
-  if (!reply) throw new Refusal(404, 'session_not_found', 'The agent has no history of this session');
+  if (!reply) throw unknownSession();
   return reply;
 }
 
 const parts: readonly ForgetRequest['part'][] = ['turn', 'assistant', 'text'];
+
+export function takeBackTurns(home: string, workers: Workers, id: string, { turns }: Loose): Loose {
+  refuseDuringTurn(workers, id);
+  const taken = rollBack(home, id, Math.floor(number(turns)));
+  if (!taken) return { ok: false, reason: 'nothing_to_roll_back' };
+  return { ok: true, removed_messages: taken.messages, restored_prompt: taken.request };
+}
+
+export function forkConversation(home: string, id: string, { before_user_turn, new_session_id }: Loose): Loose {
+  const newId = text(new_session_id);
+  if (!newId) throw new Refusal(400, 'invalid_session', 'The new session has no id');
+  try {
+    const turns = copyBefore(home, id, Math.max(0, Math.floor(number(before_user_turn))), newId);
+    if (turns === undefined) throw unknownSession();
+    return { ok: true, inherited_turns: turns };
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'EEXIST') return { ok: false, reason: 'session_exists' };
+    throw error;
+  }
+}
+
+/** From now on the agent knows these messages and no others. */
+export async function replaceHistory(home: string, workers: Workers, id: string, body: Loose): Promise<Loose> {
+  refuseDuringTurn(workers, id);
+  await workers.end(id);
+  forgetAll(home, id);
+  const session = new Session(home, id);
+  for (const { role, content } of list(body.messages).map(record)) {
+    if (role === 'user' || role === 'assistant') session.add({ role, content: text(content) });
+  }
+  return { ok: true };
+}
+
+/** Puts a summary in the place of all but the newest messages. */
+export async function compactConversation(
+  folder: string,
+  workers: Workers,
+  id: string,
+  { provider, model, focus, when_busy }: Loose,
+  signal: AbortSignal,
+): Promise<Loose> {
+  const wasBusy = workers.find(id)?.isAtWork === true;
+  if (wasBusy && (when_busy !== 'stop_first' || !(await stopTurn(workers, id)))) {
+    return { ok: false, reason: 'busy', ...(when_busy === 'stop_first' && { stop_requested: true }) };
+  }
+  const session = new Session(folder, id);
+  if (!session.refresh() || session.isEmpty) throw unknownSession();
+  const home = readAgentHome(folder);
+  const endpoint = endpointFor({ provider: text(provider), model: text(model) }, home) ?? endpointFor({}, home);
+  if (!endpoint) throw new Refusal(404, 'model_not_configured', 'No model is set up');
+  session.reader = endpoint.model;
+  const wish = text(focus) && `\n\nKeep in full detail what concerns this: ${text(focus)}`;
+  const summarise = async (content: string): Promise<string> => {
+    const request = { system: SUMMARY_INSTRUCTIONS + wish, messages: [{ role: 'user', content } as const] };
+    const reply = await patientReply(endpoint, request, { emit() {}, signal }, '', { onText() {} });
+    return reply.content;
+  };
+  const window = { tokens: endpoint.contextTokens, overhead: 0, threshold: 1 };
+  const compaction = await makeRoom(session, window, true, summarise);
+  const stopped = wasBusy && { stopped_turn: true };
+  if (!compaction) return { ok: false, reason: 'nothing_to_compact', ...stopped };
+  const { before_tokens, after_tokens } = compaction;
+  return { ok: true, before_tokens, after_tokens, ...stopped };
+}
+
+async function stopTurn(workers: Workers, id: string): Promise<boolean> {
+  const worker = workers.of(id);
+  worker.tell({ type: 'cancel' });
+  const { promise: late, resolve } = Promise.withResolvers<void>();
+  const timer = setTimeout(resolve, MAX_STOPPING_MS);
+  await Promise.race([worker.turn?.over, late]);
+  clearTimeout(timer);
+  return !worker.isAtWork;
+}
+
+function refuseDuringTurn(workers: Workers, id: string): void {
+  if (workers.find(id)?.isAtWork) throw new Refusal(409, 'busy', 'A turn is running');
+}

@@ -1,4 +1,5 @@
-// The agent's local HTTP service: health, the models it can reach, single completions, and corrections of histories.
+// The agent's local HTTP service: health, the models it can reach, single completions, turns of sessions, and corrections of
+// their histories.
 // Every request carries the token that the desktop made for this process.
 
 import { timingSafeEqual } from 'node:crypto';
@@ -8,14 +9,37 @@ import { sha256Hex } from '../../src/base/digest.ts';
 import { type Loose, record } from '../../src/base/loose.ts';
 import { CAPABILITIES, ENVIRONMENT, SERVICE_PATHS } from '../contract.ts';
 import { sandboxReport } from '../tools/sandbox.ts';
+import { changeMoaSettings, listCombinations, moaState, replaceCombinations } from './combinations.ts';
 import { complete, providers } from './completions.ts';
-import { deleteConversation, deleteMessages } from './conversations.ts';
+import {
+  compactConversation,
+  deleteConversation,
+  deleteMessages,
+  forkConversation,
+  replaceHistory,
+  takeBackTurns,
+} from './conversations.ts';
 import { Refusal } from './refusal.ts';
+import {
+  answerClarify,
+  answerElicitation,
+  beginTurn,
+  cancelTurn,
+  controlSubagents,
+  dropAgent,
+  resolveApproval,
+  resumeTurn,
+  startAgent,
+  steerTurn,
+  tellAgent,
+} from './turns.ts';
+import { Workers } from './workers.ts';
 
 const MAX_BODY_BYTES = 64 * 1024 * 1024;
 
 interface Call {
   readonly home: string;
+  readonly workers: Workers;
   /** What the path holds in place of "{id}". */
   readonly id: string;
   readonly body: Loose;
@@ -23,22 +47,43 @@ interface Call {
   readonly signal: AbortSignal;
 }
 
+/** What a handler gives is sent as JSON, unless it is a function that writes the answer. */
 type Route = readonly [method: string, path: string, answer: (call: Call) => unknown];
 
+const { approval, combinations, completions, conversation, health, moa, pool, providers: providerList } = SERVICE_PATHS;
+const session = `${conversation}/{id}`;
+
 const routesFor = (version: string): readonly Route[] => [
-  ['GET', SERVICE_PATHS.health, () => ({ version, features: CAPABILITIES, sandbox: sandboxReport() })],
-  [
-    'GET',
-    SERVICE_PATHS.pool,
-    () => ({ pool_supported: false, pool_available: false, idle_workers: 0, busy_workers: 0, total_workers: 0 }),
-  ],
-  ['GET', SERVICE_PATHS.providers, ({ home }) => providers(home)],
-  ['POST', SERVICE_PATHS.completions, ({ home, body, signal }) => complete(home, body, signal)],
-  ['DELETE', `${SERVICE_PATHS.conversation}/{id}`, ({ home, id }) => deleteConversation(home, id)],
+  ['GET', health, () => ({ version, features: CAPABILITIES, sandbox: sandboxReport() })],
+  ['GET', pool, ({ workers }) => workers.status()],
+  ['GET', providerList, ({ home }) => providers(home)],
+  ['POST', completions, ({ home, body, signal }) => complete(home, body, signal)],
+  ['GET', combinations, ({ home }) => listCombinations(home)],
+  ['PUT', combinations, ({ home, body }) => replaceCombinations(home, body)],
+  ['GET', moa, ({ home }) => moaState(home)],
+  ['POST', `${moa}:settings`, ({ home, body }) => changeMoaSettings(home, body)],
+
+  ['POST', conversation, ({ workers, body }) => beginTurn(workers, body)],
+  ['POST', approval, ({ workers, body }) => resolveApproval(workers, body)],
+  ['POST', `${session}/agent`, ({ workers, id, body }) => startAgent(workers, id, body)],
+  ['POST', `${session}/reload-agent`, ({ workers, id, body }) => dropAgent(workers, id, body)],
+  ['POST', `${session}/resume`, ({ workers, id, body }) => resumeTurn(workers, id, body)],
+  ['POST', `${session}/cancel`, ({ workers, id, body }) => cancelTurn(workers, id, body)],
+  ['POST', `${session}/steer`, ({ workers, id, body }) => steerTurn(workers, id, body)],
+  ['POST', `${session}/tell`, ({ workers, id, body }) => tellAgent(workers, id, body)],
+  ['POST', `${session}/elicitation`, ({ workers, id, body }) => answerElicitation(workers, id, body)],
+  ['POST', `${session}/clarify`, ({ workers, id, body }) => answerClarify(workers, id, body)],
+  ['POST', `${session}/subagents/control`, ({ body }) => controlSubagents(body)],
+
+  ['DELETE', session, ({ home, workers, id }) => deleteConversation(home, workers, id)],
+  ['POST', `${session}/messages/delete`, ({ home, id, body }) => deleteMessages(home, id, body)],
+  ['POST', `${session}/rollback`, ({ home, workers, id, body }) => takeBackTurns(home, workers, id, body)],
+  ['POST', `${session}/fork`, ({ home, id, body }) => forkConversation(home, id, body)],
+  ['POST', `${session}/history`, ({ home, workers, id, body }) => replaceHistory(home, workers, id, body)],
   [
     'POST',
-    `${SERVICE_PATHS.conversation}/{id}/messages/delete`,
-    ({ home, id, body }) => deleteMessages(home, id, body),
+    `${session}/compact`,
+    ({ home, workers, id, body, signal }) => compactConversation(home, workers, id, body, signal),
   ],
 ];
 
@@ -52,12 +97,16 @@ export async function serve(args: readonly string[], home: string, version: stri
   if (!token) throw new Error(`${ENVIRONMENT.serviceToken} is not set: the service would answer anybody.`);
   const expected = Buffer.from(sha256Hex(`Bearer ${token}`));
   const routes = routesFor(version);
+  const workers = new Workers(home, process.env[ENVIRONMENT.warmSpare] === '1');
+  process.once('SIGTERM', () => void workers.stop().finally(() => process.exit()));
 
   createServer(async (request, response) => {
     try {
       const given = Buffer.from(sha256Hex(request.headers.authorization ?? ''));
       if (!timingSafeEqual(given, expected)) throw new Refusal(401, 'unauthorized', 'The token is missing or wrong');
-      send(response, 200, await answer(routes, home, request, response));
+      const reply = await answer(routes, { home, workers }, request, response);
+      if (typeof reply === 'function') reply(response);
+      else send(response, 200, reply);
     } catch (error) {
       // Nobody waits for the answer any more.
       if (response.destroyed) return;
@@ -71,7 +120,7 @@ export async function serve(args: readonly string[], home: string, version: stri
 
 async function answer(
   routes: readonly Route[],
-  home: string,
+  service: Pick<Call, 'home' | 'workers'>,
   request: IncomingMessage,
   response: ServerResponse,
 ): Promise<unknown> {
@@ -82,7 +131,7 @@ async function answer(
     const body = await readBody(request);
     const hangUp = new AbortController();
     response.on('close', () => hangUp.abort());
-    return handle({ home, id: decodeURIComponent(found[1] ?? ''), body, signal: hangUp.signal });
+    return handle({ ...service, id: decodeURIComponent(found[1] ?? ''), body, signal: hangUp.signal });
   }
   // The desktop reads exactly this as "not supported".
   throw new Refusal(404, '', 'Not Found');

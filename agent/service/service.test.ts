@@ -6,6 +6,7 @@ import { createServer } from 'node:net';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { setTimeout as wait } from 'node:timers/promises';
+import { list, record, text } from '../../src/base/loose.ts';
 import { layOutAgent } from '../layout.ts';
 import { AgentProcess, emptyFolder } from '../testing/agentProcess.ts';
 import { type ModelServer, piece, startModelServer, streamed } from '../testing/modelServer.ts';
@@ -43,6 +44,7 @@ before(async () => {
     { status: 401, body: { error: { message: 'Wrong key' } } },
     'Noted.',
     'Forgotten.',
+    ...['One.', 'Two.', 'Three.', 'Again three.', 'Ann wants three things.', 'Four.', 'Me too.'],
   ]);
   const settings = { default: 'main-model', provider: 'custom', base_url: model.address, api_key: 'main-key-123' };
   writeFileSync(join(home, 'config.yaml'), JSON.stringify({ model: settings }));
@@ -127,4 +129,34 @@ test('what the person takes back, a running chat forgets', async () => {
   assert.doesNotMatch(JSON.stringify(model.requests.at(-1)), /555/);
   assert.equal((await ask('DELETE', '/v1/chat/conversation/conv-1')).status, 200);
   assert.equal((await ask('POST', path, remove)).status, 404);
+});
+
+test('a chat goes back, goes on elsewhere and is summed up, and its agent knows', async () => {
+  await using agent = new AgentProcess({ address: model.address, home, sessionId: 'long' });
+  const known = () =>
+    list(model.requests.at(-1)?.messages)
+      .slice(1)
+      .map((message) => text(record(message).content));
+  const path = '/v1/chat/conversation/long';
+  for (const message of ['First', 'Second', 'Third']) await agent.say(message);
+
+  const taken = await ask('POST', `${path}/rollback`, { turns: 2 });
+  assert.deepEqual(taken.body, { ok: true, removed_messages: 4, restored_prompt: 'Second' });
+  await agent.say('Third');
+  assert.deepEqual(known(), ['First', 'One.', 'Third']);
+
+  const fork = await ask('POST', `${path}/fork`, { before_user_turn: 1, new_session_id: 'fork' });
+  assert.deepEqual(fork.body, { ok: true, inherited_turns: 1 });
+  const again = await ask('POST', `${path}/fork`, { before_user_turn: 1, new_session_id: 'fork' });
+  assert.equal(again.body.reason, 'session_exists');
+
+  const compacted = await ask('POST', `${path}/compact`, { when_busy: 'stop_first', focus: 'the number' });
+  assert.equal(compacted.body.ok, true);
+  assert.match(JSON.stringify(model.requests.at(-1)?.messages), /the number/);
+  await agent.say('Fourth');
+  assert.match(known()[0] ?? '', /Ann wants three things/);
+
+  await using other = new AgentProcess({ address: model.address, home, sessionId: 'fork' });
+  await other.say('And you?');
+  assert.deepEqual(known(), ['First', 'One.', 'And you?']);
 });

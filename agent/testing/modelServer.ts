@@ -47,6 +47,8 @@ export async function startModelServer(answers: readonly Answering[]): Promise<M
   const headers: IncomingHttpHeaders[] = [];
   let spokeAt = 0;
   const server = createServer(async (request, response) => {
+    // It has no list of its models.
+    if (request.method === 'GET') return void response.writeHead(404).end();
     requests.push(record(await json(request)));
     headers.push(request.headers);
     const next = script.shift() ?? { status: 500, body: 'The script has ended' };

@@ -17,6 +17,8 @@ import type { Answer } from './desk.ts';
 import type { RunningTurn } from './runningTurn.ts';
 
 const DECISIONS = ['allow_once', 'allow_session', 'deny_continue', 'deny_abort'];
+/** The desktop knows which beginning of the command may be allowed from now on, if any. */
+const DECISIONS_ON_COMMANDS = ['allow_once', 'allow_session', 'allow_prefix', 'deny_continue', 'deny_abort'];
 /** How far a command reaches, only its text tells. */
 const consequences: Readonly<Partial<Record<ToolRow['does'], Consequence>>> = {
   reads: 'read',
@@ -95,7 +97,7 @@ export class Approvals {
       tool_input: input,
       reason: reasonOf(input, isOutside),
       cwd,
-      available_decisions: DECISIONS,
+      available_decisions: does === 'runs' ? DECISIONS_ON_COMMANDS : DECISIONS,
       ...consequenceOf(tool),
       ...(changes && {
         file_changes: changes.map(({ path, diff }) => ({

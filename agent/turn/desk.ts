@@ -10,6 +10,9 @@ export interface Answer {
   readonly reason?: string;
 }
 
+/** Why a turn is stopped when nobody wished it: its process has to end. */
+export const PROCESS_ENDS = new DOMException('The agent ends', 'AbortError');
+
 export interface Desk {
   readonly signal: AbortSignal;
   emit(frame: AgentFrame): void;

@@ -20,6 +20,8 @@ export interface Employee {
   readonly model: WantedModel;
   /** Instructions for this employee. */
   readonly role: string;
+  /** The name of the combination whose models advise this one. */
+  readonly combination?: string | undefined;
   /** Absent: all of them. */
   readonly toolsets?: readonly string[] | undefined;
 }

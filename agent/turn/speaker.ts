@@ -7,10 +7,11 @@ import { CODES, type CompleteFrame, QUEUED_DETAIL, type Usage } from '../contrac
 import { historyFor, makeRoom, tokensIn, totalOf, type Window } from '../memory/history.ts';
 import { type Endpoint, endpointFor } from '../model/endpoint.ts';
 import { ModelError } from '../model/failure.ts';
-import { type ModelRequest, offeredName, type Reply } from '../model/message.ts';
+import { type Message, type ModelRequest, offeredName, type Reply } from '../model/message.ts';
 import { quirksOf } from '../model/quirks.ts';
 import type { Tool } from '../tools/tool.ts';
 import { toolsFor } from '../tools/toolbox.ts';
+import { Advisers } from './advice.ts';
 import { patientReply } from './patience.ts';
 import { instructionsFor } from './prompt.ts';
 import { mayBeOlder, onlyLatest, withholdOlder, withholdTurn, withholdWork } from './refusedContent.ts';
@@ -28,22 +29,29 @@ const PARTLY_HELD_BACK = i18nKey('模型服务按它的内容规则拒绝了对�
 const TOOLS_UNSUPPORTED = i18nKey(
   '当前模型不支持工具调用，本轮已改为无工具作答：定时任务、读写文件、联网等需要工具的操作都不会真正执行。请到「设置 → AI 模型」换一个支持工具调用的模型。',
 );
+const LEAD_TAKEN_OVER = i18nKey('主模型这次没能回答，已由组合里的另一个模型接着做');
 const toolRefusal =
   /(tools?|functions?)\b.{0,40}(not support|unsupported)|(not support|unsupported).{0,40}\b(tools?|functions?)/i;
 
 export class Speaker {
   readonly #turn: RunningTurn;
-  readonly #endpoint: Endpoint;
+  #endpoint: Endpoint;
   readonly #threshold: number;
   readonly #counts = { input_tokens: 0, output_tokens: 0, cache_read_tokens: 0, cache_write_tokens: 0, model_calls: 0 };
+  readonly #own: string;
   #usedTokens = 0;
   /** Answers that the person has added something to. */
   #answered = '';
   #said = '';
+  /** The next reply has begun with this already. */
+  #begun = '';
   #tools: readonly Tool[];
   /** The model gets the latest message without those before it, as one of them may be what it refuses. */
   #isAlone = false;
   readonly #summariser: Summariser;
+  readonly #advisers: Advisers;
+  /** What other models than the chat's own took. */
+  readonly #others: (Usage & { readonly model: string })[] = [];
 
   /** Throws when no model is set up. */
   constructor(turn: RunningTurn) {
@@ -52,9 +60,11 @@ export class Speaker {
     const endpoint = endpointFor(employee.model, home);
     if (!endpoint) throw new ModelError({ kind: 'model_not_found', message: i18nKey('还没有设置可用的模型') });
     this.#endpoint = endpoint;
+    this.#own = endpoint.model;
     this.#threshold = number(record(home.config.compression).threshold) || DEFAULT_THRESHOLD;
     this.#tools = toolsFor(frame, employee.toolsets, list(record(home.config.agent).disabled_toolsets));
     this.#summariser = new Summariser(turn, endpoint, (usage) => this.#count(usage));
+    this.#advisers = new Advisers(turn, (usage, model) => this.#count(usage, model));
     employee.session.reader = endpoint.model;
   }
 
@@ -76,6 +86,13 @@ export class Speaker {
     desk.emit({ type: 'token', turn_id, text });
   }
 
+  /** Another process has said this much: `answered` as whole answers, then the beginning of the next reply. */
+  goOnFrom(answered: string, begun: string): void {
+    this.#answered = answered;
+    this.#begun = begun;
+    this.#said = begun;
+  }
+
   get usage(): CompleteFrame['usage'] {
     const { contextTokens } = this.#endpoint;
     const context = {
@@ -83,7 +100,11 @@ export class Speaker {
       window_tokens: contextTokens,
       compact_threshold_tokens: Math.round(contextTokens * this.#threshold),
     };
-    return { ...this.#counts, ...(this.#usedTokens > 0 && { context }) };
+    return {
+      ...this.#counts,
+      ...(this.#usedTokens > 0 && { context }),
+      ...(this.#others.length > 0 && { others: this.#others }),
+    };
   }
 
   /** The limit without which the model refuses requests. */
@@ -94,7 +115,8 @@ export class Speaker {
   /** The reply is in the history when this returns; so is what had been said when it throws. */
   async reply(): Promise<Reply> {
     const { session } = this.#turn.employee;
-    this.#said = '';
+    this.#said = this.#begun;
+    this.#begun = '';
     try {
       const reply = await this.#fittingReply();
       const { content, calls, thoughts, original } = reply;
@@ -140,6 +162,8 @@ export class Speaker {
         } else if (this.#tools.length > 0 && kind !== 'context_limit' && toolRefusal.test(message)) {
           this.#tools = [];
           this.#warn(CODES.toolsUnsupported, TOOLS_UNSUPPORTED);
+        } else if (this.#giveUpLead()) {
+          this.#warn(CODES.combinationReduced, LEAD_TAKEN_OVER);
         } else {
           throw error;
         }
@@ -151,8 +175,8 @@ export class Speaker {
     const { id: turn_id, desk, employee } = this.#turn;
     const { session } = employee;
     const { emit } = desk;
-    const history = historyFor(session, this.#window);
-    const messages = this.#isAlone ? onlyLatest(history) : history;
+    const history = historyFor(session, this.#window).map((message) => ofModel(message, this.#endpoint.model));
+    const messages = await this.#advisers.withAdvice(this.#isAlone ? onlyLatest(history) : history);
     const listener = {
       onText: (said: string) => {
         this.#said += said;
@@ -163,7 +187,7 @@ export class Speaker {
     };
     const request = { ...this.#frameOfRequest(), messages };
     const reply = await patientReply(this.#endpoint, request, desk, turn_id, listener, this.#said);
-    this.#count(reply.usage);
+    this.#count(reply.usage, this.#endpoint.model);
     if (reply.ending === 'filtered') throw new ModelError({ kind: 'policy_blocked', message: HELD_BACK });
     if (this.#isAlone) {
       this.#isAlone = false;
@@ -174,6 +198,15 @@ export class Speaker {
     this.#usedTokens = sent + reply.usage.output_tokens;
     if (sent > 0) session.density = Math.max(LOWEST_DENSITY, sent / (this.#window.overhead + totalOf(messages)));
     return reply;
+  }
+
+  /** Of a combination, another model that has answered can do the work. */
+  #giveUpLead(): boolean {
+    const successor = this.#advisers.successor();
+    if (!successor) return false;
+    this.#endpoint = successor;
+    this.#turn.employee.session.reader = successor.model;
+    return true;
   }
 
   /** What the model refused for its content doesn't stand in the next request. False: the person's message is to blame. */
@@ -232,11 +265,20 @@ export class Speaker {
     if (compaction) desk.emit({ type: 'contextCompacted', turn_id: id, ...compaction });
   }
 
-  #count({ input_tokens, output_tokens, cache_read_tokens = 0, cache_write_tokens = 0 }: Usage): void {
+  #count(usage: Usage, model = this.#own): void {
+    const { input_tokens, output_tokens, cache_read_tokens = 0, cache_write_tokens = 0 } = usage;
+    if (model !== this.#own) this.#others.push({ ...usage, model });
     this.#counts.input_tokens += input_tokens;
     this.#counts.output_tokens += output_tokens;
     this.#counts.cache_read_tokens += cache_read_tokens;
     this.#counts.cache_write_tokens += cache_write_tokens;
     this.#counts.model_calls += 1;
   }
+}
+
+/** Only the model that said something understands its own form of that. */
+function ofModel(message: Message, model: string): Message {
+  if (message.role !== 'assistant' || !message.original || message.model === model) return message;
+  const { original: _, ...others } = message;
+  return others;
 }

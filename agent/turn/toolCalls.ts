@@ -4,12 +4,13 @@
 import { messageOf } from '../../src/base/errors/messageOf.ts';
 import type { Loose } from '../../src/base/loose.ts';
 import { untilAborted } from '../../src/base/untilAborted.ts';
-import { ENVIRONMENT, INTERRUPTED_TOOL_RESULT_TEXT, TOOLS } from '../contract.ts';
+import { ENVIRONMENT, INTERRUPTED_TOOL_RESULT_TEXT, TOOLS, UNKNOWN_TOOL_RESULT_TEXT } from '../contract.ts';
 import { offeredName, type ToolCall, type ToolMessage } from '../model/message.ts';
 import { readInput } from '../tools/input.ts';
 import { confinementOf } from '../tools/sandbox.ts';
 import type { Tool, ToolContext } from '../tools/tool.ts';
 import { consequenceOf } from './approval.ts';
+import { PROCESS_ENDS } from './desk.ts';
 import { LiveOutput } from './liveOutput.ts';
 import type { RunningTurn } from './runningTurn.ts';
 
@@ -70,7 +71,8 @@ async function run(tool: Tool, input: Loose, callId: string, turn: RunningTurn):
     desk.emit({ type: 'stateChange', turn_id: id, state: 'calling_tool' });
     return { output: await untilAborted(tool.run(input, context), desk.signal), isError: false };
   } catch (error) {
-    return failure(desk.signal.aborted ? INTERRUPTED_TOOL_RESULT_TEXT : messageOf(error));
+    if (!desk.signal.aborted) return failure(messageOf(error));
+    return failure(desk.signal.reason === PROCESS_ENDS ? UNKNOWN_TOOL_RESULT_TEXT : INTERRUPTED_TOOL_RESULT_TEXT);
   } finally {
     live.flush();
   }

@@ -5,12 +5,14 @@ import { number, record } from '../../src/base/loose.ts';
 import { i18nKey } from '../../src/base/texts/translate.ts';
 import { type AgentFrame, CODES, type CompleteFrame, MAX_TURN_ID, type TurnFrame } from '../contract.ts';
 import { readAgentHome } from '../home/agentHome.ts';
+import { forgetCutOff } from '../memory/forget.ts';
 import { ModelError } from '../model/failure.ts';
 import type { Desk } from './desk.ts';
 import { outputLimits } from './outputLimits.ts';
 import { Repetition } from './repetition.ts';
 import type { Employee, RunningTurn } from './runningTurn.ts';
 import { Speaker } from './speaker.ts';
+import { takeUp } from './takeUp.ts';
 import { carryOut } from './toolCalls.ts';
 
 const DEFAULT_MAX_ROUNDS = 500;
@@ -47,6 +49,7 @@ async function lastFrame(turn: RunningTurn): Promise<AgentFrame> {
   };
 
   try {
+    if (frame.so_far) forgetCutOff(employee.home, employee.sessionId);
     if (!session.refresh()) return failed(CODES.historyRestoreRequired, "The session's history is damaged");
     if (session.isEmpty) {
       desk.emit({
@@ -56,9 +59,11 @@ async function lastFrame(turn: RunningTurn): Promise<AgentFrame> {
         message: 'There is no earlier history',
       });
     }
-    session.add({ role: 'user', content: frame.message, turn: id });
+    const done = frame.so_far && session.after(id);
+    if (!done) session.add({ role: 'user', content: frame.message, turn: id });
     speaker = new Speaker(turn);
-    return complete(await converse(turn, speaker));
+    const isOver = frame.so_far && done && takeUp(turn, speaker, done, frame.so_far);
+    return complete(isOver ? { completed: true } : await converse(turn, speaker));
   } catch (error) {
     if (desk.signal.aborted) return complete({ completed: false, partial: true, exit_reason: 'interrupted' });
     if (error instanceof ModelError) {

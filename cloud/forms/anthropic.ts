@@ -2,6 +2,7 @@
 
 import { randomUUID } from 'node:crypto';
 import { type Loose, list, number, record, text } from '../../src/base/loose.ts';
+import { thinksByItself } from '../../src/base/modelHabits.ts';
 import {
   EndpointError,
   type EndReason,
@@ -73,9 +74,9 @@ export const anthropicForm: ModelForm = {
     messages: messages.map((message, position) => writeMessage(message, position === messages.length - 1)),
     ...(tools.length > 0 && {
       tools: tools.map(({ name, description, schema }) => ({ name, description, input_schema: schema })),
-      tool_choice: writeToolChoice(toolChoice),
+      tool_choice: writeToolChoice(toolChoice, model),
     }),
-    ...(temperature !== undefined && { temperature: Math.min(temperature, 1) }),
+    ...(temperature !== undefined && !thinksByItself(model) && { temperature: Math.min(temperature, 1) }),
     stream,
   }),
 
@@ -200,8 +201,11 @@ function readToolChoice({ type, name }: Loose): ModelRequest['toolChoice'] {
   return type === 'any' ? 'required' : type === 'none' ? 'none' : 'auto';
 }
 
-const writeToolChoice = (choice: ModelRequest['toolChoice']) =>
-  typeof choice === 'string' ? { type: choice === 'required' ? 'any' : choice } : { type: 'tool', ...choice };
+function writeToolChoice(choice: ModelRequest['toolChoice'], model: string): Loose {
+  // Models that think by themselves can't be made to use a tool.
+  if (choice !== 'none' && thinksByItself(model)) return { type: 'auto' };
+  return typeof choice === 'string' ? { type: choice === 'required' ? 'any' : choice } : { type: 'tool', ...choice };
+}
 
 /** Here the cached input is counted apart. */
 const readUsage = (usage: Loose): Usage => {

@@ -5,6 +5,7 @@ import { eventStream } from '../http.ts';
 import { anthropicForm } from './anthropic.ts';
 import { type Piece, wholeReply } from './modelForm.ts';
 import { openAiForm } from './openAi.ts';
+import { responsesForm } from './responses.ts';
 
 const usage = { input: 10, output: 5, cached: 4 };
 const pieces: readonly Piece[] = [
@@ -52,4 +53,45 @@ test('a picture that a tool gave reaches an endpoint that takes pictures only fr
     { role: 'tool', tool_call_id: 'c', content: 'Error: ' },
     { role: 'user', content: [{ type: 'image_url', image_url: { url: 'data:image/png;base64,AAAA' } }] },
   ]);
+});
+
+test('an endpoint that takes tools only as responses gets calls and results, and answers with more', async () => {
+  const call = { id: 'c1', type: 'function', function: { name: 'run', arguments: '{"command":"ls"}' } };
+  const request = openAiForm.readRequest({
+    model: 'gpt-6.2-sol',
+    temperature: 0.2,
+    max_tokens: 50,
+    tools: [{ type: 'function', function: { name: 'run', parameters: {} } }],
+    messages: [
+      { role: 'user', content: 'Look' },
+      { role: 'assistant', content: '', tool_calls: [call] },
+      { role: 'tool', tool_call_id: 'c1', content: 'a.txt' },
+    ],
+  });
+  const { input, temperature, max_output_tokens } = responsesForm.writeRequest(request);
+  assert.deepEqual([temperature, max_output_tokens], [undefined, 50]);
+  assert.deepEqual(input, [
+    { role: 'user', content: [{ type: 'input_text', text: 'Look' }] },
+    { type: 'function_call', call_id: 'c1', name: 'run', arguments: '{"command":"ls"}' },
+    { type: 'function_call_output', call_id: 'c1', output: 'a.txt' },
+  ]);
+  const events = [
+    { type: 'response.output_text.delta', delta: 'One moment.' },
+    { type: 'response.output_item.added', item: { type: 'function_call', call_id: 'c2', name: 'run' } },
+    { type: 'response.function_call_arguments.delta', delta: '{"command":"pwd"}' },
+    { type: 'response.completed', response: { usage: { input_tokens: 10, output_tokens: 5 } } },
+  ];
+  async function* stream() {
+    for (const event of events) yield { data: JSON.stringify(event), event: undefined, id: undefined };
+  }
+  const reply = await wholeReply(responsesForm.readStream(stream()));
+  assert.deepEqual(
+    [reply.text, reply.toolCalls, reply.reason, reply.usage],
+    [
+      'One moment.',
+      [{ id: 'c2', name: 'run', json: '{"command":"pwd"}' }],
+      'toolCalls',
+      { input: 10, output: 5, cached: 0 },
+    ],
+  );
 });

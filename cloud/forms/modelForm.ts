@@ -61,14 +61,19 @@ export interface Reply {
   readonly usage: Usage;
 }
 
-export interface ModelForm {
+/** What it takes to ask an endpoint. */
+export interface EndpointForm {
   /** Below the version path of an endpoint. */
   readonly path: string;
   keyHeaders(key: string): Record<string, string>;
-  readRequest(body: Loose): ModelRequest;
   writeRequest(request: ModelRequest): Loose;
   /** Throws an `EndpointError` when the endpoint reports one, any other when the stream ends before the reply does. */
   readStream(events: AsyncIterable<EventSourceMessage>): AsyncIterable<Piece>;
+}
+
+/** A form in which callers ask, too. */
+export interface ModelForm extends EndpointForm {
+  readRequest(body: Loose): ModelRequest;
   writeStream(pieces: AsyncIterable<Piece>, model: string): AsyncIterable<string>;
   /** The last line of a stream that had begun well. */
   writeFailure(error: Loose): string;

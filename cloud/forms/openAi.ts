@@ -2,6 +2,7 @@
 
 import { randomUUID } from 'node:crypto';
 import { type Loose, list, number, record, text } from '../../src/base/loose.ts';
+import { isReasoningOnly } from '../../src/base/modelHabits.ts';
 import {
   EndpointError,
   type EndReason,
@@ -57,8 +58,8 @@ export const openAiForm: ModelForm = {
       })),
       tool_choice: typeof toolChoice === 'string' ? toolChoice : { type: 'function', function: toolChoice },
     }),
-    ...(maxTokens !== undefined && { max_tokens: maxTokens }),
-    ...(temperature !== undefined && { temperature }),
+    ...(maxTokens !== undefined && { [isReasoningOnly(model) ? 'max_completion_tokens' : 'max_tokens']: maxTokens }),
+    ...(temperature !== undefined && !isReasoningOnly(model) && { temperature }),
     stream,
     ...(stream && { stream_options: { include_usage: true } }),
   }),

@@ -6,6 +6,8 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { type Loose, list, record, text } from '../../src/base/loose.ts';
 import type { ModelRequest, Part, Piece } from '../forms/modelForm.ts';
 import { type Phrases, phrasesFor } from './phrases.ts';
+import { councilReply } from './tasks/council.ts';
+import { translationReply } from './tasks/translation.ts';
 import { taskOf, taskReplies } from './tasks.ts';
 import { type Wish, wishesIn, withoutQuotes } from './wishes.ts';
 
@@ -77,7 +79,7 @@ export class PracticeModel {
     const next = this.#prepared.findIndex((reply) => reply.task === task);
     const [prepared] = next < 0 ? [] : this.#prepared.splice(next, 1);
     if (prepared) return prepared;
-    const taskReply = taskReplies[task]?.(request);
+    const taskReply = taskReplies[task]?.(request) ?? translationReply(request) ?? councilReply(request);
     return taskReply === undefined ? conversationReply(request) : { text: taskReply };
   }
 }

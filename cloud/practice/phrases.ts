@@ -7,6 +7,7 @@ interface StepWords {
 }
 
 export interface Phrases {
+  readonly language: 'en' | 'zh' | 'ar' | 'vi' | 'ms';
   /** By tool. */
   readonly steps: Readonly<Record<string, StepWords>>;
   readonly colon: string;
@@ -24,6 +25,7 @@ export interface Phrases {
 }
 
 const english: Phrases = {
+  language: 'en',
   steps: {
     write_file: { before: "I'll write {it}.", after: '{it} is written' },
     edit_file: { before: "I'll change {it}.", after: '{it} is changed' },
@@ -47,6 +49,7 @@ const english: Phrases = {
 };
 
 const chinese: Phrases = {
+  language: 'zh',
   steps: {
     write_file: { before: '我来写 {it}。', after: '{it} 写好了' },
     edit_file: { before: '我来修改 {it}。', after: '{it} 改好了' },
@@ -69,6 +72,7 @@ const chinese: Phrases = {
 };
 
 const arabic: Phrases = {
+  language: 'ar',
   steps: {
     write_file: { before: 'سأكتب {it}.', after: 'تمت كتابة {it}' },
     edit_file: { before: 'سأعدّل {it}.', after: 'تم تعديل {it}' },
@@ -92,6 +96,7 @@ const arabic: Phrases = {
 };
 
 const vietnamese: Phrases = {
+  language: 'vi',
   steps: {
     write_file: { before: 'Tôi sẽ viết {it}.', after: 'Đã viết xong {it}' },
     edit_file: { before: 'Tôi sẽ sửa {it}.', after: 'Đã sửa xong {it}' },
@@ -115,6 +120,7 @@ const vietnamese: Phrases = {
 };
 
 const malay: Phrases = {
+  language: 'ms',
   steps: {
     write_file: { before: 'Saya akan tulis {it}.', after: '{it} sudah ditulis' },
     edit_file: { before: 'Saya akan ubah {it}.', after: '{it} sudah diubah' },

@@ -1,8 +1,11 @@
 // Replies to prompts of our own that demand a form. Such a prompt begins with a line like `[task:intent-route]`.
 
 import type { ModelRequest } from '../forms/modelForm.ts';
+import { modelCheckReply } from './tasks/modelCheck.ts';
+import { hostReply, roleReply } from './tasks/prompts.ts';
 
 export const taskReplies: Readonly<Record<string, (request: ModelRequest) => string>> = {
+  'approval-review': () => JSON.stringify({ verdict: 'deny', rationale: '练习模型不会判断，请你自己决定' }),
   'intent-route': () =>
     JSON.stringify({
       kind: 'single',
@@ -11,6 +14,9 @@ export const taskReplies: Readonly<Record<string, (request: ModelRequest) => str
       departmentId: '',
       reason: '练习模型',
     }),
+  'model-check': modelCheckReply,
+  'prompt-studio': roleReply,
+  'prompt-studio-host': hostReply,
 };
 
 export const taskOf = ({ system }: ModelRequest): string => /^\s*\[task:([\w-]+)\]/.exec(system)?.[1] ?? '';

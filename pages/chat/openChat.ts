@@ -8,6 +8,7 @@ import { quorvane, type RuntimeEvent, type Utterance } from '../bridge.ts';
 import { sentenceOf, succeeds, tell } from '../notices.ts';
 import { Draft } from './draft.ts';
 import { LiveReply } from './liveReply.ts';
+import { ChatTranslations } from './translations.ts';
 
 /** The same one each time, so that a line without any isn't drawn anew. */
 const NO_WARNINGS: readonly string[] = [];
@@ -29,6 +30,7 @@ export class OpenChat {
   readonly draft: ShallowRef<string>;
   readonly files: ShallowRef<readonly Attachment[]>;
   readonly utterances = shallowRef<readonly Utterance[]>([]);
+  readonly translations: ChatTranslations;
   /** There are earlier lines. */
   readonly hasMore = shallowRef(false);
   readonly isRead = shallowRef(false);
@@ -72,6 +74,7 @@ export class OpenChat {
     this.#draft = new Draft(id);
     this.draft = this.#draft.text;
     this.files = this.#draft.files;
+    this.translations = new ChatTranslations(id, this.utterances);
     const here =
       <Payload extends { readonly conversationId: string }>(take: (payload: Payload) => void) =>
       (payload: Payload) => {
@@ -80,6 +83,7 @@ export class OpenChat {
     const { conversation, conversationRuntime } = quorvane;
     this.#endings = [
       this.#draft.stop,
+      this.translations.stop,
       conversation.onStreamToken(here((token) => this.#reply().takeText(token))),
       conversation.onToolCalls(here((calls) => this.#reply().takeCalls(calls))),
       conversation.onTyping(

@@ -2,6 +2,9 @@
 
 import type { ToolCall, Utterance } from '../bridge.ts';
 
+/** The others are the user's lines, and what the system notes. */
+export const isReply = ({ speakerId, kind }: Utterance): boolean => speakerId !== 'user' && kind !== 'system';
+
 /** It may also wait to be allowed. */
 export const isRunning = ({ status, interrupted }: ToolCall): boolean =>
   !interrupted && (status === 'pending' || status === 'running');

@@ -57,3 +57,10 @@ export async function startChatWith(employeeId: string): Promise<string> {
   known.set(chat.id, chat);
   return chat.id;
 }
+
+/** Says this in a chat of its own; gives the chat's id. */
+export async function sayFirst(employeeId: string, content: string): Promise<string> {
+  const id = await startChatWith(employeeId);
+  await quorvane.conversation.sendMessage({ id, content, requestId: crypto.randomUUID() });
+  return id;
+}

@@ -99,6 +99,7 @@ export const history: readonly ScriptedChat[] = [
 ];
 
 export const lastWords = {
+  translated: in3('译好了。', 'All three reports are finished.', 'التقارير الثلاثة جاهزة.'),
   noModel: in3(
     '还没有可用的模型，请到「设置 → AI 模型」选一个',
     'No model is ready. Choose one under Settings → AI models',
@@ -130,4 +131,8 @@ export const lastWords = {
 
 /** "long" asks for a long one. */
 export const reply = (question: string): string =>
-  /long/.test(question) ? Array(40).fill(markdown).join('\n\n') : markdown;
+  question === 'chinese'
+    ? '三份报告都写好了。'
+    : /long/.test(question)
+      ? Array(40).fill(markdown).join('\n\n')
+      : markdown;

@@ -1,10 +1,12 @@
 // A main process of a few lines, for looking at the pages and for their tests: one account, a few employees, conversations
 // in memory, and replies that are written here. Open it with ?locale=ar, ?signed-out, ?strict (company policy),
 // ?speed=500 (tokens a second), ?tools (a chat with every kind of tool call), ?chats=1000 or ?lines=5000 (more
-// conversations, or more lines in the first one).
+// conversations, or more lines in the first one). Who says "chinese" gets a reply in Chinese.
 
 import { CodedError } from '../../src/base/codedError.ts';
+import { containsHanText } from '../../src/base/texts/hanText.ts';
 import type { UiLocale } from '../../src/base/texts/uiLocale.ts';
+import type { TranslationItem } from '../../src/bridge/requests/translations.ts';
 import {
   SETTINGS,
   type SettingName,
@@ -14,7 +16,10 @@ import {
 } from '../../src/bridge/vocabulary/settings.ts';
 import type { ThinkingLevel } from '../../src/bridge/vocabulary/thinking.ts';
 import type { ApprovalRequest, Conversation, Employee, Mode, ToolCall, Utterance } from '../bridge.ts';
+import { scriptedCouncil, scriptedTiers } from './council.ts';
 import { everyToolCall } from './everyTool.ts';
+import { scriptedModels } from './models.ts';
+import { scriptedRules } from './rules.ts';
 import { employees, history, lastWords, reply } from './script.ts';
 import { windowServices } from './windowServices.ts';
 import { scriptedWorkFolders } from './workFolders.ts';
@@ -217,6 +222,7 @@ const providers = {
     models: [],
   },
 };
+let translationConsent: string | null = null;
 let mode: Mode = 'craft';
 let thinking: ThinkingLevel = 'high';
 const policy = wishes.has('strict')
@@ -244,6 +250,7 @@ const { searchChats, ...behindTheWindow } = windowServices({
 const bridge = {
   ...behindTheWindow,
   workFolder: scriptedWorkFolders({ hear, push, conversations, change }),
+  governance: scriptedRules(wishes.has('strict')),
   bootLocale: wishes.get('locale') ?? 'zh-CN',
   brandIdentity: null,
   locale: { onChanged: hear('locale') },
@@ -286,6 +293,9 @@ const bridge = {
   modelsAlignRuntime: async () => ({ ok: true }),
   modelsFetchRemote: async () => ['gpt-5', 'gpt-5-mini'],
   modelsRepairNotice: async () => '',
+  ...scriptedModels(providers),
+  ...scriptedCouncil({ hear, push }),
+  processGov: scriptedTiers(),
   revealSecret: async () => ({ value: 'sk-0123456789a1b2' }),
   modelGatewayAuth: {
     list: async () => [],
@@ -366,6 +376,22 @@ const bridge = {
       return { mode, ...policy };
     },
     onRuntimeEvent: hear('runtime-event'),
+  },
+  contentTranslate: {
+    state: async (_id: string, locale: string, items: readonly TranslationItem[]) => ({
+      cached: {},
+      consent: translationConsent,
+      foreign: items.filter(({ text }) => containsHanText(text) && locale !== 'zh-CN').map(({ id }) => id),
+    }),
+    setConsent: async (_id: string, _locale: string, wanted: string | null) => {
+      translationConsent = wanted;
+      return { ok: true };
+    },
+    run: async (_id: string, _locale: string, items: readonly TranslationItem[]) => ({
+      ok: true,
+      translations: Object.fromEntries(items.map(({ id }) => [id, lastWords.translated])),
+      failed: [],
+    }),
   },
   control: {
     cancel: async ({ conversationId }: { conversationId: string }) => {

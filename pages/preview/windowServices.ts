@@ -6,6 +6,7 @@ import type { KeyBinding } from '../../src/bridge/requests/keymap.ts';
 import { KEY_ACTION_NAMES, KEYMAP_ACTIONS, type KeyAction } from '../../src/bridge/vocabulary/keys.ts';
 import { type Place, places } from '../../src/bridge/vocabulary/places.ts';
 import type { ApprovalRequest, Conversation } from '../bridge.ts';
+import { scriptedPrompts } from './prompts.ts';
 import { usage } from './usage.ts';
 
 export interface Surroundings {
@@ -90,6 +91,7 @@ export function windowServices({ hear, push, conversations, running, approvals }
       },
       clientGrowthFavoriteUse: async () => ({ favorites: saved }),
     },
+    promptStudio: scriptedPrompts({ hear, push }),
     notifications: { onNavigate: hear('navigate'), pending: async () => [], onPendingChanged: hear('pending') },
     ...usage(hear),
     showAppMenu: async () => {},

@@ -59,3 +59,38 @@ test('whoever does not get into the gateway keeps the key, and reads why', async
   await page.click('[name=use-key]');
   await page.waitForSelector('[name=apiKey]');
 });
+
+test('an endpoint of their own gets a name, and goes again', async () => {
+  await open('locale=en-US#/settings?section=ai-models');
+  const add = await page.waitForSelector('[name=provider] optgroup option:last-child');
+  await page.select('[name=provider]', await (add as NonNullable<typeof add>).evaluate(({ value }) => value));
+  await page.click('[name=save]');
+  await shows('Enter a name', '.entry-field .error');
+  await page.locator('[name=name]').fill('Office');
+  await page.locator('[name=baseUrl]').fill('https://llm.office.example/v1');
+  await page.locator('[name=model]').fill('m1');
+  await page.locator('[name=apiKey]').fill('sk-1');
+  await page.click('[name=only-save]');
+  await shows('Saved', '[role=status]');
+  assert.equal(
+    await page.$eval('[name=provider]', (select) => (select as HTMLSelectElement).selectedOptions[0]?.text),
+    'Office',
+  );
+  await page.click('[name=remove-channel]');
+  await page.locator('dialog[open] .danger').click();
+  await shows('Deleted', '[role=status]');
+});
+
+test('a combination is made here, and a chat runs through it', async () => {
+  await open('locale=en-US#/settings?section=ai-models');
+  await page.locator('[name=add-combination]:enabled').click();
+  await page.locator('[name=combination]').fill('Team');
+  await page.click('[name=save-combination]');
+  await shows('quorvane-free · Quorvane', '.combination-settings li');
+  await page.evaluate(() => {
+    location.hash = '';
+  });
+  await page.locator('[name=model-choice]').click();
+  await page.locator('#model-choices [value=team]').click();
+  await shows('Team', '[name=model-choice]');
+});

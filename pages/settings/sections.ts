@@ -7,8 +7,11 @@ import { KEY_ACTIONS_IN_USE, KEYMAP_ACTIONS } from '../../src/bridge/vocabulary/
 import { placeAt } from '../../src/bridge/vocabulary/places.ts';
 import { SETTINGS, settingsIn } from '../../src/bridge/vocabulary/settings.ts';
 import AccountSettings from './AccountSettings.vue';
+import AuditSettings from './AuditSettings.vue';
 import KeySettings from './KeySettings.vue';
 import ModelSettings from './ModelSettings.vue';
+import ModelTierSettings from './ModelTierSettings.vue';
+import RuleSettings from './RuleSettings.vue';
 
 export interface Section {
   readonly id: string;
@@ -38,11 +41,19 @@ export const groups: readonly SectionGroup[] = [
         page: ModelSettings,
         holds: [i18nKey('服务商'), i18nKey('接口地址'), i18nKey('API Key（密钥）'), i18nKey('模型')],
       },
+      { id: 'model-tiers', page: ModelTierSettings, holds: [i18nKey('模型体检')] },
     ],
   },
   {
     name: i18nKey('远程助理'),
     sections: [{ id: 'notify' }],
+  },
+  {
+    name: i18nKey('安全'),
+    sections: [
+      { id: 'rules', page: RuleSettings, holds: [i18nKey('自动审查'), i18nKey('工具输出上限')] },
+      { id: 'audit', page: AuditSettings, holds: [i18nKey('企业策略')] },
+    ],
   },
   {
     name: i18nKey('本机'),

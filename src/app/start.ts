@@ -19,6 +19,8 @@ import { startEventLoopLagMonitor } from './lagMonitor.ts';
 import { openLoginItem } from './loginItem.ts';
 import { tellOfLostKeys } from './lostKeys.ts';
 import { MainWindow } from './mainWindow/mainWindow.ts';
+import { openOfflineEdition } from './offlineEdition.ts';
+import { tellOfPolicyProblem } from './policyProblem.ts';
 import { initRuntimes } from './runtimes/initRuntimes.ts';
 import { watchStart } from './startTrouble.ts';
 import { checkBuild } from './steps/checkBuild.ts';
@@ -38,7 +40,8 @@ export async function start(desktop: Desktop): Promise<void> {
   installDialogParentGuard(host, mainWindow.current);
   host.on('closed-all', (crashed) => (crashed ? mainWindow.comeBack().catch(watch.failed) : host.quit()));
   try {
-    const { preset = null, region } = checkBuild(desktop) ?? {};
+    const { preset = null, region, policyKey } = checkBuild(desktop) ?? {};
+    const offline = openOfflineEdition({ preset, userDataDir: installation.userDataDir, log });
     const scope = new AccountScope(installation.userDataDir);
     await resolveAccount(scope, log);
     const openTrail = () => void openAuditTrail(scope.accountPath('audit'));
@@ -47,7 +50,7 @@ export async function start(desktop: Desktop): Promise<void> {
     done('账号');
 
     const sealedFields = new SealedFields({ folder: scope.deviceRoot(), secrets: await host.system.secrets, log });
-    const settings = openSettings(desktop, scope, sealedFields);
+    const settings = openSettings(desktop, scope, sealedFields, preset);
     done('配置');
 
     const account = openAccount({ desktop, mainWindow, scope, settings, sealedFields });
@@ -65,7 +68,8 @@ export async function start(desktop: Desktop): Promise<void> {
     registerSettings(handlers, settings.settingsStore);
     registerAppMenu(handlers, host, log);
     openUiLanguage(handlers, { ...account, ...settings });
-    const { accountModels } = await initRuntimes({ desktop, region, mainWindow, scope, settings, account, handlers });
+    const needs = { desktop, region, policyKey, offline, mainWindow, scope, settings, account, handlers };
+    const { accountModels } = await initRuntimes(needs);
     shutUntilKeysArrive(registerAuthHandlers(handlers, { ...account, models: accountModels }));
     done('运行时');
 
@@ -75,6 +79,7 @@ export async function start(desktop: Desktop): Promise<void> {
     void createTray({ desktop, mainWindow, appConfig: settings.appConfig });
     void tellOfStuckItems(host, scope);
     void tellOfLostKeys(host, settings.userSettings);
+    void tellOfPolicyProblem(host, settings.governance);
     done('主窗口');
   } catch (error) {
     await watch.failed(error);

@@ -5,7 +5,7 @@ import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { CodedError } from './codedError.ts';
 import type { Log } from './log/log.ts';
-import { record } from './loose.ts';
+import { record, text } from './loose.ts';
 import { t } from './texts/translate.ts';
 
 export type BuildRegion = 'intl' | 'cn';
@@ -15,6 +15,8 @@ export interface BuildManifest {
   readonly brand: unknown;
   readonly preset: string | null;
   readonly region: BuildRegion | undefined;
+  /** By which the vendor's service signs company policies: base64url of an Ed25519 public key. */
+  readonly policyKey: string;
   readonly bundledRoles: unknown;
   readonly bundledComponents: unknown;
 }
@@ -24,11 +26,12 @@ const manifestPath = (resourcesPath: string): string => join(resourcesPath, 'bui
 /** Throws when the file is missing or isn't JSON. */
 export function readBuildManifest(resourcesPath: string): BuildManifest {
   const file = record(JSON.parse(readFileSync(manifestPath(resourcesPath), 'utf8')));
-  const { brand, preset, region, bundledRoles, bundledComponents } = file;
+  const { brand, preset, region, policyKey, bundledRoles, bundledComponents } = file;
   return {
     brand,
     preset: typeof preset === 'string' && preset !== '' ? preset : null,
     region: region === 'intl' || region === 'cn' ? region : undefined,
+    policyKey: text(policyKey),
     bundledRoles,
     bundledComponents,
   };

@@ -6,6 +6,7 @@ import { automationOfMode } from '../../core/approvals/modes.ts';
 import { agentSessionReset } from '../../core/engines/worker/sessionReset.ts';
 import { type AgentModelEditNeeds, noteAgentModelEdit } from '../../core/models/mainModel/agentModelEdit.ts';
 import type { ResolveBrainForRole } from '../../core/models/settings/roleBrain.ts';
+import { contentTranslationsDir, deleteConversationTranslations } from '../../core/models/translation/service.ts';
 import type { YelvoApiProc } from '../../core/runtime/service.ts';
 import type { TokenTracker } from '../../core/telemetry/usage/tracker.ts';
 import { AgentMemory } from '../../features/conversations/commands/agentMemory.ts';
@@ -19,6 +20,7 @@ import { ConversationStore } from '../../features/conversations/conversationStor
 import { ensureRolesInstalled, resolveRoleById } from '../../features/conversations/roles/resolveRole.ts';
 import { TranscriptStore } from '../../features/conversations/transcripts/transcriptStore.ts';
 import { conversationOrchestrator } from '../../features/conversations/turns/orchestrator.ts';
+import type { SingleTurnNeeds } from '../../features/conversations/turns/singleTurn.ts';
 import type { UnreadBadge } from '../../features/conversations/unreadBadge.ts';
 import type { NotificationCenter } from '../../features/notifications/notificationCenter.ts';
 import { registerWorkFolderHandlers } from '../../features/work-folders/register.ts';
@@ -38,6 +40,8 @@ export interface ConversationsNeeds extends RuntimeNeeds, Awaited<ReturnType<typ
   readonly mainModel: AgentModelEditNeeds;
   readonly resolveBrainForRole: ResolveBrainForRole;
   readonly readyForTurn: (provider: string) => Promise<void>;
+  readonly resolveSessionMoa: SingleTurnNeeds['resolveSessionMoa'];
+  readonly forgetSessionMoa: (conversationId: string) => void;
   readonly yelvoApiProc: YelvoApiProc | null;
   readonly tokenTracker?: Pick<TokenTracker, 'record'>;
 }
@@ -86,7 +90,8 @@ export async function openConversations(needs: ConversationsNeeds) {
   });
   const { orchestrator, saveRunningReplies } = turns;
   gate.configureApprovalGate({
-    abortTurn: ({ conversationId }) => conversationId && orchestrator.stop(conversationId, { keepWorkflowRun: true }),
+    // A chat's agent has its id.
+    abortTurn: ({ conversationId, sessionId }) => stopTurn(conversationId ?? sessionId),
     conversationMode: ({ conversationId }) =>
       conversationId ? runtimeState.getConversationModeState(conversationId).mode : chosenMode.mode(),
   });
@@ -114,6 +119,8 @@ export async function openConversations(needs: ConversationsNeeds) {
       (id: string) => turnContext.lineage.forgetLineage(id),
       (id: string) => gate.clearSessionApprovalMemory(id),
       (id: string) => forgetInputFiles(id),
+      needs.forgetSessionMoa,
+      (id: string) => deleteConversationTranslations(id, contentTranslationsDir(scope)),
     ],
     log,
   };
@@ -138,7 +145,15 @@ export async function openConversations(needs: ConversationsNeeds) {
     log,
   });
   tidyUp().catch((error) => log.warn('conversation', '启动时整理对话失败', { error: messageOf(error) }));
-  return turns;
+  return { ...turns, runtimeState };
+
+  async function stopTurn(conversationId = ''): Promise<void> {
+    try {
+      await orchestrator.stop(conversationId, { keepWorkflowRun: true });
+    } catch (error) {
+      log.warn('approval', '拒绝并停止本轮：停回合失败', { conversationId, message: messageOf(error) });
+    }
+  }
 
   /** After the last run: chats that were only opened, turns and deletions that never ended, and temporary conversations. */
   async function tidyUp(): Promise<void> {

@@ -12,15 +12,19 @@ import { resolveAgentNetworkRegion } from '../../core/engines/networkRegion.ts';
 import { QuorvaneAgentEngine } from '../../core/engines/own/ownEngine.ts';
 import { EngineRegistry } from '../../core/engines/registry.ts';
 import { AgentRuntimeFlagStore } from '../../core/engines/runtimeFlags.ts';
+import { DB_ALLOW_LOOPBACK_ENV, LocalDatabases } from '../../core/governance/localDatabases.ts';
 import { defaultModelRef } from '../../core/models/settings/modelSettings.ts';
 import { buildBrainConfigPatch } from '../../core/models/settings/patch.ts';
+import type { openApprovals } from './approvals.ts';
 import type { RuntimeNeeds } from './runtimeNeeds.ts';
 
 export interface EngineNeeds extends RuntimeNeeds {
+  readonly approvals: Pick<ReturnType<typeof openApprovals>, 'execPolicy'>;
   readonly agentHome: () => string;
 }
 
-export async function openEngines({ account, agentHome, desktop, region, scope, settings }: EngineNeeds) {
+export async function openEngines(needs: EngineNeeds) {
+  const { account, agentHome, approvals, desktop, offline, region, scope, settings } = needs;
   const { installation, log } = desktop;
   const { appConfig } = settings;
   const engineRegistry = new EngineRegistry();
@@ -31,13 +35,20 @@ export async function openEngines({ account, agentHome, desktop, region, scope, 
       : undefined,
   );
   const agentRuntimeFlags = new AgentRuntimeFlagStore(scope);
+  const currentUser = () => record(account.serviceAuth.getAuthState().user);
+  const localDatabases = new LocalDatabases({ scope, currentUser });
+  // Agents inherit the application's variables, and whoever starts it must not decide this.
+  delete process.env[DB_ALLOW_LOOPBACK_ENV];
   const agentVariables = new AgentVariables({
     dataFolder: installation.userDataDir,
     flags: agentRuntimeFlags,
     identity: () => ({
-      user: record(account.serviceAuth.getAuthState().user),
+      user: currentUser(),
       sharedDir: scope.devicePath('shared-credentials'),
     }),
+    approvalTimeoutSeconds: () => approvals.execPolicy.getApprovalTimeoutSeconds(),
+    databaseSwitch: () => localDatabases.variables(),
+    ...(offline && { offline }),
     ...(region && { region: () => resolveAgentNetworkRegion(region) }),
   });
   const ownEngine = new QuorvaneAgentEngine({
@@ -70,9 +81,11 @@ export async function openEngines({ account, agentHome, desktop, region, scope, 
   onAppWillQuit('engines', shutdown);
   return {
     engineRegistry,
+    ownEngine,
     agentReport,
     agentRuntimeFlags,
     agentVariables,
+    localDatabases,
     powerGuard: new PowerGuard(log),
   };
 }

@@ -3,17 +3,25 @@
 
 import { followActivity } from './activity.ts';
 import { prepareAgentHome } from './agentHome.ts';
+import { keepAgentPolicy } from './agentPolicy.ts';
+import { openApprovalBridges } from './approvalBridges.ts';
 import { openApprovals } from './approvals.ts';
+import { openCompanyPolicy } from './companyPolicy.ts';
 import { openConversations } from './conversations.ts';
+import { openCouncil } from './council.ts';
 import { openEngines } from './engines.ts';
 import { openModelCalls } from './modelCalls.ts';
+import { openModelChoices } from './modelChoices.ts';
 import { openModelSettings } from './modelSettings.ts';
 import { openModels } from './models.ts';
+import { openModelChecks, openModelTiers } from './modelTiers.ts';
 import { openNotifications } from './notifications.ts';
+import { openPromptStudio } from './promptStudio.ts';
 import type { RuntimeNeeds } from './runtimeNeeds.ts';
 import { startRuntimeService } from './runtimeService.ts';
 import { runtimeSteps } from './runtimeSteps.ts';
 import { openTelemetry } from './telemetry.ts';
+import { openTranslation } from './translation.ts';
 import { openWindowServices } from './windowServices.ts';
 
 export type RuntimeContext = Awaited<ReturnType<typeof initRuntimes>>;
@@ -23,12 +31,17 @@ export async function initRuntimes(needs: RuntimeNeeds) {
   openWindowServices(needs);
   const agentHome = await required('智能体目录', () => prepareAgentHome(needs));
   const approvals = await required('审批', () => openApprovals(needs));
-  const engines = await required('引擎', () => openEngines({ ...needs, agentHome }));
-  const yelvoApiProc = await optional('运行时服务', () => startRuntimeService({ ...needs, ...engines, agentHome }));
+  const engines = await required('引擎', () => openEngines({ ...needs, agentHome, approvals }));
+  openCompanyPolicy({ ...needs, ...engines, agentHome, approvals });
+  keepAgentPolicy({ ...needs, agentHome, approvals });
+  const yelvoApiProc = await optional('运行时服务', () =>
+    startRuntimeService({ ...needs, ...engines, agentHome, approvals }),
+  );
   const models = await required('模型', () => openModels({ ...needs, agentHome, yelvoApiProc }));
   const modelSettings = await required('模型设置', () =>
     openModelSettings({ ...needs, ...models, ...engines, agentHome, yelvoApiProc }),
   );
+  const modelChoices = openModelChoices({ ...needs, ...models });
   const notifications = openNotifications(needs);
   const telemetry = openTelemetry(needs);
   const conversations = await required('对话', () =>
@@ -37,6 +50,7 @@ export async function initRuntimes(needs: RuntimeNeeds) {
       ...engines,
       ...models,
       ...modelSettings,
+      ...modelChoices,
       ...notifications,
       ...telemetry,
       approvals,
@@ -44,7 +58,13 @@ export async function initRuntimes(needs: RuntimeNeeds) {
     }),
   );
   const activity = followActivity({ ...needs, ...conversations });
-  const modelCalls = openModelCalls({ ...needs, ...models, ...conversations, ...telemetry });
+  const modelTiers = openModelTiers({ ...needs, ...models });
+  const modelCalls = openModelCalls({ ...needs, ...models, ...conversations, ...telemetry, modelTiers });
+  openModelChecks({ ...needs, ...models, ...telemetry, modelTiers, modelCalls, yelvoApiProc });
+  openApprovalBridges({ ...needs, ...engines, ...conversations, agentHome, approvals, modelCalls });
+  openPromptStudio({ ...needs, modelCalls });
+  openCouncil({ ...needs, ...models, ...telemetry, modelCalls });
+  openTranslation({ ...needs, ...models, modelCalls });
   return {
     agentHome,
     activity,
@@ -55,5 +75,6 @@ export async function initRuntimes(needs: RuntimeNeeds) {
     ...models,
     ...engines,
     ...modelSettings,
+    codingModel: modelChoices.codingModel,
   };
 }

@@ -2,13 +2,14 @@
 
 import { applyModelOverride } from '../../core/engines/modelOverride.ts';
 import type { LlmNeeds } from '../../core/models/calls/llmOnce.ts';
+import type { ModelTiers } from '../../core/models/tiers/tierState.ts';
 import type { RuntimeNeeds } from './runtimeNeeds.ts';
 
 export type ModelCallNeeds = Pick<RuntimeNeeds, 'desktop' | 'settings'> &
   Pick<
     LlmNeeds,
     'yelvoApiBridge' | 'resolveBrainForRole' | 'resolveSessionProvider' | 'resolveRoleById' | 'tokenTracker'
-  >;
+  > & { readonly modelTiers: ModelTiers };
 
 export function openModelCalls(needs: ModelCallNeeds): LlmNeeds {
   const {
@@ -19,6 +20,7 @@ export function openModelCalls(needs: ModelCallNeeds): LlmNeeds {
     resolveSessionProvider,
     resolveRoleById,
     tokenTracker,
+    modelTiers,
   } = needs;
   const credentials = { appConfig: settings.appConfig, modelRegistry: settings.modelRegistry };
   return {
@@ -29,6 +31,7 @@ export function openModelCalls(needs: ModelCallNeeds): LlmNeeds {
     resolveSessionProvider,
     resolveRoleById,
     ...(tokenTracker && { tokenTracker }),
+    tierModel: (tier) => modelTiers.tierModel(tier),
     applyModelOverride: (brain, model) => applyModelOverride(credentials, brain, model),
   };
 }

@@ -10,9 +10,12 @@ import { agentHomeFiles, readAgentEnv } from '../../core/models/agentHome/envFil
 import { isAgentModelOutdated } from '../../core/models/agentHome/recovery.ts';
 import { adviseBy } from '../../core/models/calls/replyErrors.ts';
 import { hostOfKey } from '../../core/models/catalog/addresses.ts';
+import { isCustomLlmId } from '../../core/models/catalog/providers.ts';
 import { registerModelGatewayAuthHandlers } from '../../core/models/gatewaySignIn/commands.ts';
 import { applyGatewayCredential } from '../../core/models/gatewaySignIn/credential.ts';
+import { WithdrawnModel } from '../../core/models/mainModel/withdrawn.ts';
 import type { YelvoApiBridge } from '../../core/models/runtimeBridge/bridge.ts';
+import { registerBrandChannelHandlers } from '../../core/models/settings/brandChannel.ts';
 import {
   claudeHomeOfUser,
   withdrawClaudeCodeKeys,
@@ -37,7 +40,7 @@ export interface ModelSettingsNeeds extends RuntimeNeeds {
 }
 
 export function openModelSettings(needs: ModelSettingsNeeds) {
-  const { account, agentHome, desktop, engineRegistry, handlers, scope, settings, yelvoApiBridge } = needs;
+  const { account, agentHome, desktop, engineRegistry, handlers, offline, scope, settings, yelvoApiBridge } = needs;
   const { host, log } = desktop;
   const { appConfig, gatewaySignIn, modelRegistry, userSettings } = settings;
   const oneAtATime = modelChangeQueue();
@@ -48,6 +51,11 @@ export function openModelSettings(needs: ModelSettingsNeeds) {
       writeInboundConfigYaml({ ...userSettings, appConfig, agentHome, engineRegistry, log }),
     log,
   });
+  settings.company.onChange(() => {
+    applyModelRuntimeChange('company-policy').catch((error) =>
+      log.warn('models', '企业策略变化后切换模型失败', { error: messageOf(error) }),
+    );
+  });
   const requireLocalIdentity = localIdentity();
   const models = {
     ...userSettings,
@@ -56,20 +64,23 @@ export function openModelSettings(needs: ModelSettingsNeeds) {
     engineRegistry,
     agentHome,
     applyModelRuntimeChange,
+    runtimeBridge: yelvoApiBridge,
+    gatewaySignIn,
+    isOfflineEdition: () => offline !== undefined,
     log,
   };
   registerModelHandlers(handlers, {
     ...models,
-    runtimeBridge: yelvoApiBridge,
-    gatewaySignIn,
-    isOfflineEdition: () => false,
     requireLocalIdentity,
     oneAtATime,
   });
 
+  const isSignedIn = () => account.serviceAuth.getAuthState().loggedIn;
+  registerBrandChannelHandlers(handlers, { ...models, isSignedIn, oneAtATime });
+
   adviseBy(() => ({
     ...modelReplyErrorContext(models),
-    loggedIn: account.serviceAuth.getAuthState().loggedIn,
+    loggedIn: isSignedIn(),
   }));
 
   oneAtATime(async () => {
@@ -77,9 +88,16 @@ export function openModelSettings(needs: ModelSettingsNeeds) {
     if (isAgentModelOutdated(appConfig, agentHome())) await alignRuntime(models);
   }).catch((error) => log.warn('models', '启动时未能让智能体换到所选模型', { error: messageOf(error) }));
 
+  const { fetchUsableModelIds } = account.serviceAuth;
+  const withdrawnModel = new WithdrawnModel({ ...models, scope, fetchUsableModelIds, oneAtATime });
+  withdrawnModel.register(handlers);
+  withdrawnModel
+    .replaceIfWithdrawn()
+    .catch((error) => log.warn('models', '已下线的模型未能自动替换', { error: messageOf(error) }));
+
   gatewaySignIn.attachRuntime((provider, token, isWanted) =>
     oneAtATime(async () => {
-      if (isWanted()) await applyGatewayCredential({ ...models, gatewaySignIn }, provider, token);
+      if (isWanted()) await applyGatewayCredential(models, provider, token);
     }),
   );
   registerModelGatewayAuthHandlers(handlers, gatewaySignIn);
@@ -104,7 +122,8 @@ export function openModelSettings(needs: ModelSettingsNeeds) {
   const withdrawKeys = () => inClaudeCode((home) => withdrawClaudeCodeKeys(home, readAgentEnv(agentHome()), log));
   const returnKeys = () => {
     for (const [provider, apiKey] of readModelSettings(appConfig).keys) {
-      if (gatewaySignIn.enteredKeys.isToken(apiKey)) continue;
+      // What is the default among the user's own channels stands there as "custom".
+      if (gatewaySignIn.enteredKeys.isToken(apiKey) || isCustomLlmId(provider)) continue;
       const { baseUrl } = resolveProviderCredential(models, provider);
       inClaudeCode((home) => writeClaudeCodeSettings(home, { provider, apiKey, baseUrl }, log));
     }

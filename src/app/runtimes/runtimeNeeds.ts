@@ -6,6 +6,7 @@ import type { AuthState } from '../../core/accounts/accountContext.ts';
 import type { AccountScope } from '../../core/accounts/accountScope.ts';
 import type { AccountServices } from '../../core/accounts/logout.ts';
 import type { ServiceAuth } from '../../core/accounts/service/serviceAuth.ts';
+import type { OfflineNetwork } from '../../core/engines/agentVariables.ts';
 import type { Desktop } from '../desktop.ts';
 import type { MainWindow } from '../mainWindow/mainWindow.ts';
 import type { Settings } from '../steps/openSettings.ts';
@@ -14,6 +15,10 @@ export interface RuntimeNeeds {
   readonly desktop: Desktop;
   /** For which part of the world this build was made, if it says so. */
   readonly region?: BuildRegion | undefined;
+  /** By which a packaged build knows the vendor's company policies. */
+  readonly policyKey?: string | undefined;
+  /** In the offline edition: what agents are told of it. */
+  readonly offline?: (() => OfflineNetwork) | undefined;
   readonly mainWindow: Pick<MainWindow, 'current' | 'navigate'>;
   readonly scope: AccountScope;
   readonly settings: Settings;

@@ -3,22 +3,27 @@
 import { messageOf } from '../../base/errors/messageOf.ts';
 import { record } from '../../base/loose.ts';
 import { onAppWillQuit } from '../../base/quitCleanups.ts';
+import type { ChosenMode } from '../../core/approvals/chosenMode.ts';
 import type { AgentReport } from '../../core/engines/agentReport.ts';
+import type { AgentVariables } from '../../core/engines/agentVariables.ts';
 import { resolveAgentLaunch } from '../../core/engines/launch/forms.ts';
 import { agentVendorDir } from '../../core/engines/launch/installed.ts';
+import type { QuorvaneAgentEngine } from '../../core/engines/own/ownEngine.ts';
 import { recordAgentFeaturesFromHealth } from '../../core/engines/worker/features.ts';
 import { withdrawAccountKey } from '../../core/models/agentHome/accountKey.ts';
-import { readAutomationChoiceFiles } from '../../core/runtime/automationChoice.ts';
 import { YelvoApiProc } from '../../core/runtime/service.ts';
 import type { RuntimeNeeds } from './runtimeNeeds.ts';
 
 export interface RuntimeServiceNeeds extends RuntimeNeeds {
   readonly agentHome: () => string;
   readonly agentReport: AgentReport;
+  readonly agentVariables: AgentVariables;
+  readonly approvals: { readonly chosenMode: Pick<ChosenMode, 'mode'> };
+  readonly ownEngine: Pick<QuorvaneAgentEngine, 'useService'>;
 }
 
 export function startRuntimeService(needs: RuntimeServiceNeeds): YelvoApiProc {
-  const { account, agentHome, agentReport, desktop, scope } = needs;
+  const { account, agentHome, agentReport, agentVariables, approvals, desktop, ownEngine, scope } = needs;
   const { installation, log } = desktop;
   const service = new YelvoApiProc({
     vendorDir: agentVendorDir(installation),
@@ -28,12 +33,14 @@ export function startRuntimeService(needs: RuntimeServiceNeeds): YelvoApiProc {
     log,
     findLaunch: (options) => resolveAgentLaunch('server', options),
     agentHome,
-    readAutomationChoices: () => readAutomationChoiceFiles(scope.privateRoot()),
+    environment: () => ({ ...agentVariables.agentEnvDefaults(), ...agentVariables.sessionDynamicEnv() }),
+    readAutomationChoices: () => ({ mode: { value: approvals.chosenMode.mode(), at: 0 } }),
     onHealth: (answer) => {
       recordAgentFeaturesFromHealth(answer);
       agentReport.noteAgentSandboxFromHealth(record(answer));
     },
   });
+  ownEngine.useService(service);
   const withdrawKey = () => {
     try {
       withdrawAccountKey(agentHome());

@@ -1,6 +1,7 @@
 // The application's configuration: as it was shipped, with the settings of the account in use laid over it. The language
 // of the interface follows from them.
 
+import { getBrand } from '../../base/brand/current.ts';
 import { record } from '../../base/loose.ts';
 import { type Installation, runtimeResourcesPath, shellResource } from '../../base/places/resources.ts';
 import { initMainLocale, readSystemLocaleSignals } from '../../base/texts/mainLocale.ts';
@@ -9,8 +10,10 @@ import { AccountResets } from '../../core/accounts/accountReset.ts';
 import type { AccountScope } from '../../core/accounts/accountScope.ts';
 import type { AppConfig } from '../../core/accounts/appConfig.ts';
 import { settleCloudAddresses } from '../../core/accounts/cloudAddresses.ts';
-import { type CompanyRules, noCompany, steady } from '../../core/accounts/companyRules.ts';
+import { type CompanyRules, steady } from '../../core/accounts/companyRules.ts';
 import type { SealedFields } from '../../core/accounts/sealedFields.ts';
+import { companyRulesOf } from '../../core/governance/decisions.ts';
+import type { Governance } from '../../core/governance/governance.ts';
 import { ModelRegistry } from '../../core/models/catalog/registry.ts';
 import {
   hydrateGatewayOAuthCredentials,
@@ -21,25 +24,39 @@ import { SettingsStore } from '../../core/settings/settingsStore.ts';
 import { loadShippedConfig } from '../../core/settings/shippedConfig.ts';
 import { openUserSettings, type UserSettings } from '../../core/settings/userSettings.ts';
 import type { Desktop } from '../desktop.ts';
+import { openGovernance } from './openGovernance.ts';
 
 export interface Settings {
   readonly appConfig: AppConfig;
   readonly accountResets: AccountResets;
   /** What the company decides about all that follows. */
   readonly company: CompanyRules;
+  /** The same in full, for whoever looks after the policy itself. */
+  readonly governance: Governance;
   readonly settingsStore: SettingsStore;
   readonly userSettings: UserSettings;
   readonly modelRegistry: ModelRegistry;
   readonly gatewaySignIn: GatewayOAuthManager;
 }
 
-export function openSettings(desktop: Desktop, scope: AccountScope, sealedFields: SealedFields): Settings {
+const USUAL_EDITION = 'default';
+
+/** `preset` is what the build is made for. */
+export function openSettings(
+  desktop: Desktop,
+  scope: AccountScope,
+  sealedFields: SealedFields,
+  preset: string | null = null,
+): Settings {
   const { installation, host, log } = desktop;
   settleCloudAddresses({ isPackaged: installation.isPackagedApp, env: process.env });
-  const appConfig = loadShippedConfig(shellResource(installation, 'config'));
+  const configDir = shellResource(installation, 'config');
+  const shipped = loadShippedConfig({ configDir, edition: preset ?? USUAL_EDITION, distName: getBrand()?.id });
+  const appConfig = shipped.config;
   relocateRuntimeConfig(appConfig, installation);
+  const governance = openGovernance(desktop, shipped);
   const accountResets = new AccountResets(scope);
-  const company = steady(noCompany, log);
+  const company = steady(companyRulesOf(governance), log);
   const settingsStore = new SettingsStore({ scope, company });
   const gatewaySignIn = new GatewayOAuthManager({
     scope,
@@ -56,6 +73,7 @@ export function openSettings(desktop: Desktop, scope: AccountScope, sealedFields
     accountResets,
     sealedFields,
     company,
+    governance,
     models: {
       registry: () => modelRegistry,
       stripOAuthManagedCredentials: (payload) =>
@@ -74,7 +92,7 @@ export function openSettings(desktop: Desktop, scope: AccountScope, sealedFields
   const modelRegistry = new ModelRegistry(appConfig);
   const preferredLanguages = () => host.system.languages();
   initMainLocale(appConfig.locale, readSystemLocaleSignals({ preferredLanguages }));
-  return { appConfig, accountResets, company, settingsStore, userSettings, modelRegistry, gatewaySignIn };
+  return { appConfig, accountResets, company, governance, settingsStore, userSettings, modelRegistry, gatewaySignIn };
 }
 
 /** Paths to the agent runtime follow it to where it lies now: beside the application or downloaded. */

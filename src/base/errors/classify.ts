@@ -26,6 +26,7 @@ export type ErrorKind =
   | 'token_expired'
   | 'login_required'
   | 'network'
+  | 'offline_edition'
   | 'other';
 
 export interface ErrorClassification {
@@ -105,6 +106,7 @@ export const ERROR_TEXT_RULES: readonly ErrorRule[] = [
     re: /AUTH_TOKEN_INVALID|\bTOKEN_EXPIRED\b|\byour (?:sign-in|login) has expired|(?:^|[\s\]：，。])登录(?:状态)?已?(?:过期|失效)/i,
     kind: 'token_expired',
   },
+  { re: /offline edition: outbound request/, kind: 'offline_edition' },
   { re: authText, kind: 'auth', status: [401] },
   { re: /rate[\s_-]?limit|too many requests|请求(?:过于|太)频繁|请求太快/i, kind: 'rate_limited', status: [429] },
   {

@@ -21,6 +21,7 @@ const hints: Partial<Readonly<Record<ErrorKind, string>>> = {
   auth: i18nKey('API Key 无效或已失效。请检查并更新 Key 后重试。'),
   login_required: i18nKey('尚未登录，请先登录后使用。'),
   token_expired: i18nKey('登录已过期，请重新登录后继续。'),
+  offline_edition: i18nKey('离线版只能连接公司网络内的地址。请换用公司部署的模型，或请管理员登记这个地址。'),
 };
 
 /** These only replace technical texts: a sentence written for people knows more. */

@@ -30,6 +30,8 @@ export const AGENT_CHANNELS = {
   SKILL_READ_CONTENT: 'skill:read-content',
   SKILL_ROUTING_STATUS: 'skill:routing-status',
   ZEDEVED_RUN: 'zedeved:run',
+  ZEDEVED_GET: 'zedeved:get',
+  ZEDEVED_CANCEL: 'zedeved:cancel',
   CLAUDE_CODE_STATUS: 'claude-code:status',
 
   // pushed to pages

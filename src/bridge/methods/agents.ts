@@ -13,9 +13,11 @@ export const agentMethods = {
   intentRoute: planned.ask('INTENT_ROUTE', copied),
   intentRouteSmart: planned.ask('INTENT_ROUTE_SMART', copied),
   intentRouteOverride: planned.ask('INTENT_ROUTE_OVERRIDE', fields('decisionId', 'changedTo')),
-  zedevedRun: paid(planned.ask('ZEDEVED_RUN', copied)),
+  zedevedRun: paid(ask('ZEDEVED_RUN', copied)),
+  zedevedGet: ask('ZEDEVED_GET'),
+  zedevedCancel: ask('ZEDEVED_CANCEL'),
   claudeCodeStatus: planned.ask('CLAUDE_CODE_STATUS'),
-  onZedevedProgress: planned.hear('ZEDEVED_PROGRESS'),
+  onZedevedProgress: hear('ZEDEVED_PROGRESS'),
   onPmSummaryPosted: planned.hear('PM_SUMMARY_POSTED'),
 } satisfies MethodGroup;
 

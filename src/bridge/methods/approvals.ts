@@ -25,16 +25,16 @@ export const approvals = {
 } satisfies MethodGroup;
 
 export const governance = {
-  execPolicyGet: planned.ask('EXEC_POLICY_GET'),
-  execPolicySet: planned.ask('EXEC_POLICY_SET', copied),
-  execPolicyAppendPrefix: planned.ask('EXEC_POLICY_APPEND_PREFIX', copied),
-  execPolicyProjectGet: planned.ask('EXEC_POLICY_PROJECT_GET', fields('workingDirectory')),
-  execPolicyProjectTrust: planned.ask('EXEC_POLICY_PROJECT_TRUST', fields('path', 'contentHash')),
-  policySyncStatus: planned.ask('POLICY_SYNC_STATUS'),
-  agentToolOutputCapGet: planned.ask('AGENT_TOOL_OUTPUT_CAP_GET'),
-  agentToolOutputCapSet: planned.ask('AGENT_TOOL_OUTPUT_CAP_SET', fields('chars')),
-  auditList: planned.ask('AUDIT_LIST', copied),
-  auditExport: planned.ask('AUDIT_EXPORT'),
+  execPolicyGet: ask('EXEC_POLICY_GET'),
+  execPolicySet: ask('EXEC_POLICY_SET', copied),
+  execPolicyAppendPrefix: ask('EXEC_POLICY_APPEND_PREFIX', copied),
+  execPolicyProjectGet: ask('EXEC_POLICY_PROJECT_GET', fields('workingDirectory')),
+  execPolicyProjectTrust: ask('EXEC_POLICY_PROJECT_TRUST', fields('path', 'contentHash')),
+  policySyncStatus: ask('POLICY_SYNC_STATUS'),
+  agentToolOutputCapGet: ask('AGENT_TOOL_OUTPUT_CAP_GET'),
+  agentToolOutputCapSet: ask('AGENT_TOOL_OUTPUT_CAP_SET', fields('chars')),
+  auditList: ask('AUDIT_LIST', copied),
+  auditExport: ask('AUDIT_EXPORT'),
 } satisfies MethodGroup;
 
 export const hooks = {

@@ -1,6 +1,7 @@
 // Conversations: the list and its messages, the running turn, translation and output files.
 
 import { plainClone } from '../page/plainClone.ts';
+import type { TranslationItem } from '../requests/translations.ts';
 import { ask, copied, fieldAndMore, fields, hear, type MethodGroup, paid, planned, unchanged } from './row.ts';
 
 export const conversation = {
@@ -70,9 +71,15 @@ export const projectInstructions = {
 } satisfies MethodGroup;
 
 export const contentTranslate = {
-  state: planned.ask('CONTENT_TRANSLATE_STATE', fields('conversationId', 'locale', 'items')),
-  setConsent: planned.ask('CONTENT_TRANSLATE_CONSENT', fields('conversationId', 'locale', 'consent')),
-  run: planned.ask('CONTENT_TRANSLATE_RUN', (conversationId, locale, items, manual = false) =>
-    plainClone({ conversationId, locale, items, manual }),
+  state: ask('CONTENT_TRANSLATE_STATE', fields('conversationId', 'locale', 'items')),
+  setConsent: ask('CONTENT_TRANSLATE_CONSENT', fields('conversationId', 'locale', 'consent')),
+  run: ask(
+    'CONTENT_TRANSLATE_RUN',
+    (conversationId: string, locale: string, items: readonly TranslationItem[], manual?: boolean) => ({
+      conversationId,
+      locale,
+      items: plainClone(items) as readonly TranslationItem[],
+      manual: manual ?? false,
+    }),
   ),
 } satisfies MethodGroup;

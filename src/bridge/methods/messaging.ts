@@ -1,6 +1,6 @@
 // Messaging platforms and the connections behind them: accounts, who answers whom, the brand's own channel.
 
-import { copied, emptyRecord, fields, hear, type MethodGroup, planned, unchanged } from './row.ts';
+import { ask, copied, emptyRecord, fields, hear, type MethodGroup, planned, unchanged } from './row.ts';
 
 export const imMethods = {
   imCompanyRouteGet: planned.ask('IM_COMPANY_ROUTE_GET'),
@@ -26,11 +26,11 @@ export const wecomTodo = {
 } satisfies MethodGroup;
 
 export const brandChannel = {
-  status: planned.ask('BRAND_CHANNEL_STATUS'),
-  connect: planned.ask('BRAND_CHANNEL_CONNECT', fields('refreshKey')),
-  test: planned.ask('BRAND_CHANNEL_TEST'),
-  models: planned.ask('BRAND_CHANNEL_MODELS'),
-  setModel: planned.ask('BRAND_CHANNEL_SET_MODEL', fields('model')),
+  status: ask('BRAND_CHANNEL_STATUS'),
+  connect: ask('BRAND_CHANNEL_CONNECT', fields('refreshKey')),
+  test: ask('BRAND_CHANNEL_TEST'),
+  models: ask('BRAND_CHANNEL_MODELS'),
+  setModel: ask('BRAND_CHANNEL_SET_MODEL', fields('model')),
 } satisfies MethodGroup;
 
 export const yelvoApi = {
@@ -44,7 +44,7 @@ export const yelvoApi = {
   modelCredentialsSet: planned.ask('YELVO_API_MODEL_CREDENTIALS_SET', copied),
   modelCredentialsDelete: planned.ask('YELVO_API_MODEL_CREDENTIALS_DELETE', fields('provider')),
   modelActiveSet: planned.ask('YELVO_API_MODEL_ACTIVE_SET', copied),
-  moaSave: planned.ask('YELVO_API_MOA_SAVE', copied),
+  moaSave: ask('YELVO_API_MOA_SAVE', copied),
   mcpUpsert: planned.ask('YELVO_API_MCP_UPSERT', copied),
   mcpInstall: planned.ask('YELVO_API_MCP_INSTALL', copied),
   wechatMcpConfigure: planned.ask('YELVO_API_WECHAT_MCP_CONFIGURE', copied),

@@ -1,6 +1,6 @@
 // The process library: adopting, reviewing, publishing and measuring processes.
 
-import { copied, fields, type MethodGroup, planned, unchanged, unchangedOrEmpty } from './row.ts';
+import { ask, copied, fields, type MethodGroup, planned, unchanged, unchangedOrEmpty } from './row.ts';
 
 export const processLibrary = {
   list: planned.ask('PROCESS_LIBRARY_LIST'),
@@ -41,10 +41,10 @@ export const processGov = {
   metrics: planned.ask('PROCESS_METRICS', unchangedOrEmpty),
   metricsReportPreview: planned.ask('METRICS_REPORT_PREVIEW'),
   metricsReportSend: planned.ask('METRICS_REPORT_SEND'),
-  modelTiers: planned.ask('MODEL_TIERS_STATE'),
-  setModelTier: planned.ask('MODEL_TIERS_SET', unchanged),
-  benchmarkModel: planned.ask('MODEL_TIERS_BENCHMARK', unchanged),
-  setAutoRegression: planned.ask('MODEL_TIERS_AUTO_REGRESSION', unchanged),
+  modelTiers: ask('MODEL_TIERS_STATE'),
+  setModelTier: ask('MODEL_TIERS_SET', unchanged),
+  benchmarkModel: ask('MODEL_TIERS_BENCHMARK', unchanged),
+  setAutoRegression: ask('MODEL_TIERS_AUTO_REGRESSION', unchanged),
   contentReport: planned.ask('PROCESS_CONTENT_REPORT', unchangedOrEmpty),
   retire: planned.ask('PROCESS_RETIRE', unchanged),
   aiDraft: planned.ask('PROCESS_AI_DRAFT', unchanged),

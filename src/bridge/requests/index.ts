@@ -9,12 +9,18 @@ import type { AppPushes, AppRequests } from './app.ts';
 import type { ApprovalPushes, ApprovalRequests } from './approvals.ts';
 import type { BillingRequests } from './billing.ts';
 import type { CommandPaletteRequests } from './commandPalette.ts';
+import type { CommandRuleRequests } from './commandRules.ts';
 import type { ConversationPushes, ConversationRequests } from './conversations.ts';
+import type { CouncilPushes, CouncilRequests } from './council.ts';
+import type { GovernanceRequests } from './governance.ts';
 import type { KeymapRequests } from './keymap.ts';
 import type { ModelPushes, ModelRequests } from './models.ts';
+import type { ModelTierRequests } from './modelTiers.ts';
 import type { OnboardingRequests } from './onboarding.ts';
+import type { PromptStudioPushes, PromptStudioRequests } from './promptStudio.ts';
 import type { PromptRequests } from './prompts.ts';
 import type { SettingsPushes, SettingsRequests } from './settings.ts';
+import type { TranslationRequests } from './translations.ts';
 import type { UsagePushes, UsageRequests } from './usage.ts';
 import type { WorkFolderPushes, WorkFolderRequests } from './workFolders.ts';
 
@@ -28,12 +34,18 @@ export interface Requests
     ApprovalRequests,
     BillingRequests,
     CommandPaletteRequests,
+    CommandRuleRequests,
     ConversationRequests,
+    CouncilRequests,
+    GovernanceRequests,
     KeymapRequests,
     ModelRequests,
+    ModelTierRequests,
     OnboardingRequests,
     PromptRequests,
+    PromptStudioRequests,
     SettingsRequests,
+    TranslationRequests,
     UsageRequests,
     WorkFolderRequests {}
 
@@ -45,7 +57,9 @@ export interface Pushes
     AppPushes,
     ApprovalPushes,
     ConversationPushes,
+    CouncilPushes,
     ModelPushes,
+    PromptStudioPushes,
     SettingsPushes,
     UsagePushes,
     WorkFolderPushes {}

@@ -1,5 +1,7 @@
 // Models: providers, their keys, the default, and signing in to a company's gateway.
 
+import type { ModelCatalog } from './modelCatalog.ts';
+
 export interface ModelRequests {
   MODELS_LIST: { gets: ProviderStatuses };
   MODELS_GET_PROVIDER_CONFIG: { gets: ProviderConfig };
@@ -24,6 +26,72 @@ export interface ModelRequests {
   MODELS_TEST_PROVIDER: { asks: ProviderSettings; gets: TestResult };
   /** The ids of the models that the endpoint offers. Fields as above. */
   MODELS_FETCH_REMOTE: { asks: Omit<ProviderSettings, 'model'>; gets: readonly string[] };
+  /** Null unless a withdrawn model was replaced and nobody has seen that yet. */
+  MODEL_LAST_AUTO_SWITCH: { gets: ModelAutoSwitch | null };
+  MODEL_ACK_AUTO_SWITCH: { gets: { readonly ok: true } };
+  /** One of the user's own channels. Absent fields of one that exists stay as they are. */
+  CUSTOM_LLM_SAVE: {
+    asks: {
+      /** "custom:" and 8 hexadecimal digits; the page makes one for a new channel. */
+      readonly id: string;
+      readonly name?: string;
+      readonly baseUrl?: string;
+      readonly model?: string;
+      readonly apiKey?: string;
+      readonly setDefault?: boolean;
+    };
+    gets: { readonly ok: true; readonly id: string };
+  };
+  /** `defaultProvider`: what took the place of the default channel. */
+  CUSTOM_LLM_REMOVE: {
+    asks: { readonly id: string };
+    gets: { readonly ok: true; readonly defaultProvider?: string };
+  };
+  /** `key` names a conversation or an engine session. */
+  MOA_SESSION_PREF_GET: { asks: { readonly key: string }; gets: MoaSessionView };
+  /** With neither `on` nor `off`, the choice is forgotten. */
+  MOA_SESSION_PREF_SET: {
+    asks: {
+      readonly key: string;
+      readonly on?: boolean;
+      readonly off?: boolean;
+      readonly preset?: string;
+      /** False: no combination is made where there is none. */
+      readonly provision?: boolean;
+    };
+    gets: MoaSessionView;
+  };
+  /** The combinations of models that people have. */
+  MOA_STATE: { gets: MoaState };
+  /** A combination of this name is replaced. */
+  YELVO_API_MOA_SAVE: {
+    asks: {
+      readonly name: string;
+      readonly label?: string;
+      /** They advise the model of the chat, which writes the reply. */
+      readonly referenceModels: readonly ModelOfProvider[];
+    };
+    gets: MoaState;
+  };
+  MOA_REMOVE: { asks: { readonly name: string }; gets: MoaState };
+  /** The one that a chat uses when it names none. */
+  MOA_SET_DEFAULT: { asks: { readonly name: string }; gets: MoaState };
+  /** The vendor's list of recommended models; null when there is none. */
+  MODEL_CATALOG_GET: { gets: ModelCatalog | null };
+  /** The model that writes code. */
+  CODING_MODEL_GET: { gets: CodingModelState };
+  /** Blank fields: coding follows the default model. */
+  CODING_MODEL_SET: { asks: ModelOfProvider; gets: CodingModelState };
+  /** The one channel of a white-label edition. */
+  BRAND_CHANNEL_STATUS: { gets: BrandChannelStatus };
+  /** With `refreshKey`, the account makes a new key first. */
+  BRAND_CHANNEL_CONNECT: { asks: { readonly refreshKey?: boolean }; gets: BrandChannelStatus };
+  BRAND_CHANNEL_TEST: { gets: BrandChannelTest };
+  BRAND_CHANNEL_MODELS: { gets: BrandChannelModels };
+  BRAND_CHANNEL_SET_MODEL: {
+    asks: { readonly model: string };
+    gets: { readonly ok: boolean; readonly status: BrandChannelStatus };
+  };
   /** For people: what the agent's settings have lost since the last start; mostly empty. */
   MODELS_REPAIR_NOTICE: { gets: string };
   /** Names the provider, the media service's variable or the agent's slot. */
@@ -56,6 +124,102 @@ export interface ModelPushes {
 interface Changed {
   readonly reason: string;
   readonly ts: number;
+}
+
+/** The models by their names for people. */
+export interface ModelAutoSwitch {
+  readonly from: string;
+  readonly to: string;
+}
+
+/** By the id of a provider or of one of the user's own channels. */
+export interface ModelOfProvider {
+  readonly provider: string;
+  readonly model: string;
+}
+
+export interface MoaState {
+  readonly ok: true;
+  /** The agent's service answers: without it, nothing is known of combinations. */
+  readonly isReady: boolean;
+  readonly presets: readonly MoaPreset[];
+  /** The default one; empty when there is none. */
+  readonly activeName: string;
+}
+
+export interface MoaPreset {
+  readonly name: string;
+  readonly label: string;
+  readonly builtin: boolean;
+  readonly referenceModels: readonly ModelOfProvider[];
+}
+
+/** How one conversation stands to combinations. */
+export interface MoaSessionView {
+  readonly on: boolean;
+  /** The combination that it uses, or would use. */
+  readonly preset?: string;
+  readonly presets: readonly { readonly name: string; readonly label: string }[];
+  /** Why it wasn't switched on. */
+  readonly problem?: 'runtime_not_ready' | 'not_enough_models' | 'save_failed' | 'needs_recharge';
+  /** It was made just now. */
+  readonly provisioned?: { readonly name: string; readonly label: string };
+}
+
+export interface CodingModelState {
+  /** Absent: coding follows the default model. */
+  readonly setting?: ModelOfProvider;
+  readonly providers: readonly CodingProvider[];
+}
+
+export interface CodingProvider {
+  readonly provider: string;
+  readonly name: string;
+  /** It can be used on this computer. */
+  readonly configured: boolean;
+  readonly models: readonly { readonly id: string; readonly name?: string }[];
+}
+
+export interface BrandChannelStatus {
+  /** False in the usual edition: nothing else here says anything then. */
+  readonly branded: boolean;
+  readonly channelId: string;
+  readonly displayName: string;
+  readonly configured: boolean;
+  readonly connected: boolean;
+  /** Chats can go through it. */
+  readonly ready: boolean;
+  readonly reason: 'ok' | 'not_configured' | 'not_logged_in' | 'pending' | 'not_connected';
+  /** Only with "pending", for people. */
+  readonly detail?: string;
+  readonly baseUrl: string;
+  readonly model: string;
+  readonly models: readonly BrandChannelModel[];
+  /** Milliseconds since 1970. */
+  readonly connectedAt?: number;
+}
+
+export interface BrandChannelModel {
+  readonly name: string;
+  readonly chat: boolean;
+  /** Yuan for a million tokens, or for a request. */
+  readonly inputCnyPer1M: string | null;
+  readonly outputCnyPer1M: string | null;
+  readonly cachedInputCnyPer1M: string | null;
+  readonly perRequestCny: string | null;
+}
+
+export interface BrandChannelModels {
+  readonly ok: boolean;
+  /** After a failure, as they were before. */
+  readonly models: readonly BrandChannelModel[];
+  readonly error?: string;
+}
+
+export interface BrandChannelTest {
+  readonly ok: boolean;
+  readonly latencyMs?: number;
+  readonly error?: string;
 }
 
 /** What people enter for a provider. */

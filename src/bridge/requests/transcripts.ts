@@ -104,6 +104,8 @@ export interface UtteranceMeta {
   /** Makes the utterance a timeline entry. */
   readonly timeline?: { readonly kind: string; readonly data?: TimelineData };
   readonly excludeFromContext?: boolean;
+  /** The file with the whole output, of which `content` is a part. */
+  readonly fullOutputPath?: string;
   /** The reply as it came, in place of `content` for whoever shows it. */
   readonly segments?: readonly Segment[];
   /** The whole reply, when paragraphs of it were taken out because they repeat the system's own rules. */

@@ -1,5 +1,7 @@
 // How much an AI employee may do unasked, and how people answer when it asks.
 
+import { i18nKey } from '../../base/texts/translate.ts';
+
 /** The modes that a person picks for a conversation, strictest first. */
 export const ALL_CONVERSATION_MODES = ['ask', 'plan', 'craft', 'expert'] as const;
 export type ConversationMode = (typeof ALL_CONVERSATION_MODES)[number];
@@ -27,3 +29,15 @@ export type ApprovalDecision = (typeof APPROVAL_DECISIONS)[number];
 /** How far a call reaches: it only reads, writes on this machine, acts on the outside world, or destroys. */
 export const CONSEQUENCE_CLASSES = ['read', 'local_write', 'external', 'destructive'] as const;
 export type ConsequenceClass = (typeof CONSEQUENCE_CLASSES)[number];
+
+/** What a rule makes of a command, from the laxest on. */
+export const COMMAND_DECISIONS = ['allow', 'prompt', 'forbidden'] as const;
+export type CommandDecision = (typeof COMMAND_DECISIONS)[number];
+
+/** What became of an action in the audit trail: source texts. */
+export const AUDIT_RESULT_NAMES = {
+  allow: i18nKey('允许'),
+  deny: i18nKey('拒绝'),
+  ok: i18nKey('成功'),
+  fail: i18nKey('失败'),
+} as const;

@@ -19,6 +19,8 @@ export interface Place {
 
 export const NEW_CHAT = '/conversations';
 export const APPROVALS_PLACE = '/approvals';
+export const PROMPTS_PLACE = '/prompts';
+export const COUNCIL_PLACE = '/council';
 export const USAGE_PLACE = '/data-board';
 export const SETTINGS_PLACE = '/settings';
 
@@ -33,6 +35,17 @@ export const places = [
     name: i18nKey('审批'),
     furtherNames: ['审批中心'],
     spoken: ['待办', '待审批', 'approvals', 'الموافقات'],
+  },
+  {
+    address: PROMPTS_PLACE,
+    name: i18nKey('提示词打磨'),
+    spoken: ['提示词模板', '打磨提示词', 'prompts', 'prompt templates', 'الموجّهات'],
+  },
+  {
+    address: COUNCIL_PLACE,
+    name: i18nKey('专家议会'),
+    furtherNames: ['议会'],
+    spoken: ['几个模型一起讨论', '模型讨论', 'expert council', 'مجلس الخبراء'],
   },
   {
     address: USAGE_PLACE,
@@ -58,11 +71,29 @@ export const places = [
     spoken: ['大模型', 'models', 'النماذج'],
   },
   {
+    address: '/settings?section=model-tiers',
+    within: SETTINGS_PLACE,
+    name: i18nKey('模型档位'),
+    spoken: ['模型体检', 'model tiers', 'فئات النماذج'],
+  },
+  {
     address: '/settings?section=notify',
     within: SETTINGS_PLACE,
     name: i18nKey('通知与推送'),
     furtherNames: ['通知'],
     spoken: ['消息通知', 'notifications', 'الإشعارات'],
+  },
+  {
+    address: '/settings?section=rules',
+    within: SETTINGS_PLACE,
+    name: i18nKey('命令规则'),
+    spoken: ['命令策略', 'command rules', 'قواعد الأوامر'],
+  },
+  {
+    address: '/settings?section=audit',
+    within: SETTINGS_PLACE,
+    name: i18nKey('操作记录'),
+    spoken: ['审计', '企业策略', 'audit trail', 'company policy', 'سجل العمليات'],
   },
   {
     address: '/settings?section=general',

@@ -39,11 +39,23 @@ export type CompanyMatter =
   /** How people sign in to this provider's gateway: a record with the fields that the company decides. */
   | `modelGateways.${string}`;
 
+/** A value of the configuration in whose place the company's stands now. */
+export interface PutBack {
+  readonly path: readonly string[];
+  /** Absent where there was none. */
+  readonly before?: unknown;
+  readonly after?: unknown;
+  /** For people, when somebody had chosen otherwise. */
+  readonly message?: string;
+}
+
 export interface CompanyRules {
   /** Never fails. */
   decisionOn(name: SettingName | CompanyMatter): CompanyDecision;
-  /** Puts back what the company decides within the configuration itself; one sentence for each setting put back. */
-  enforce(appConfig: AppConfig): readonly string[];
+  /** Puts in place what the company decides within the configuration itself. */
+  enforce(appConfig: AppConfig): readonly PutBack[];
+  /** The names of the settings that a change of the configuration may not touch, or not in this way. */
+  refusedChanges(before: AppConfig, after: AppConfig): readonly string[];
   /** Told when any decision may have changed. Gives the function that ends it. */
   onChange(listener: () => void): () => void;
 }
@@ -75,5 +87,6 @@ export function steady(rules: CompanyRules, log: Pick<Log, 'warn'>): CompanyRule
 export const noCompany: CompanyRules = {
   decisionOn: () => ({}),
   enforce: () => [],
+  refusedChanges: () => [],
   onChange: () => () => {},
 };

@@ -1,4 +1,5 @@
-// How many commands a second are judged: read in full, and held against what must be confirmed and against rules.
+// How many commands a second are judged: read in full, and held against what must be confirmed and against the rules of a
+// large company.
 
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -10,6 +11,9 @@ const rules: readonly ExecPolicyRule[] = [
   { id: 'test', pattern: ['npm', 'test'], decision: 'allow' },
   { id: 'push', pattern: ['git', 'push'], decision: 'prompt' },
   { id: 'left-pad', pattern: ['npm', 'install', 'left-pad'], decision: 'forbidden' },
+  ...Array.from({ length: 5000 }, (_, at): ExecPolicyRule => {
+    return { id: `rule-${at}`, pattern: [`program-${at}`, 'deploy'], decision: at % 2 ? 'allow' : 'forbidden' };
+  }),
 ];
 
 export function benchJudgements() {

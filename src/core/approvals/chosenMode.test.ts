@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { AccountScope } from '../accounts/accountScope.ts';
+import type { CompanyDecision } from '../accounts/companyRules.ts';
 import { ChosenMode } from './chosenMode.ts';
 import { ApprovalEngine } from './ruleEngine.ts';
 import { UnattendedPolicy } from './unattended.ts';
@@ -21,6 +22,29 @@ test('the rule engine follows the newer choice, each account its own', () => {
   assert.deepEqual([chosen.mode(), chosen.level()], ['craft', 'rule-based']);
   scope.setActiveAccountKey('another');
   assert.equal(engine.getAutomationLevel(), 'full-auto');
+});
+
+test('nobody goes beyond what the company allows, and choices are back when it allows more', () => {
+  let decision: CompanyDecision = { allowed: ['ask', 'craft'], usual: 'ask', policy: 'policy.json' };
+  let tell = () => {};
+  const onChange = (listener: () => void) => {
+    tell = listener;
+    return () => {};
+  };
+  const engine = new ApprovalEngine();
+  using chosen = new ChosenMode(newScope(), engine, { decisionOn: () => decision, onChange });
+  assert.deepEqual([chosen.mode(), engine.getAutomationLevel()], ['ask', 'strict']);
+  const refusal = { code: 'MODE_NOT_ALLOWED', message: /policy\.json/ };
+  assert.throws(() => chosen.setMode('expert'), refusal);
+  assert.throws(() => chosen.setLevel('full-auto'), refusal);
+  decision = {};
+  chosen.setMode('expert');
+  decision = { allowed: ['ask', 'craft'] };
+  tell();
+  assert.deepEqual([chosen.mode(), engine.getAutomationLevel()], ['craft', 'rule-based']);
+  decision = {};
+  tell();
+  assert.deepEqual([chosen.mode(), engine.getAutomationLevel()], ['expert', 'full-auto']);
 });
 
 test('a choice that nobody knows is not full automation', () => {

@@ -21,11 +21,33 @@ export interface AgentVariableSources {
   readonly region?: () => string;
   /** Of connectors: what the agent's configuration refers to. */
   readonly connectorTokens?: () => Variables;
+  /** How long a permission request waits for a person, where people or their company decide it. */
+  readonly approvalTimeoutSeconds?: () => number | undefined;
   /** Whether databases on this machine may be used. */
   readonly databaseSwitch?: () => Variables;
   /** Only in the offline edition. */
-  readonly offline?: () => Variables;
+  readonly offline?: () => OfflineNetwork;
 }
+
+export interface OfflineNetwork {
+  /** Besides private addresses. */
+  readonly hosts: readonly string[];
+  /** Gets a line for each request that was refused. */
+  readonly logFile: string;
+}
+
+const offlineEnv = (offline: AgentVariableSources['offline']): Variables =>
+  readDynamicEnv(
+    offline &&
+      (() => {
+        const { hosts, logFile } = offline();
+        return {
+          [ENVIRONMENT.offline]: '1',
+          [ENVIRONMENT.offlineAllowHosts]: hosts.join(','),
+          [ENVIRONMENT.offlineEgressLog]: logFile,
+        };
+      }),
+  );
 
 export class AgentVariables {
   readonly #sources: AgentVariableSources;
@@ -39,23 +61,24 @@ export class AgentVariables {
     const { offline, region } = this.#sources;
     const defaults = Object.entries(AGENT_ENV_DEFAULTS).map(([name, value]) => [name, userEnv[name] ?? value]);
     const regionVariable = region && (() => ({ [ENVIRONMENT.region]: region() }));
-    return { ...Object.fromEntries(defaults), ...readDynamicEnv(offline), ...readDynamicEnv(regionVariable) };
+    return { ...Object.fromEntries(defaults), ...offlineEnv(offline), ...readDynamicEnv(regionVariable) };
   }
 
   /** Until the bridge listens its variables are blank, so that a child inherits none from elsewhere. */
   agentBridgeEnv({ blankWhenUnset = true } = {}): Variables {
-    const { bridge, dataFolder, offline } = this.#sources;
+    const { approvalTimeoutSeconds, bridge, dataFolder, offline } = this.#sources;
     const { url = '', token = '' } = bridge?.() ?? {};
     const { DESKTOP_EXECUTION_MODE: wanted } = process.env;
     const executionMode = wanted === 'foreground' || wanted === 'background' ? wanted : 'auto';
     return {
       ...((blankWhenUnset || url !== '') && { [ENVIRONMENT.bridgeUrl]: url, [ENVIRONMENT.bridgeToken]: token }),
+      [ENVIRONMENT.approvalTimeout]: String(approvalTimeoutSeconds?.() ?? ''),
       [ENVIRONMENT.computerUseStrict]: '1',
       [ENVIRONMENT.dataFolder]: dataFolder,
       [ENVIRONMENT.desktopPid]: String(process.pid),
       DESKTOP_EXECUTION_MODE: executionMode,
       DESKTOP_INPUT_BACKEND: executionMode,
-      ...readDynamicEnv(offline),
+      ...offlineEnv(offline),
     };
   }
 

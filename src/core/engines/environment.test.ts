@@ -71,7 +71,7 @@ test('the bridge is blank until it listens; region and offline rules go over the
   const variables = variablesWith({
     bridge: () => bridge,
     region: () => 'cn',
-    offline: () => ({ QUORVANE_OFFLINE: '1' }),
+    offline: () => ({ hosts: [], logFile: 'refused.log' }),
   });
   assert.equal(variables.agentBridgeEnv().QUORVANE_BRIDGE_TOKEN, '');
   assert.equal('QUORVANE_BRIDGE_TOKEN' in variables.agentBridgeEnv({ blankWhenUnset: false }), false);

@@ -24,6 +24,8 @@ export interface StreamOptions {
   readonly baseUrl: string;
   readonly getBearerToken: () => string;
   readonly body?: unknown;
+  /** The body names its fields as the service does. */
+  readonly isConverted?: boolean;
   readonly extraHeaders?: unknown;
   readonly protocolVersion?: string;
   readonly totalTimeoutMs?: number;
@@ -63,7 +65,7 @@ export async function* streamSse(
       token: options.getBearerToken(),
       method: 'POST',
       path,
-      body: camelToSnake(options.body ?? {}),
+      body: options.isConverted ? options.body : camelToSnake(options.body ?? {}),
       headers: headersFor(options),
       signal,
     });

@@ -104,7 +104,7 @@ export function serviceEnvironment(
     [ENVIRONMENT.home]: agentHome,
     [ENVIRONMENT.serviceToken]: token,
     QUORVANE_YOLO_MODE: resolveWorkerYoloMode(process.env, readAutomationChoices),
-    QUORVANE_WARM_SPARE: wantWarmSpare() ? '1' : '0',
+    [ENVIRONMENT.warmSpare]: process.env[ENVIRONMENT.warmSpare] || (wantWarmSpare() ? '1' : '0'),
     ...(quorvaneAgentExec && { QUORVANE_AGENT_EXEC: quorvaneAgentExec }),
   });
   return embedHome ? buildPythonEnv(env, { pythonHome: embedHome }) : env;

@@ -1,12 +1,13 @@
 // The user's settings laid over what was shipped.
 
-import { isRecord, type Loose, record } from '../../base/loose.ts';
+import { type Loose, record } from '../../base/loose.ts';
 import type { AppConfig } from '../accounts/appConfig.ts';
+import { deepMergeTracked, type Origins } from '../governance/layers.ts';
 import { providerIdOf } from './sealedSettings.ts';
 
 /** A copy: records member by member, all else whole. */
-export const layOver = (shipped: AppConfig, chosen: Loose): AppConfig =>
-  merged(withoutReplaced(shipped, chosen), chosen);
+export const layOver = (shipped: AppConfig, chosen: Loose, origins: Origins = new Map()): AppConfig =>
+  deepMergeTracked(withoutReplaced(shipped, chosen), chosen, 'user', origins);
 
 /** A profile that names another provider takes nothing from the shipped one: its key would go to the shipped address. */
 function withoutReplaced(shipped: AppConfig, chosen: Loose): AppConfig {
@@ -19,15 +20,4 @@ function withoutReplaced(shipped: AppConfig, chosen: Loose): AppConfig {
   return brain
     ? { ...shipped, brain: { ...brain, profiles: Object.fromEntries(kept) as typeof brain.profiles } }
     : shipped;
-}
-
-const forbiddenNames: ReadonlySet<string> = new Set(['__proto__', 'constructor', 'prototype']);
-
-function merged(base: Loose, overrides: Loose): AppConfig {
-  const result: AppConfig = { ...base };
-  for (const [key, value] of Object.entries(overrides)) {
-    if (forbiddenNames.has(key) || value === undefined) continue;
-    result[key] = isRecord(value) ? merged(record(base[key]), value) : value;
-  }
-  return result;
 }

@@ -24,9 +24,8 @@ export function mergeUserOverridesIntoAppConfig(settings: OpenSettings): void {
   settings.isFileUnread = false;
   const path = scope.accountPath(USER_CONFIG_OVERRIDES_FILE);
   takeOverDeviceFile(settings, path);
-  if (!existsSync(path)) return;
   try {
-    mergeFile(settings, path);
+    if (existsSync(path)) mergeFile(settings, path);
   } catch (error) {
     log.warn('config', `加载用户配置覆盖失败: ${messageOf(error)}`);
   }
@@ -47,14 +46,15 @@ function takeOverDeviceFile({ log, scope }: OpenSettings, path: string): void {
 }
 
 function mergeFile(settings: OpenSettings, path: string): void {
-  const { appConfig, log, sealedFields } = settings;
+  const { appConfig, governance, log, sealedFields } = settings;
   const raw = readOverrides(settings, path);
   const unlisted = unlistedKeysOf(raw);
   settings.lastPreservedUnlistedKey = [...unlisted].sort().join(',');
+  governance?.setUnlistedUserKeys(unlisted);
   if (unlisted.length > 0) {
     log.warn('config', `本机配置覆盖里这些键不在白名单内（仍生效，建议改由企业策略管理）：${unlisted.join(', ')}`);
   }
-  const configuration = layOver(appConfig, raw);
+  const configuration = layOver(appConfig, raw, governance?.origins);
   addPublicAddresses(configuration);
   const unreadBefore = sealedFields.legacyKeychainFields().length;
   decryptSensitiveFieldsInRaw(configuration, sealedFields);

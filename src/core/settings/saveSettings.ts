@@ -8,9 +8,10 @@ import { record } from '../../base/loose.ts';
 import { t } from '../../base/texts/translate.ts';
 import { DEFAULT_PERSIST_KEYS } from '../accounts/accountReset.ts';
 import type { AppConfig } from '../accounts/appConfig.ts';
+import { getByPath } from '../governance/configPaths.ts';
 import { BRAIN_MANAGED_SUBKEYS, type SaveReport, saveOverridesFile } from '../models/settings/overridesFile.ts';
 import { changedPaths } from './changedPaths.ts';
-import { enforceConfigRequirements } from './enforceRequirements.ts';
+import { enforceConfigRequirements, withOwnChoices } from './enforceRequirements.ts';
 import { USER_CONFIG_OVERRIDES_FILE } from './mergeSettings.ts';
 import { dropPlatformAddress } from './publicAddresses.ts';
 import { encryptSensitiveFieldsInPayload } from './sealedSettings.ts';
@@ -65,12 +66,21 @@ function writeFile(settings: OpenSettings): readonly string[] {
   reportKeptKeys(settings, saveOverridesFile(path, payload, DEFAULT_PERSIST_KEYS, warn));
   const changed = changedPaths(settings.lastSaved, values);
   settings.lastSaved = values;
+  noteOrigins(settings, changed);
   return changed;
 }
 
+function noteOrigins({ appConfig, governance }: OpenSettings, changed: readonly string[]): void {
+  for (const path of changed) {
+    const isThere = getByPath(appConfig, path.split('.')) !== undefined;
+    if (isThere && governance?.origins.get(path) !== 'requirements') governance?.origins.set(path, 'user');
+  }
+}
+
 /** What of the configuration belongs into the file, its keys still in the clear. */
-export function savedForm({ appConfig, models }: Pick<OpenSettings, 'appConfig' | 'models'>): AppConfig {
-  const values = persistedSettings(appConfig);
+export function savedForm(settings: Pick<OpenSettings, 'appConfig' | 'models' | 'ownChoices'>): AppConfig {
+  const { models } = settings;
+  const values = persistedSettings(withOwnChoices(settings));
   models?.stripOAuthManagedCredentials?.(values);
   dropPlatformAddress(values);
   return values;
@@ -89,8 +99,9 @@ const isEmpty = (value: unknown): boolean =>
 
 /** Settings outside our list are reported when they are other ones than last time. */
 function reportKeptKeys(settings: OpenSettings, { preservedKeys, preservedBrainKeys, skippedKeys }: SaveReport): void {
-  const { log } = settings;
+  const { governance, log } = settings;
   const kept = [...preservedKeys, ...preservedBrainKeys.map((key) => `brain.${key}`)];
+  governance?.setUnlistedUserKeys(kept);
   const sorted = [...kept].sort().join(',');
   if (sorted !== settings.lastPreservedUnlistedKey) {
     settings.lastPreservedUnlistedKey = sorted;

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { listAudit, openAuditTrail } from '../../base/log/auditTrail.ts';
 import { silentLog } from '../../base/log/log.ts';
+import type { Loose } from '../../base/loose.ts';
 import { AccountResets } from '../accounts/accountReset.ts';
 import { AccountScope } from '../accounts/accountScope.ts';
 import type { AppConfig } from '../accounts/appConfig.ts';
@@ -11,6 +12,9 @@ import { resolveRelayBaseUrl, settleCloudAddresses } from '../accounts/cloudAddr
 import { noCompany } from '../accounts/companyRules.ts';
 import { SealedFields } from '../accounts/sealedFields.ts';
 import { contentOf, emptyDevice, writeFiles } from '../accounts/testing/homes.ts';
+import { companyRulesOf } from '../governance/decisions.ts';
+import { Governance } from '../governance/governance.ts';
+import { parseRequirements } from '../governance/requirements.ts';
 import { stripOAuthManagedCredentials as stripTokens } from '../models/gatewaySignIn/credential.ts';
 import { openUserSettings, type UserSettingsOptions } from './userSettings.ts';
 
@@ -287,15 +291,68 @@ test('a damaged file costs no start and is set aside by the next save', () => {
   assert.deepEqual(start(device).appConfig, shipped());
 });
 
-test('what the company decides is put back before a save', () => {
+/** A policy as an administrator writes it. */
+function governedBy(policy: Loose) {
+  const { requirements } = parseRequirements(policy, 'policy.json');
+  const governance = new Governance({ requirements, baselineConfig: shipped() });
+  return { governance, company: companyRulesOf(governance) };
+}
+
+test('what the company decides holds, also for an account without settings, and the user’s own choices come back', () => {
   const device = emptyDevice();
-  const enforce = (appConfig: AppConfig) => {
-    if (appConfig.activeCustomLlm !== 'custom:1') return [];
-    appConfig.activeCustomLlm = 'custom:2';
-    return ['activeCustomLlm'];
-  };
-  const { appConfig, writeUserConfigOverrides } = start(device, { company: { enforce } });
-  appConfig.activeCustomLlm = 'custom:1';
+  const chosen = start(device);
+  chosen.appConfig.activeCustomLlm = 'custom:1';
+  chosen.writeUserConfigOverrides();
+
+  const policy = { rules: { activeCustomLlm: { set: 'custom:acme' }, globalModel: { set: 'acme' } } };
+  const governed = start(device, governedBy(policy));
+  assert.deepEqual([governed.appConfig.activeCustomLlm, governed.appConfig.globalModel], ['custom:acme', 'acme']);
+  assert.equal(start(emptyDevice(), governedBy(policy)).appConfig.activeCustomLlm, 'custom:acme');
+
+  // Somebody tries all the same, and something else is saved with it.
+  Object.assign(governed.appConfig, { activeCustomLlm: 'custom:2', globalApiKey: 'sk-own' });
+  governed.writeUserConfigOverrides();
+  assert.equal(governed.appConfig.activeCustomLlm, 'custom:acme');
+  assert.throws(() => governed.assertChangeAllowed({ globalModel: 'own' }), {
+    code: 'GOVERNANCE_LOCKED',
+    message: /globalModel/,
+  });
+  governed.assertChangeAllowed({ globalModel: 'acme', locale: 'ar' });
+
+  const { appConfig } = start(device);
+  const { activeCustomLlm, globalModel, globalApiKey } = appConfig;
+  assert.deepEqual([activeCustomLlm, globalModel, globalApiKey], ['custom:1', undefined, 'sk-own']);
+});
+
+test('a provider that the company replaced gets no more requests, and no key goes to a stranger', () => {
+  const device = emptyDevice();
+  const own = { provider: 'deepseek', model: 'deepseek-chat', apiKey: 'sk-deep', baseUrl: 'https://own.example' };
+  const first = start(device);
+  first.appConfig.brain = { profiles: { default: own } };
+  first.writeUserConfigOverrides();
+
+  const rules = { 'brain.profiles.*.provider': { allow: ['quorvane'] } };
+  const { appConfig, writeUserConfigOverrides } = start(device, governedBy({ rules }));
+  const profile = appConfig.brain?.profiles?.default ?? {};
+  assert.deepEqual(profile, shipped().brain?.profiles?.default);
+  profile.apiKey = 'sk-of-the-platform';
   writeUserConfigOverrides();
-  assert.equal(start(device).appConfig.activeCustomLlm, 'custom:2');
+  assert.equal(appConfig.brain?.profiles?.default?.apiKey, 'sk-of-the-platform');
+  assert.deepEqual(start(device).appConfig.brain?.profiles?.default, own);
+});
+
+test('a policy that comes and goes while people work takes effect at once, after a sign-out as well', () => {
+  const { company, governance } = governedBy({});
+  const { appConfig, accountResets } = start(emptyDevice(), { company });
+  appConfig.activeCustomLlm = 'custom:1';
+  const cloud = { rules: { activeCustomLlm: { allow: ['custom:acme'] } } };
+  governance.applyCloudRequirements(parseRequirements(cloud, 'cloud').requirements);
+  assert.equal(appConfig.activeCustomLlm, 'custom:acme');
+  governance.applyCloudRequirements(undefined);
+  assert.equal(appConfig.activeCustomLlm, 'custom:1');
+  governance.applyCloudRequirements(parseRequirements(cloud, 'cloud').requirements);
+  accountResets.notifyAccountReset();
+  assert.equal(appConfig.activeCustomLlm, 'custom:acme');
+  governance.applyCloudRequirements(undefined);
+  assert.equal(appConfig.activeCustomLlm, undefined);
 });

@@ -12,6 +12,13 @@ import type { AccountScope } from '../accounts/accountScope.ts';
 import type { AppConfig } from '../accounts/appConfig.ts';
 import type { CompanyRules } from '../accounts/companyRules.ts';
 import type { SealedFields } from '../accounts/sealedFields.ts';
+import type { Governance } from '../governance/governance.ts';
+import {
+  assertChangeAllowed,
+  enforceConfigRequirements,
+  type OwnChoices,
+  withdrawRequirements,
+} from './enforceRequirements.ts';
 import { mergeUserOverridesIntoAppConfig } from './mergeSettings.ts';
 import { normalizeLegacyModelIdsInMemory, restoreAccountConfigAfterRelogin } from './relogin.ts';
 import { savedForm, saveUserConfigOverrides, writeUserConfigOverrides } from './saveSettings.ts';
@@ -24,7 +31,9 @@ export interface UserSettingsOptions {
   /** Its first listener are these settings, so that no other one finds or saves those of the previous account. */
   readonly accountResets: AccountResets;
   readonly sealedFields: SealedFields;
-  readonly company: Pick<CompanyRules, 'enforce'>;
+  readonly company: Pick<CompanyRules, 'enforce' | 'refusedChanges' | 'onChange'>;
+  /** Hears where values come from, for whoever looks after the company's policy. */
+  readonly governance?: Pick<Governance, 'origins' | 'setUnlistedUserKeys'>;
   readonly models?: ModelSide;
   readonly log: Log;
 }
@@ -46,6 +55,8 @@ export interface OpenSettings extends UserSettingsOptions {
   isFileUnread: boolean;
   /** As they were last read or saved. */
   lastSaved: AppConfig;
+  /** What people chose where the company decides. */
+  readonly ownChoices: OwnChoices;
   /** The settings outside our list that people were last told of. */
   lastPreservedUnlistedKey: string;
 }
@@ -53,20 +64,28 @@ export interface OpenSettings extends UserSettingsOptions {
 export type UserSettings = ReturnType<typeof openUserSettings>;
 
 export function openUserSettings(options: UserSettingsOptions) {
-  const { appConfig, accountResets, models } = options;
+  const { appConfig, accountResets, company, models } = options;
+  const ownChoices: OwnChoices = new Map();
   const baseline = Object.entries(appConfig).filter(([key]) => DEFAULT_PERSIST_KEYS.includes(key));
   const settings: OpenSettings = {
     ...options,
     baselineUserOverrides: structuredClone(Object.fromEntries(baseline)),
     accountConfigClearedByLogout: false,
     isFileUnread: false,
-    lastSaved: savedForm(options),
+    lastSaved: savedForm({ ...options, ownChoices }),
+    ownChoices,
     lastPreservedUnlistedKey: '',
   };
   accountResets.onAccountReset(() => {
     settings.accountConfigClearedByLogout = true;
     settings.lastSaved = {};
+    withdrawRequirements(settings);
     resetAccountAppConfigToBaseline(appConfig, settings.baselineUserOverrides, models?.registry?.());
+    enforceConfigRequirements(settings, 'account-reset');
+  });
+  company.onChange(() => {
+    withdrawRequirements(settings);
+    enforceConfigRequirements(settings, 'policy-change');
   });
 
   return {
@@ -76,6 +95,8 @@ export function openUserSettings(options: UserSettingsOptions) {
     writeUserConfigOverrides: () => writeUserConfigOverrides(settings),
     /** For changes that hold in memory anyway: a failure is only logged. */
     saveUserConfigOverrides: () => saveUserConfigOverrides(settings),
+    /** Before a change is made: fails when the company doesn't allow it. */
+    assertChangeAllowed: (changes: AppConfig) => assertChangeAllowed(settings, changes),
     accountConfigClearedByLogout: () => settings.accountConfigClearedByLogout,
     /** When the account that signed out signs in again. */
     restoreAccountConfigAfterRelogin: () => restoreAccountConfigAfterRelogin(settings),

@@ -21,10 +21,12 @@ export interface ToolCallAssessment {
   readonly allowGroups: readonly (readonly string[])[];
 }
 
+/** `scripts`: the digest of the scripts that the call runs, where somebody has looked at them. */
 export function assessToolCall(
   toolName: string,
   toolInput: unknown,
   rules: readonly ExecPolicyRule[] = [],
+  scripts?: string,
 ): ToolCallAssessment {
   const { subjects, isComplete } = readInput(toolName, toolInput);
   const analyzed = subjects.map((subject) =>
@@ -40,7 +42,7 @@ export function assessToolCall(
   return {
     subjects: subjects.map(({ category, text }) => ({ category, text })),
     highRisk: [...new Set(highRisk)],
-    policy: policyFor(analyzed, rules),
+    policy: policyFor(analyzed, rules, scripts),
     descGroups,
     allowGroups: namesPaths ? buildAllowGroups(toolName, analyzed) : descGroups,
   };

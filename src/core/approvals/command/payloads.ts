@@ -156,6 +156,11 @@ const containers: Reader = (args) => [
     return program === undefined ? [] : [{ text: joinWords([program, ...args.slice(at + 1)]), isGuess: true }];
   }),
 ];
+/** Whose words are a command, behind options of their own. */
+export const PROGRAM_RUNNERS = `start runuser watch hyperfine concurrently entr tmux screen script flock nsenter wsl npx
+  bunx uvx systemd-run cross-env dotenv vagrant setarch prlimit choom setpriv uclampset coresched numactl cpulimit nocache
+  runcon capsh softlimit chpst setuidgid envuidgid envdir rlwrap logsave ssh-agent dbus-launch daemonize daemon
+  start-stop-daemon dtach abduco cgexec perf bwrap pipexec retry watchexec setlock`;
 const readers = (names: string, reader: Reader) => names.split(/\s+/).map((name) => [name, reader] as const);
 
 const READERS: ReadonlyMap<string, Reader> = new Map([
@@ -196,13 +201,7 @@ const READERS: ReadonlyMap<string, Reader> = new Map([
   ...readers('npm pnpm yarn', scripts),
   ...readers('uv poetry pipenv pipx conda mamba bundle mise direnv op doppler aws-vault adb', packages),
   ...readers('docker podman nerdctl docker-compose kubectl oc lxc', containers),
-  ...readers(
-    `start runuser watch hyperfine concurrently entr tmux screen script flock nsenter wsl npx bunx uvx systemd-run
-    cross-env dotenv vagrant setarch prlimit choom setpriv uclampset coresched numactl cpulimit nocache runcon capsh
-    softlimit chpst setuidgid envuidgid envdir rlwrap logsave ssh-agent dbus-launch daemonize daemon start-stop-daemon
-    dtach abduco cgexec perf bwrap pipexec retry watchexec setlock`,
-    anywhere(),
-  ),
+  ...readers(PROGRAM_RUNNERS, anywhere()),
 ]);
 
 /** Options of any program that are named after a command. */

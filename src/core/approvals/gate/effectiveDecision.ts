@@ -22,6 +22,8 @@ export interface PrefixRuleRequest {
   readonly toolName: string;
   readonly conversationId?: string;
   readonly actor: string;
+  /** The digest of the scripts that the command runs: the rule holds as long as they stay the same. */
+  readonly scripts?: string;
 }
 
 export interface PrefixRuleResult {
@@ -44,13 +46,13 @@ const REMEMBERING: readonly ApprovalDecision[] = ['allow_session', 'allow_prefix
 
 /** Nothing when the asker named no decisions, or none that this request can have. */
 export function offeredDecisions(
-  { availableDecisions = [], suggestedPrefix }: CheckedAsk,
-  { alwaysConfirm, userRequired, command }: Preparation,
+  { availableDecisions = [] }: CheckedAsk,
+  { alwaysConfirm, userRequired, suggestedPrefix }: Preparation,
 ): readonly ApprovalDecision[] | undefined {
   const offered = APPROVAL_DECISIONS.filter((decision) => {
     if (!availableDecisions.includes(decision)) return false;
     if (REMEMBERING.includes(decision) && (alwaysConfirm || userRequired)) return false;
-    return decision !== 'allow_prefix' || (command !== undefined && suggestedPrefix !== undefined);
+    return decision !== 'allow_prefix' || suggestedPrefix !== undefined;
   });
   return offered.length > 0 ? offered : undefined;
 }
@@ -88,12 +90,14 @@ function whyOnlyOnce(asked: Asked, requested: ApprovalDecision): string | undefi
 }
 
 async function allowPrefix(
-  { command = '', request: { toolName, conversationId } }: Asked,
+  { command = '', scripts, request: { toolName, conversationId } }: Asked,
   prefix: unknown,
   actor: string,
   appendPrefixRule: AppendPrefixRule,
 ): Promise<EffectiveDecision> {
-  const written = await tryToAppend(() => appendPrefixRule({ prefix, command, toolName, conversationId, actor }));
+  const written = await tryToAppend(() =>
+    appendPrefixRule({ prefix, command, toolName, conversationId, actor, scripts }),
+  );
   if (!written.ok) {
     const message = t('没能设为以后都允许：{p0}。已按「仅这次允许」处理', { p0: written.message || t('保存失败') });
     return { decision: 'allow_once', message };

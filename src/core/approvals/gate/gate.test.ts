@@ -257,7 +257,8 @@ test('a card says why the call is dangerous, besides what the asker says', async
 test('a card offers only what the request can have', async () => {
   const { shown, put } = openGate();
   const asked = {
-    suggestedPrefix: ['npm'],
+    subject: 'npm test',
+    suggestedPrefix: ['npm', 'test'],
     availableDecisions: ['ALLOW_ONCE', 'allow_prefix', 'deny_always', 'other'],
   };
   await put({ ...ask, ...asked });
@@ -586,6 +587,20 @@ test('a connector tool can be allowed for good, other tools cannot', async () =>
     assert.deepEqual([result.ok, result.degraded], [true, degraded]);
   }
   assert.deepEqual(allowed, ['find_lead']);
+});
+
+test('where agents may only read, nobody is past the company’s word, whatever the mode', async () => {
+  let onMatch: 'ask' | 'deny' = 'ask';
+  const readOnlyPaths = () => ({ patterns: ['contracts'], onMatch });
+  const { gate, shown, put } = openGate({ readOnlyPaths, conversationMode: () => 'expert' });
+  const write = { ...ask, toolName: 'write_file', subject: 'contracts/a.md', callInput: { path: 'contracts/a.md' } };
+  await put(write);
+  assert.equal(shown().level, 'elevated');
+  onMatch = 'deny';
+  const refused = await gate.requestApprovalDecision(write);
+  assert.deepEqual([refused.approved, refused.denyReason?.includes('contracts')], [false, true]);
+  const elsewhere = { ...write, callInput: { path: 'notes/a.md' } };
+  assert.equal(await gate.requestApproval(elsewhere), true);
 });
 
 test('the audit trail tells who decided what', async () => {

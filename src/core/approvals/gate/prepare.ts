@@ -4,6 +4,7 @@
 
 import { type Loose, record } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
+import type { ReadOnlySubpaths } from '../../governance/requirementFields.ts';
 import { OPAQUE_COMMAND_REASON } from '../call/alwaysConfirm.ts';
 import { assessToolCall, type ToolCallAssessment } from '../call/assess.ts';
 import { approvalKindKey } from '../call/grantKey.ts';
@@ -11,6 +12,8 @@ import { analyzeCommand } from '../command/analyze.ts';
 import { type ApprovalLevel, maxLevel } from '../levels.ts';
 import { automationOfMode, type ConversationMode } from '../modes.ts';
 import { forbiddenReason } from '../ruleEngine.ts';
+import { ruleMatchesCommand } from '../rules/match.ts';
+import { broadPrefixReason, normalizePrefix, prefixFor, prefixRule } from '../rules/prefixRule.ts';
 import type { ExecPolicyRule } from '../rules/rule.ts';
 import { isShellTool } from '../toolNames.ts';
 import { workflowScopeOf } from '../workflowScope.ts';
@@ -19,6 +22,8 @@ import { type ApprovalSource, type CheckedAsk, MAX_FILE_CHANGES, type ReviewMode
 import type { SessionMemory } from './grants.ts';
 import { inputTextOf, type JustApprovedCalls, type Road } from './justApproved.ts';
 import { namedFiles } from './namedFiles.ts';
+import { MAY_ONLY_READ, readOnlyPatternFor } from './readOnlyPaths.ts';
+import { reviewedSubject, SUBJECT_MAX } from './reviewPrompt.ts';
 import type { FoundScripts } from './scripts.ts';
 
 export interface Preparation {
@@ -38,6 +43,10 @@ export interface Preparation {
   readonly userRequired: boolean;
   /** Of a shell call that runs a single command. */
   readonly command?: string;
+  /** The beginning of it that could be allowed from now on. */
+  readonly suggestedPrefix?: readonly string[];
+  /** The digest of the scripts that the call runs. */
+  readonly scripts: string;
   readonly reviewMode: ReviewMode;
   readonly cwd?: string;
   /** One text for the same arguments. */
@@ -58,10 +67,12 @@ export interface Asker {
 
 export interface PreparationOptions {
   /** The command rules in force for a working folder. */
-  readonly getRules: (cwd?: string) => readonly ExecPolicyRule[];
+  readonly getRules: (cwd?: string) => readonly ExecPolicyRule[] | Promise<readonly ExecPolicyRule[]>;
   readonly isEnterpriseRule: (rule: ExecPolicyRule) => boolean;
   /** The mode that a person chose for the conversation or session. */
   readonly conversationMode: (asker: Asker) => ConversationMode | undefined;
+  /** Where agents may only read. */
+  readonly readOnlyPaths?: () => ReadOnlySubpaths | undefined;
   /** The application's own data: a person is always asked before a call uses it. */
   readonly ownFolder?: string;
   readonly now: () => number;
@@ -90,19 +101,27 @@ export async function prepare(
   const namedFolder = folderNamedBy(toolInput);
   const cwd = ask.cwd ?? namedFolder;
   const input = toolInput ?? (isShellTool(toolName) ? { command: subject } : { subject });
-  const rules = needs.getRules(cwd);
+  const rules = await needs.getRules(cwd);
   const named = assessToolCall(toolName, input, rules);
   // What the agent says that it will change counts like what the arguments name.
   const changed = assessToolCall(toolName, { paths: (ask.fileChanges ?? []).map(({ path }) => path) });
   const start = cwd !== undefined && namedFolder !== undefined ? [{ category: 'path', text: cwd } as const] : [];
   const subjects = [...named.subjects, ...changed.subjects, ...start];
   const files = await namedFiles({ toolName, subjects, folder: cwd, ownFolder: needs.ownFolder });
-  const call = withScripts(named, files.scripts, (command) => assessToolCall(toolName, { command }, rules));
-  const highRisk = [...new Set([...call.highRisk, ...changed.highRisk, ...files.highRisk])];
+  const scripts = files.scripts.digest;
+  // Some rules only allow what ran when a person said yes.
+  const known = named.policy.decision ? named : assessToolCall(toolName, input, rules, scripts);
+  const call = withScripts(known, files.scripts, (command) => assessToolCall(toolName, { command }, rules));
+  const readOnly = needs.readOnlyPaths?.();
+  const naming = { toolName, subjects, targets: files.targets, folder: cwd };
+  const untouchable = readOnly && readOnlyPatternFor(naming, readOnly);
+  const ofCompany = untouchable === undefined ? [] : [MAY_ONLY_READ];
+  const highRisk = [...new Set([...ofCompany, ...call.highRisk, ...changed.highRisk, ...files.highRisk])];
   const alwaysConfirm = highRisk.length > 0 || consequence?.note !== undefined;
   const userRequired = USER_REQUIRED_SOURCES.includes(ask.source) || call.policy.decision === 'prompt';
   const isAsked = alwaysConfirm || userRequired;
   const sessionKey = ask.conversationId ?? ask.sessionId;
+  const command = isShellTool(toolName) ? singleCommand(call) : undefined;
   const preparation: Preparation = {
     road,
     level: maxLevel(ask.level, alwaysConfirm ? 'elevated' : userRequired ? 'normal' : 'auto'),
@@ -111,7 +130,7 @@ export async function prepare(
       approvalKindKey(toolName, subject, { cwd }),
       namedFolder,
       isShellTool(toolName) ? Object.keys(input).filter((name) => record(input)[name] === true) : [],
-      files.scripts.digest,
+      scripts,
       ...files.targets,
     ]),
     sessionKey,
@@ -120,13 +139,29 @@ export async function prepare(
     alwaysConfirmReasons: highRisk,
     linkTargets: files.targets,
     userRequired,
-    command: isShellTool(toolName) ? singleCommand(call) : undefined,
-    reviewMode: ask.autoReview === 'off' ? 'off' : isAsked ? 'advisory' : (ask.autoReview ?? 'decide'),
+    command,
+    suggestedPrefix: command === undefined ? undefined : (usablePrefix(ask, command) ?? prefixFor(command)),
+    scripts,
+    reviewMode: reviewModeOf(ask, isAsked),
     cwd,
     inputText: toolInput && inputTextOf(toolInput),
   };
-  const outcome = refusal(call, needs) ?? sparedQuestion(ask, toolInput, preparation, call, needs);
+  const denied = untouchable !== undefined && readOnly?.onMatch === 'deny' ? readOnlyRefusal(untouchable) : undefined;
+  const outcome = denied ?? refusal(call, needs) ?? sparedQuestion(ask, toolInput, preparation, call, needs);
   return { preparation, outcome };
+}
+
+/** A model decides nothing that a person wants to be asked about, and nothing that it can't see in full. */
+function reviewModeOf(ask: CheckedAsk, isAsked: boolean): ReviewMode {
+  if (ask.autoReview === 'off') return 'off';
+  return isAsked || reviewedSubject(ask).length > SUBJECT_MAX ? 'advisory' : (ask.autoReview ?? 'decide');
+}
+
+/** What the agent proposes to allow from now on, if such a rule can be written. */
+function usablePrefix({ suggestedPrefix }: CheckedAsk, command: string): readonly string[] | undefined {
+  const prefix = normalizePrefix(suggestedPrefix);
+  if (!prefix || broadPrefixReason(prefix) !== undefined) return undefined;
+  return ruleMatchesCommand(prefixRule(prefix, ''), command) ? prefix : undefined;
 }
 
 /** Scripts are judged like the command that runs them, but can't make rules allow it. */
@@ -147,6 +182,12 @@ function withScripts(
   if (isUnreadable) highRisk.push(OPAQUE_COMMAND_REASON);
   return { ...call, highRisk, policy: strictest ?? call.policy };
 }
+
+const readOnlyRefusal = (place: string): Outcome => ({
+  approved: false,
+  reason: t('公司规定 AI 只能读取「{p0}」，不能改动', { p0: place }),
+  source: 'requirements',
+});
 
 function refusal({ policy }: ToolCallAssessment, { isEnterpriseRule }: PreparationNeeds): Outcome | undefined {
   if (policy.decision !== 'forbidden') return undefined;

@@ -15,8 +15,7 @@ export type { ApprovalRequest, ReviewVerdict };
 const SUBJECT_DTO_MAX = 16_000;
 
 export function requestFor(ask: CheckedAsk, preparation: Preparation, createdAt: number): ApprovalRequest {
-  const { alwaysConfirm, userRequired, command, linkTargets } = preparation;
-  const mayAllowPrefix = command !== undefined && !alwaysConfirm && !userRequired;
+  const { alwaysConfirm, userRequired, linkTargets, suggestedPrefix } = preparation;
   const request: ApprovalRequest = {
     id: `apv_${randomUUID()}`,
     runId: ask.runId,
@@ -35,7 +34,7 @@ export function requestFor(ask: CheckedAsk, preparation: Preparation, createdAt:
     cwd: preparation.cwd,
     autoReleaseAt: ask.autoReleaseAt,
     autoReleaseLabel: ask.autoReleaseLabel,
-    suggestedPrefix: mayAllowPrefix ? ask.suggestedPrefix : undefined,
+    suggestedPrefix: alwaysConfirm || userRequired ? undefined : suggestedPrefix,
     availableDecisions: offeredDecisions(ask, preparation),
     consequence: ask.consequence?.cls,
     outsideStepIntent: ask.consequence?.note === 'external_unintended' || undefined,

@@ -129,6 +129,13 @@ export function readingsOf(segment: CommandSegment): readonly ReadCommand[] {
   return found;
 }
 
+/** All that a rule may have to name to meet the segment. */
+export function programsOf(segment: CommandSegment): ReadonlySet<string> {
+  const programs = new Set(readingsOf(segment).map(({ program }) => program));
+  for (const [word = ''] of segment.tokenVariants) programs.add(normalizeProgram(word));
+  return programs;
+}
+
 /** For rules that ask or forbid. */
 export const segmentMatches = ({ pattern }: ExecPolicyRule, segment: CommandSegment): boolean =>
   readingsOf(segment).some(

@@ -1,21 +1,12 @@
 // A command rule: what happens to commands that begin with certain words. A stricter decision always wins.
 
-export const DECISIONS = ['allow', 'prompt', 'forbidden'] as const;
-export type ExecPolicyDecision = (typeof DECISIONS)[number];
+import type { ExecPolicyRule, PatternElement } from '../../../bridge/requests/commandRules.ts';
+import {
+  COMMAND_DECISIONS as DECISIONS,
+  type CommandDecision as ExecPolicyDecision,
+} from '../../../bridge/vocabulary/approvals.ts';
 
-/** One word of a command, or the words that may stand in its place. */
-export type PatternElement = string | readonly string[];
-
-export interface ExecPolicyRule {
-  readonly id: string;
-  /** The program, then the words after it. */
-  readonly pattern: readonly PatternElement[];
-  readonly decision: ExecPolicyDecision;
-  /** Shown to the user, and written into refusals. */
-  readonly justification?: string;
-  /** Commands that the rule must match, checked when it is saved. */
-  readonly match?: readonly string[];
-}
+export { DECISIONS, type ExecPolicyDecision, type ExecPolicyRule, type PatternElement };
 
 export const EXEC_POLICY_LIMITS = {
   maxRules: 500,

@@ -27,12 +27,11 @@ export function validateExecPolicyRules(
   { checkExamples = false }: { readonly checkExamples?: boolean } = {},
 ): ValidatedRules {
   if (!Array.isArray(given)) return { rules: [], errors: [t('命令规则必须是一个列表')] };
-  if (given.length > LIMITS.maxRules)
-    return { rules: [], errors: [t('命令规则最多 {max} 条', { max: LIMITS.maxRules })] };
   const rules: ExecPolicyRule[] = [];
   const errors: string[] = [];
   const ids = new Set<string>();
-  for (const [at, value] of given.entries()) {
+  if (given.length > LIMITS.maxRules) errors.push(t('命令规则最多 {max} 条', { max: LIMITS.maxRules }));
+  for (const [at, value] of given.slice(0, LIMITS.maxRules).entries()) {
     const rule = record(value) as unknown as ExecPolicyRule;
     const problem = problemOf(rule, ids) ?? (checkExamples ? unmatchedExample(rule) : undefined);
     if (problem === undefined) rules.push(rule);
@@ -42,7 +41,13 @@ export function validateExecPolicyRules(
   return { rules, errors };
 }
 
-function problemOf({ id, pattern, decision, justification, match }: ExecPolicyRule, ids: ReadonlySet<string>) {
+/** Of a list with errors, those rules that ask or forbid still hold: a slip of the pen must not lift a ban. */
+export function rulesStillHolding(given: unknown): ValidatedRules {
+  const { rules, errors } = validateExecPolicyRules(given);
+  return { rules: errors.length === 0 ? rules : rules.filter(({ decision }) => decision !== 'allow'), errors };
+}
+
+function problemOf({ id, pattern, decision, justification, match, scripts }: ExecPolicyRule, ids: ReadonlySet<string>) {
   if (!isText(id, LIMITS.maxIdLength)) return t('编号缺失或过长');
   if (ids.has(id)) return t('编号与前面的规则重复');
   const elements = list(pattern);
@@ -59,6 +64,10 @@ function problemOf({ id, pattern, decision, justification, match }: ExecPolicyRu
   const isExample = (example: unknown) => isText(example, LIMITS.maxExampleLength);
   if (match !== undefined && !(Array.isArray(match) && match.length <= LIMITS.maxExamples && match.every(isExample))) {
     return t('示例命令过多、过长或不是文字');
+  }
+  // Without its digests such a rule would allow whatever the scripts have become.
+  if (scripts !== undefined && !(Array.isArray(scripts) && scripts.every((digest) => typeof digest === 'string'))) {
+    return t('脚本指纹不是文字');
   }
   return undefined;
 }

@@ -9,6 +9,7 @@ import { record, text } from '../../../base/loose.ts';
 import { readRegisteredBackgroundPids } from '../../../base/processes/backgroundPids.ts';
 import type { Environment } from '../../../base/processes/environment.ts';
 import { hasExited, terminateChild, waitExit } from '../../../base/processes/tree.ts';
+import type { AgentExit, EndLimits, ReleasedAgent } from '../agentLink.ts';
 import { humanizeExit, humanizeSpawnError } from '../errorTexts.ts';
 import { forceKillTree, startAgentProcess } from '../launch/agentProcess.ts';
 import type { AgentLaunch } from '../launch/forms.ts';
@@ -34,17 +35,6 @@ export interface AgentChildOptions {
   readonly onExit: (exit: AgentExit) => void;
 }
 
-export interface AgentExit {
-  readonly code: number | null;
-  readonly signal: NodeJS.Signals | null;
-}
-
-/** After how long a process is asked to end, and after how long it is killed. */
-export interface EndLimits {
-  readonly termMs: number;
-  readonly killMs: number;
-}
-
 /** The process didn't get ready. */
 export class StartError extends CodedError {
   readonly failure: StartFailure;
@@ -55,7 +45,7 @@ export class StartError extends CodedError {
   }
 }
 
-export class AgentChild {
+export class AgentChild implements ReleasedAgent {
   /** Gives the frame in which the agent declares what it can do. */
   readonly ready: Promise<Frame>;
   readonly #process: ChildProcess;
@@ -96,7 +86,6 @@ export class AgentChild {
     return this.#process.pid !== undefined && !hasExited(this.#process);
   }
 
-  /** The end of what the agent wrote to its error output. */
   get errorOutput(): string {
     return this.#errorOutput;
   }

@@ -11,6 +11,7 @@ import { isMachineOffline } from '../../../base/machineOffline.ts';
 import { t } from '../../../base/texts/translate.ts';
 import { isSameEndpoint } from '../../models/catalog/addresses.ts';
 import type { RenewedKey } from '../../models/settings/keySync.ts';
+import type { AgentExit, AgentLink, AgentListener, ReleasedAgent } from '../agentLink.ts';
 import { EngineTurns } from '../engineTurn.ts';
 import { humanizeExit, humanizeStreamError } from '../errorTexts.ts';
 import { completionOf, stateAfter, type Tell, tellEnding, tellFrame } from '../frameEvents.ts';
@@ -39,7 +40,6 @@ import {
   type SubagentReply,
 } from '../session.ts';
 import { watchTools } from '../toolWatch.ts';
-import type { AgentChild, AgentExit } from './agentChild.ts';
 import { answerCompliance } from './compliance.ts';
 import { NetworkWait } from './networkWait.ts';
 import { type AgentProgram, SessionAgent } from './sessionAgent.ts';
@@ -55,11 +55,21 @@ const CANCEL_GRACE_MS = 5000;
 const CANCEL_KILL_AFTER_TERM_MS = 2000;
 const REMEMBERED_TURNS = 20;
 
+/** The road on which a session reaches its agent. */
+export type Connect = (
+  sessionId: string,
+  options: EngineProcessOptions,
+  program: AgentProgram,
+  listener: AgentListener,
+) => AgentLink;
+
+const ownProcess: Connect = (...session) => new SessionAgent(...session);
+
 export class QuorvaneAgentSession extends EngineSession {
   readonly engineId = 'quorvane-agent';
   readonly #options: EngineProcessOptions;
   readonly #program: AgentProgram;
-  readonly #agent: SessionAgent;
+  readonly #agent: AgentLink;
   readonly #tell: Tell = (event, payload) => this.emit(event, payload);
   /** Late frames of these are dropped, or they would count for the next turn. */
   readonly #endedTurns = new BoundedMap<string, true>(REMEMBERED_TURNS);
@@ -79,18 +89,19 @@ export class QuorvaneAgentSession extends EngineSession {
   #lastStats: CompletionStats | undefined;
   #usedTokens = 0;
 
-  constructor(options: EngineProcessOptions, program: AgentProgram) {
+  constructor(options: EngineProcessOptions, program: AgentProgram, connect: Connect = ownProcess) {
     const { sessionId = randomUUID() } = options;
     const { log, health } = program;
     super(sessionId, log);
     this.#options = options;
     this.#program = program;
     this.#modelKey = options.brain?.apiKey;
-    this.#agent = new SessionAgent(sessionId, options, program, {
+    this.#agent = connect(sessionId, options, program, {
       onFrame: (frame) => this.#take(frame),
       onExit: (exit, errorOutput) => this.#exited(exit, errorOutput),
+      onStreamLost: (reason) => this.#engineTurns.abandon(reason),
     });
-    const { write } = this.#agent;
+    const write = (frame: Frame) => this.#agent.write(frame);
     this.#steering = new Steering((type, text) => write({ type, session_id: sessionId, text }));
     this.#hostTools = new HostToolCallBroker({ writeLine: write, sessionId: () => sessionId, log });
     this.#engineTurns = new EngineTurns({
@@ -388,7 +399,7 @@ export class QuorvaneAgentSession extends EngineSession {
   }
 
   /** Nothing is heard of the process any more, and whatever ran on it beside the user's turn ends. */
-  #letGo(reason: string): AgentChild | undefined {
+  #letGo(reason: string): ReleasedAgent | undefined {
     const child = this.#agent.release();
     this.#hostTools.abortAll(reason);
     this.#engineTurns.abandon(reason);
@@ -428,8 +439,13 @@ export class QuorvaneAgentSession extends EngineSession {
     this.setState(state, detail ? { detail } : {});
   }
 
-  #answer(requestId: string, frame: Frame): boolean {
+  /** The turn doesn't wait for a person any more. */
+  protected noteAnswered(requestId: string): void {
     for (const clock of this.#clocks) clock.answered(requestId);
+  }
+
+  #answer(requestId: string, frame: Frame): boolean {
+    this.noteAnswered(requestId);
     return this.#agent.write(frame);
   }
 

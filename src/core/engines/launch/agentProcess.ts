@@ -36,16 +36,19 @@ export function startAgentProcess(
 ): ChildProcess {
   const fault = launchFault(stage);
   if (fault) throw fault;
-  // The system would say that the program is missing.
-  if (cwd !== undefined && !existsSync(cwd)) {
-    throw new CodedError('WORK_FOLDER_MISSING', t('工作文件夹“{folder}”不存在，请换一个文件夹后重试', { folder: cwd }));
-  }
+  requireFolder(cwd);
   return launchManaged(exe, clampArgsForCmdLine(exe, [...argsPrefix, ...args], log), {
     env: pythonHome ? buildPythonEnv(env, { pythonHome }) : env,
     stdio,
     cwd,
     protect: () => readRegisteredBackgroundPids(agentHome),
   });
+}
+
+/** The system would say that the program is missing. */
+export function requireFolder(folder: string | undefined): void {
+  if (folder === undefined || existsSync(folder)) return;
+  throw new CodedError('WORK_FOLDER_MISSING', t('工作文件夹“{folder}”不存在，请换一个文件夹后重试', { folder }));
 }
 
 /** Of an ended child it kills what that left behind. Never fails. */

@@ -12,12 +12,15 @@ import type { Environment } from '../../../base/processes/environment.ts';
 import { t } from '../../../base/texts/translate.ts';
 import type { RenewedKey } from '../../models/settings/keySync.ts';
 import type { BrainConfigPatch } from '../../models/settings/patch.ts';
-import { type AgentReadyReport, QuorvaneAgentSession, turnRunning } from '../child/childSession.ts';
+import { type AgentProgram, type AgentReadyReport, QuorvaneAgentSession, turnRunning } from '../child/childSession.ts';
 import { agentProcessEnv, readEnvRecord } from '../environment.ts';
+import { devFault } from '../launch/faults.ts';
 import { type AgentLaunch, resolveAgentLaunch } from '../launch/forms.ts';
 import type { SessionState } from '../protocol/frames.ts';
 import type { AgentEngine, EngineHealth } from '../registry.ts';
 import type { EngineProcessOptions, EngineSession } from '../session.ts';
+import type { WorkerService } from '../worker/serviceAgent.ts';
+import { shouldUseWorkerSession, WorkerSession } from '../worker/workerSession.ts';
 import { type ApiKeys, applyPatchKeys, hasAnyKey, hasKeyFor, keyVariables } from './apiKeys.ts';
 import {
   type CollabCheck,
@@ -66,9 +69,15 @@ export class QuorvaneAgentEngine implements AgentEngine {
   #keys: ApiKeys = new Map();
   #executable: string | undefined;
   #health = new EngineHealthTracker();
+  #service: WorkerService | null = null;
 
   constructor(options: OwnEngineOptions) {
     this.#options = options;
+  }
+
+  /** From now on its workers carry new sessions, whenever it has one ready: that saves them the start of a process. */
+  useService(service: WorkerService | null): void {
+    this.#service = service;
   }
 
   /** Understands `executablePath`, `allowPathFallback`, `quorvaneHome` and `defaultProvider`; others stay as they are. */
@@ -136,14 +145,19 @@ export class QuorvaneAgentEngine implements AgentEngine {
     const { log, onReady } = this.#options;
     if (options.sessionId && this.getSession(options.sessionId)?.hasPendingTurn()) throw turnRunning();
     this.#launch();
-    const session = new QuorvaneAgentSession(options, {
+    const program: AgentProgram = {
       launch: this.#launch,
       home: this.#home(),
       environment: () => this.#environment(),
       health: this.#health,
       log,
       onReady,
-    });
+    };
+    const service = this.#service;
+    const session =
+      !devFault() && shouldUseWorkerSession(service)
+        ? new WorkerSession(options, program, service)
+        : new QuorvaneAgentSession(options, program);
     this.closeSession(session.sessionId);
     const live: LiveSession = { session, isTaken: true, isOutdated: false };
     this.#sessions.set(session.sessionId, live);

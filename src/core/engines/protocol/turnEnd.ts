@@ -49,6 +49,15 @@ export interface CompletionStats {
   readonly cacheWriteTokens?: number;
   readonly lightCalls?: number;
   readonly modelCalls?: number;
+  /** What other models of a combination took of all that. */
+  readonly others?: readonly ModelShare[];
+}
+
+export interface ModelShare {
+  readonly model: string;
+  readonly tokensIn: number;
+  readonly tokensOut: number;
+  readonly cacheReadTokens?: number;
 }
 
 export interface ContextUsage {
@@ -145,6 +154,19 @@ export function mapCompletionStats(stats: unknown, fallbackDurationMs: number, u
     cacheWriteTokens: cacheWritten,
     lightCalls: Number.isInteger(lightCalls) && Number(lightCalls) >= 0 ? Number(lightCalls) : undefined,
     modelCalls: positive(calls.find((count) => count !== undefined)),
+    others: Array.isArray(counters.others) ? counters.others.slice(0, MAX_SHARES).map(shareOf) : undefined,
+  });
+}
+
+const MAX_SHARES = 50;
+
+function shareOf(value: unknown): ModelShare {
+  const share = record(value);
+  return present({
+    model: cut(share.model, 200),
+    tokensIn: (numeric(share.input_tokens) ?? 0) + (numeric(share.cache_write_tokens) ?? 0),
+    tokensOut: numeric(share.output_tokens) ?? 0,
+    cacheReadTokens: positive(numeric(share.cache_read_tokens)),
   });
 }
 

@@ -2,7 +2,7 @@
 // the desktop did or waits for; it becomes an event of its own instead of a notice.
 
 import { CODES, MAX_STEER_CHARS } from '../../../../agent/contract.ts';
-import { type Loose, numeric, present, text } from '../../../base/loose.ts';
+import { type Loose, numeric, present, record, text } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
 import { cut } from './fields.ts';
 
@@ -83,7 +83,8 @@ export const normalizeSteerText = (given: unknown): string =>
 
 export const mapWarningPayload = (frame: Loose) => {
   const code = text(frame.code) || 'warning';
-  return { code, message: t(text(frame.message)) || code };
+  const values = Object.entries(record(frame.values)).map(([name, value]) => [name, cut(value, 200)]);
+  return { code, message: t(text(frame.message), Object.fromEntries(values)) || code };
 };
 
 /** An error counts as worth another try unless the agent says otherwise. */

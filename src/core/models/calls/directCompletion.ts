@@ -2,10 +2,11 @@
 
 import { messageOf } from '../../../base/errors/messageOf.ts';
 import { jsonIn, type Loose, list, record, text } from '../../../base/loose.ts';
+import { isReasoningOnly, thinksByItself } from '../../../base/modelHabits.ts';
 import { systemFetch } from '../../../base/systemFetch.ts';
 import { chatAddress } from '../catalog/addresses.ts';
 import { withMaskedSecret } from '../catalog/maskedSecret.ts';
-import { brainWire, isReasoningOnly } from '../catalog/wire.ts';
+import { brainWire } from '../catalog/wire.ts';
 import type { ProviderCredential } from '../settings/credentials.ts';
 import { type OnUsage, reportUsage } from './usage.ts';
 
@@ -94,7 +95,7 @@ function anthropicBody({ model, messages, temperature, maxTokens }: CompletionRe
   const system = messages.filter(({ role }) => role === 'system').map(({ content }) => content);
   return {
     model,
-    temperature,
+    ...(!thinksByItself(model) && { temperature }),
     max_tokens: maxTokens || DEFAULT_MAX_TOKENS,
     ...(system.length > 0 && { system: system.join('\n\n') }),
     messages: messages.filter(({ role }) => role !== 'system'),

@@ -1,8 +1,9 @@
 // The one entry for every question that a feature asks a model outside of a chat. The question is fitted to what the model
 // takes in one piece, then goes one of three ways: to the runtime service, straight to the provider, or as one turn of an
-// agent, which may use tools.
+// agent, which may use tools. Whichever way it goes, what it took is counted.
 
 import { getRestrictedBrand } from '../../../base/brand/current.ts';
+import { messageOf } from '../../../base/errors/messageOf.ts';
 import { record } from '../../../base/loose.ts';
 import { appendAgentResponseLanguageDirective } from '../../../base/texts/replyLanguage.ts';
 import { t } from '../../../base/texts/translate.ts';
@@ -11,12 +12,13 @@ import { isCustomLlmId } from '../catalog/providers.ts';
 import type { YelvoApiBridge } from '../runtimeBridge/bridge.ts';
 import { resolveProviderCredential } from '../settings/credentials.ts';
 import { defaultModelRef } from '../settings/modelSettings.ts';
+import type { ModelTier } from '../tiers/rules.ts';
 import { channelError, ModelCallError, noAddressError, notConfiguredError, timeoutError } from './channelError.ts';
 import { DirectCompletionError, directCompletion, type Message } from './directCompletion.ts';
 import { type EngineChatNeeds, ONESHOT_TIMEOUT_MS, type OneshotOptions, runOneshotChat } from './engineChat.ts';
 import { fitMessagesForModel, fitOversizeInput } from './oversizeInput.ts';
 import { inputBudgetChars } from './tokenEstimate.ts';
-import type { OnUsage } from './usage.ts';
+import { type CompletionUsage, type OnUsage, usageForRecord } from './usage.ts';
 
 export interface LlmOnceRequest extends OneshotOptions {
   /** Names the calling feature in the log. */
@@ -29,25 +31,78 @@ export interface LlmOnceRequest extends OneshotOptions {
   /** Only the runtime service heeds this and the next. */
   readonly maxTokens?: number;
   readonly jsonObject?: boolean;
-  /** Not called by an agent. */
+  /** Not called by an agent, which counts for itself. Whoever gives this counts what the call took. */
   readonly onUsage?: OnUsage;
+  /** Its model answers unless one is named, and the usual one where it can't. */
+  readonly tier?: ModelTier;
 }
 
 export interface LlmNeeds extends EngineChatNeeds {
   readonly yelvoApiBridge: Pick<YelvoApiBridge, 'chatCompletionsForText' | 'deleteConversation'>;
+  readonly tierModel?: (tier: ModelTier) => string | undefined;
 }
 
 const ANTHROPIC_HOST = 'api.anthropic.com';
 const DIRECT_TEMPERATURE = 0.4;
 
-export async function llmOnce(needs: LlmNeeds, request: LlmOnceRequest): Promise<string> {
+export async function llmOnce(needs: LlmNeeds, { tier, ...request }: LlmOnceRequest): Promise<string> {
+  const model = tier && !request.model ? needs.tierModel?.(tier) : undefined;
+  if (!model) return answer(needs, request);
+  try {
+    return await answer(needs, withTierModel(needs, request, model));
+  } catch (error) {
+    request.signal?.throwIfAborted();
+    needs.log.warn(request.purpose, '档位模型没有回答，改用默认模型', { tier, model, error: messageOf(error) });
+    return answer(needs, request);
+  }
+}
+
+/** The runtime service only reaches the provider of the default model. */
+function withTierModel({ appConfig }: LlmNeeds, request: LlmOnceRequest, named: string): LlmOnceRequest {
+  const { provider, model } = chosenModel({ purpose: '', model: named });
+  if (!provider || provider === defaultModelRef(appConfig).provider) return { ...request, model };
+  const { via: _, ...question } = request;
+  return { ...question, provider, model };
+}
+
+async function answer(needs: LlmNeeds, request: LlmOnceRequest): Promise<string> {
   const fitted = fitRequestForModel(needs, request);
   if (fitted.via === 'agent-api') {
-    return needs.yelvoApiBridge.chatCompletionsForText({ ...fitted, messages: messagesOf(fitted) });
+    return counted(needs, fitted, (question) =>
+      needs.yelvoApiBridge.chatCompletionsForText({ ...question, messages: messagesOf(question) }),
+    );
   }
   const target = crossProviderTarget(needs, fitted);
-  if (target) return directChannel(needs, fitted, target);
+  if (target) return counted(needs, fitted, (question) => directChannel(needs, question, target));
   return runOneshotChat(needs, fitted.prompt || folded(fitted.messages ?? []), { ...fitted, ...chosenModel(fitted) });
+}
+
+async function counted(
+  needs: LlmNeeds,
+  request: LlmOnceRequest,
+  call: (question: LlmOnceRequest) => Promise<string>,
+): Promise<string> {
+  const { tokenTracker } = needs;
+  if (request.onUsage || !tokenTracker) return call(request);
+  const startedAt = Date.now();
+  let usage: CompletionUsage | undefined;
+  const onUsage = (reported: CompletionUsage) => {
+    usage = reported;
+  };
+  const reply = await call({ ...request, onUsage });
+  const { tokensIn, tokensOut, cachedTokens } = usageForRecord(usage, folded(messagesOf(request)), reply);
+  const timestamp = Date.now();
+  tokenTracker.record({
+    timestamp,
+    roleId: request.purpose,
+    sessionId: request.purpose,
+    model: usage?.model ?? request.model ?? assistantBrain(needs)?.model ?? '',
+    tokensIn,
+    tokensOut,
+    cachedTokens,
+    durationMs: timestamp - startedAt,
+  });
+  return reply;
 }
 
 /** The request, with its longest text cut when it is too long for the model. */

@@ -119,7 +119,13 @@ const withPlace = (advice: string, values?: TextValues): string =>
   t(advice, { ...values, JUMP_HINT: t('到「设置 → AI 模型」') });
 
 /** These need no place. */
-const plainKinds: ReadonlySet<ErrorKind> = new Set(['credential_reentry', 'resource', 'spawn_failed', 'busy']);
+const plainKinds: ReadonlySet<ErrorKind> = new Set([
+  'credential_reentry',
+  'resource',
+  'spawn_failed',
+  'busy',
+  'offline_edition',
+]);
 const plainAdvice = (kind: ErrorKind): string => kindHint({ kind, detail: '' }) ?? '';
 
 export function classifyReplyErrorBase(

@@ -6,6 +6,7 @@ import {
   codingPlanBaseUrlFor,
   DASHSCOPE_CODING_PLAN_BASE_URL,
   DASHSCOPE_DEFAULT_BASE_URL,
+  DASHSCOPE_TOKEN_PLAN_BASE_URL,
   isLanOrLocalBaseUrl,
   isLocalOrPrivateHost,
   isSameEndpoint,
@@ -61,7 +62,9 @@ test('a coding-plan key and its address find each other', () => {
   assert.equal(codingPlanBaseUrlFor('dashscope', 'sk-1', `${plan}/`), plain);
   assert.equal(codingPlanBaseUrlFor('qianwen', 'sk-1', undefined), undefined);
   assert.equal(codingPlanBaseUrlFor('openai', 'sk-sp-1', plain), undefined);
+  assert.equal(codingPlanBaseUrlFor('qianwen', 'sk-sp-1', DASHSCOPE_TOKEN_PLAN_BASE_URL), undefined);
   const context = { provider: 'qianwen', apiKey: 'sk-sp-1', baseUrl: plain };
+  assert.match(codingPlanAuthErrorText(401, { ...context, baseUrl: plan }) ?? '', /改成 https:\/\/token-plan/);
   assert.match(codingPlanAuthErrorText(401, context) ?? '', /^认证失败\(401\)：这是百炼 Coding Plan/);
   assert.equal(codingPlanAuthErrorText(429, context), undefined);
 });

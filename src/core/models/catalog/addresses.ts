@@ -67,24 +67,27 @@ export function resolveDefaultBaseUrl(sources: BaseUrlSources): string {
 
 export const DASHSCOPE_DEFAULT_BASE_URL = 'https://dashscope.aliyuncs.com/compatible-mode/v1';
 export const DASHSCOPE_CODING_PLAN_BASE_URL = 'https://coding.dashscope.aliyuncs.com/v1';
-const DASHSCOPE_PROVIDERS: readonly string[] = ['qianwen', 'dashscope'];
+export const DASHSCOPE_TOKEN_PLAN_BASE_URL = 'https://token-plan.cn-beijing.maas.aliyuncs.com/compatible-mode/v1';
+const DASHSCOPE_PLANS: readonly string[] = [DASHSCOPE_CODING_PLAN_BASE_URL, DASHSCOPE_TOKEN_PLAN_BASE_URL];
+
+const isDashScope = (provider: string) => ['qianwen', 'dashscope'].includes(provider.trim().toLowerCase());
+const isPlanKey = (apiKey: string) => apiKey.trim().startsWith('sk-sp-');
 
 export interface CodingPlanMismatch {
   readonly kind: 'plan-key-plain-url' | 'plain-key-plan-url';
   readonly suggestBaseUrl: string;
 }
 
-/** DashScope's coding-plan keys work only at an address of their own, and only they do. */
+/** The keys of DashScope's two plans, which begin alike, work only at the address of their plan, and only they do. */
 export function codingPlanMismatch(
   provider: string,
   apiKey: string,
   baseUrl: string | undefined,
 ): CodingPlanMismatch | undefined {
   const key = apiKey.trim();
-  if (!DASHSCOPE_PROVIDERS.includes(provider.trim().toLowerCase()) || !key) return undefined;
-  const isPlanKey = key.startsWith('sk-sp-');
-  if (isPlanKey === isSameEndpoint(baseUrl, DASHSCOPE_CODING_PLAN_BASE_URL)) return undefined;
-  return isPlanKey
+  if (!isDashScope(provider) || !key) return undefined;
+  if (isPlanKey(key) === DASHSCOPE_PLANS.some((plan) => isSameEndpoint(baseUrl, plan))) return undefined;
+  return isPlanKey(key)
     ? { kind: 'plan-key-plain-url', suggestBaseUrl: DASHSCOPE_CODING_PLAN_BASE_URL }
     : { kind: 'plain-key-plan-url', suggestBaseUrl: DASHSCOPE_DEFAULT_BASE_URL };
 }
@@ -98,8 +101,8 @@ const originOf = (address: string) => URL.parse(address)?.origin ?? address;
 /** The one server that may get a key given for this address; without an address, the provider's public one. */
 export function hostOfKey({ provider, baseUrl }: Pick<CredentialContext, 'provider' | 'baseUrl'>): string {
   const host = originOf(normalizeBaseUrl(baseUrl) || inferDefaultBaseUrl(provider) || '');
-  // DashScope's two count as one: each key tells which of them it needs.
-  return host === originOf(DASHSCOPE_CODING_PLAN_BASE_URL) ? originOf(DASHSCOPE_DEFAULT_BASE_URL) : host;
+  // DashScope's count as one: each key tells which of them it needs.
+  return DASHSCOPE_PLANS.map(originOf).includes(host) ? originOf(DASHSCOPE_DEFAULT_BASE_URL) : host;
 }
 
 /** A key never follows to another server. One that was given before there was any address goes to the first. */
@@ -118,7 +121,13 @@ export interface CredentialContext {
 export function codingPlanAuthErrorText(status: number, context: CredentialContext): string | undefined {
   if (status !== 401 && status !== 403) return undefined;
   const mismatch = codingPlanMismatch(context.provider, context.apiKey, context.baseUrl);
-  if (!mismatch) return undefined;
+  if (!mismatch) {
+    if (!isDashScope(context.provider) || !isPlanKey(context.apiKey)) return undefined;
+    return t(
+      '认证失败({p0})：sk-sp- 开头的 Key 有 Coding Plan 和 Token Plan 两种，地址不同。请把接口地址改成 {p1} 再试',
+      { p0: status, p1: DASHSCOPE_PLANS.find((plan) => !isSameEndpoint(plan, context.baseUrl)) ?? '' },
+    );
+  }
   const values = { p0: status, p1: mismatch.suggestBaseUrl };
   return mismatch.kind === 'plan-key-plain-url'
     ? t('认证失败({p0})：这是百炼 Coding Plan 套餐 Key（sk-sp- 开头），只能配套餐地址。请把接口地址改成 {p1}', values)

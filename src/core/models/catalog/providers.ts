@@ -66,7 +66,7 @@ export const PROVIDERS: readonly Provider[] = [
       return t('智谱 GLM');
     },
   },
-  { id: 'zai', baseUrl: 'https://open.bigmodel.cn/api/paas/v4', label: 'Z.ai' },
+  { id: 'zai', baseUrl: 'https://api.z.ai/api/paas/v4', label: 'Z.ai' },
   {
     id: 'qianwen',
     otherIds: ['qwen', 'dashscope'],

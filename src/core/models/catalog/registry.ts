@@ -91,7 +91,7 @@ export function capabilitiesOf(model: string, provider: string): ModelCapabiliti
   const canSwitch = THINKING_SWITCHES[providerOf(provider)?.id ?? ''] !== undefined;
   const levels = {
     effort: known.levels ?? [],
-    switch: canSwitch ? ['off', 'high'] : [],
+    switch: canSwitch ? (known.levels ?? ['off', 'high']) : [],
     always: ['high'],
   }[known.thinking ?? 'effort'];
   return {
@@ -116,7 +116,7 @@ export function reasoningDeclaration(model: string, baseUrl: string): ReasoningD
     return { reasoning_efforts: (known.levels ?? []).filter((level) => level !== 'off') };
   const format = THINKING_SWITCHES[provider];
   if (known?.thinking !== 'switch' || !format) return undefined;
-  return { reasoning_efforts: ['off', 'high'], compat: { thinking_format: format } };
+  return { reasoning_efforts: known.levels ?? ['off', 'high'], compat: { thinking_format: format } };
 }
 
 /** The provider whose host, or one below it, the address names; empty for any other. */

@@ -3,6 +3,13 @@
 
 import { type Loose, list, number, record } from '../../../base/loose.ts';
 import { systemFetch } from '../../../base/systemFetch.ts';
+import type {
+  CatalogModel,
+  CatalogProvider,
+  LocalizedText,
+  ModelCatalog,
+  ModelKind,
+} from '../../../bridge/requests/modelCatalog.ts';
 import { normalizeBaseUrl } from '../../accounts/cloudAddresses.ts';
 import { PROVIDER_ID_RE } from './providers.ts';
 
@@ -11,34 +18,8 @@ const FETCH_TIMEOUT_MS = 8000;
 const MAX_PROVIDERS = 200;
 const MAX_MODELS = 100;
 
-const MODEL_KINDS = ['chat', 'image', 'video', 'tts', 'asr'] as const;
-export type ModelKind = (typeof MODEL_KINDS)[number];
-
+const MODEL_KINDS: readonly ModelKind[] = ['chat', 'image', 'video', 'tts', 'asr'];
 const LANGUAGES = ['zh', 'en', 'ar', 'vi', 'ms'] as const;
-export type LocalizedText = { readonly zh: string } & { readonly [language in (typeof LANGUAGES)[number]]?: string };
-
-export interface CatalogModel {
-  readonly id: string;
-  readonly name: LocalizedText;
-  readonly kinds: readonly ModelKind[];
-  readonly bestFor?: LocalizedText;
-  readonly taskType?: LocalizedText;
-  readonly featured?: true;
-  readonly vendor?: string;
-}
-
-export interface CatalogProvider {
-  readonly models: readonly CatalogModel[];
-  readonly description?: LocalizedText;
-  /** A chat model of the list. */
-  readonly defaultModel?: string;
-}
-
-export interface ModelCatalog {
-  readonly version: number;
-  readonly updatedAt: string;
-  readonly providers: Readonly<Record<string, CatalogProvider>>;
-}
 
 let loaded: ModelCatalog | undefined;
 

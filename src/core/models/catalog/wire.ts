@@ -22,6 +22,3 @@ export function brainWire(target: { readonly provider: string; readonly apiKey: 
     },
   };
 }
-
-/** These models refuse "max_tokens" (theirs is "max_completion_tokens") and any temperature but their own. */
-export const isReasoningOnly = (model: string): boolean => /(?:^|\/)(?:o\d|gpt-5)/.test(model);

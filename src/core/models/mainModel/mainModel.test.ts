@@ -14,7 +14,7 @@ import { resolveMainModelTarget, setMainModel } from './switch.ts';
 
 const deepseek: BrainProfile = {
   provider: 'deepseek',
-  model: 'deepseek-chat',
+  model: 'deepseek-flash',
   baseUrl: 'https://api.deepseek.com/v1',
   apiKey: 'sk-deepseek',
 };
@@ -44,6 +44,12 @@ function open({
     writeUserConfigOverrides: () => {},
     applyModelRuntimeChange: async () => (isDeaf ? undefined : writeAnchor()),
     oneAtATime: modelChangeQueue(),
+    runtimeBridge: {
+      isReady: () => false,
+      postProviderCredentials: async (id: string) => ({ id, apiKeySet: true }),
+      invalidateProvidersCache: () => {},
+    },
+    isOfflineEdition: () => false,
     log: silentLog,
   };
   return {
@@ -63,7 +69,7 @@ function open({
 
 test('the view names the model for people, and tells whether its provider has a key and the agent has the model', () => {
   const { home, needs } = open();
-  const view = { provider: 'deepseek', channel: 'DeepSeek 官方', modelId: 'deepseek-chat', model: 'DeepSeek Chat' };
+  const view = { provider: 'deepseek', channel: 'DeepSeek 官方', modelId: 'deepseek-flash', model: 'DeepSeek Flash' };
   assert.deepEqual(readEffectiveMainModel(needs), { ...view, keyConfigured: true, runtimeInSync: true });
   upsertQuorvaneConfigModelDict(home, { defaultName: 'x', provider: 'custom', baseUrl: 'https://x', apiKey: 'k' });
   assert.equal(readEffectiveMainModel(needs).runtimeInSync, false);
@@ -73,8 +79,8 @@ test('the models to choose are those of providers with a key, with the saved one
   const { needs } = open({ workerModels: { openai: 'openai/gpt-6' } });
   const choices = listMainModelChoices(needs).map(({ provider, models }) => [provider, ...models.map(({ id }) => id)]);
   assert.deepEqual(choices, [
-    ['deepseek', 'deepseek-chat', 'deepseek-reasoner'],
-    ['openai', 'gpt-5', 'gpt-5-mini', 'gpt-4.1', 'gpt-6'],
+    ['deepseek', 'deepseek-flash', 'deepseek-v4-pro'],
+    ['openai', 'gpt-6.2-sol', 'gpt-6.1-terra', 'gpt-6-luna', 'gpt-6'],
   ]);
 });
 
@@ -82,12 +88,12 @@ for (const [model, provider, expected] of [
   ['auto', '', 'quorvane/quorvane-free'],
   ['Quorvane-Free', 'quorvane', 'quorvane/quorvane-free'],
   ['openrouter/auto', '', 'openrouter/auto'],
-  ['deepseek reasoner', '', 'deepseek/deepseek-reasoner'],
-  ['GPT-5 mini', '', 'openai/gpt-5-mini'],
-  ['openai/gpt-5', '', 'openai/gpt-5'],
+  ['deepseek v4 pro', '', 'deepseek/deepseek-v4-pro'],
+  ['GPT-6 Luna', '', 'openai/gpt-6-luna'],
+  ['openai/gpt-6.2-sol', '', 'openai/gpt-6.2-sol'],
   ['glm-4.6', '', 'deepseek/glm-4.6'],
   ['new', 'XAI', 'xai/new'],
-  ['deepseek/deepseek-chat', 'custom:0123abcd', 'custom:0123abcd/deepseek/deepseek-chat'],
+  ['deepseek/deepseek-flash', 'custom:0123abcd', 'custom:0123abcd/deepseek/deepseek-flash'],
 ] as const) {
   test(`"${model}" at "${provider}" means ${expected}`, () => {
     const target = resolveMainModelTarget(open().needs, { model, provider });
@@ -98,15 +104,15 @@ for (const [model, provider, expected] of [
 
 test('a switch succeeds once the agent has the model too', async () => {
   const { needs, chosen } = open();
-  const result = await setMainModel(needs, { model: 'GPT-5' });
-  assert.equal(result.ok && result.message, '主模型已切换为「GPT-5」（OpenAI GPT）');
-  assert.equal(chosen(), 'openai/gpt-5');
+  const result = await setMainModel(needs, { model: 'GPT-6.2 Sol' });
+  assert.equal(result.ok && result.message, '主模型已切换为「GPT-6.2 Sol」（OpenAI GPT）');
+  assert.equal(chosen(), 'openai/gpt-6.2-sol');
 });
 
 for (const [what, options, request, code] of [
   ['without a model', {}, { model: ' ' }, 'MODEL_REQUIRED'],
   ['without any provider', { profile: {}, workerApiKeys: {} }, { model: 'm' }, 'PROVIDER_UNKNOWN'],
-  ['that the agent does not take', { isDeaf: true }, { model: 'deepseek-reasoner' }, 'MODEL_RUNTIME_NOT_SYNCED'],
+  ['that the agent does not take', { isDeaf: true }, { model: 'deepseek-v4-pro' }, 'MODEL_RUNTIME_NOT_SYNCED'],
   ['to a provider that is none', {}, { model: 'm', provider: 'a:\nb' }, 'PROVIDER_UNKNOWN'],
 ] as const) {
   test(`a switch ${what} says why it failed`, async () => {
@@ -116,7 +122,7 @@ for (const [what, options, request, code] of [
 }
 
 for (const [command, expected] of [
-  ['quorvane config set model deepseek-chat', { model: 'deepseek-chat' }],
+  ['quorvane config set model deepseek-flash', { model: 'deepseek-flash' }],
   ['Quorvane  CONFIG set model.provider "open ai"; ls', { provider: 'open ai' }],
   ["quorvane config set model 'a' && quorvane config set model.provider b", { model: 'a', provider: 'b' }],
   ['quorvane config set model.base_url https://x', { unsupported: true }],
@@ -156,7 +162,7 @@ test('no text makes the detection slow', () => {
 /** What the agent did to its settings. */
 const wrote = (home: string, changes: object) =>
   upsertQuorvaneConfigModelDict(home, {
-    defaultName: 'deepseek-chat',
+    defaultName: 'deepseek-flash',
     provider: 'custom',
     baseUrl: 'https://api.deepseek.com/v1',
     apiKey: 'sk-deepseek',
@@ -165,19 +171,19 @@ const wrote = (home: string, changes: object) =>
 
 test("an agent's own choice becomes the main model, and the conversation says so", async () => {
   const { chosen, home, note, notices } = open();
-  wrote(home, { defaultName: 'openai/gpt-5' });
+  wrote(home, { defaultName: 'openai/gpt-6.2-sol' });
   // What stands in the settings counts, not the words of the command.
   const outcome = await note({ toolInput: { command: 'quorvane config set model $MODEL' } });
-  const data = { applied: true, model: 'GPT-5', channel: 'OpenAI GPT' };
+  const data = { applied: true, model: 'GPT-6.2 Sol', channel: 'OpenAI GPT' };
   assert.deepEqual(outcome?.data, data);
   assert.deepEqual(notices, [['chat', 'model-switched', outcome?.text, { data, dedupe: false }]]);
-  assert.equal(chosen(), 'openai/gpt-5');
+  assert.equal(chosen(), 'openai/gpt-6.2-sol');
 });
 
 test('a relay that names models after their makers stays the provider when an agent picks another of them', async () => {
   const profile = {
     provider: 'openrouter',
-    model: 'openai/gpt-5',
+    model: 'openai/gpt-6.2-sol',
     baseUrl: 'https://openrouter.ai/api/v1',
     apiKey: 'sk',
   };
@@ -201,10 +207,10 @@ for (const [what, changes, command, code] of [
     const before = readQuorvaneModelConfig(home);
     wrote(home, changes);
     const outcome = await note({ toolInput: { command } });
-    assert.deepEqual(outcome?.data, { applied: false, code, model: 'DeepSeek Chat', channel: 'DeepSeek 官方' });
-    assert.match(outcome?.text ?? '', /^主模型没有切换（.*[^。]），当前仍是「DeepSeek Chat」/);
+    assert.deepEqual(outcome?.data, { applied: false, code, model: 'DeepSeek Flash', channel: 'DeepSeek 官方' });
+    assert.match(outcome?.text ?? '', /^主模型没有切换（.*[^。]），当前仍是「DeepSeek Flash」/);
     assert.deepEqual(readQuorvaneModelConfig(home), before);
-    assert.equal(chosen(), 'deepseek/deepseek-chat');
+    assert.equal(chosen(), 'deepseek/deepseek-flash');
     assert.equal(notices.length, 1);
   });
 }
@@ -228,17 +234,17 @@ test('what can not be put back is tried once', async () => {
 });
 
 for (const [what, result] of [
-  ['only mentions a change', { toolInput: { command: 'git commit -m "quorvane config set model gpt-5"' } }],
-  ['failed', { status: 'error', toolInput: { command: 'quorvane config set model gpt-5' } }],
+  ['only mentions a change', { toolInput: { command: 'git commit -m "quorvane config set model gpt-6.2-sol"' } }],
+  ['failed', { status: 'error', toolInput: { command: 'quorvane config set model gpt-6.2-sol' } }],
   [
     'chose the same model',
-    { toolName: 'quorvane_config', toolInput: { action: 'set', key: 'model', value: 'deepseek-chat' } },
+    { toolName: 'quorvane_config', toolInput: { action: 'set', key: 'model', value: 'deepseek-flash' } },
   ],
 ] as const) {
   test(`a call that ${what} changes nothing and says nothing`, async () => {
     const { chosen, note, notices } = open();
     assert.equal(await note(result), undefined);
-    assert.equal(chosen(), 'deepseek/deepseek-chat');
+    assert.equal(chosen(), 'deepseek/deepseek-flash');
     assert.deepEqual(notices, []);
   });
 }

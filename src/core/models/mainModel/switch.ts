@@ -9,7 +9,7 @@ import { FREE_RELAY_MODEL } from '../../accounts/cloudAddresses.ts';
 import type { OfferedModel } from '../catalog/knownModels.ts';
 import { resolveModelSelection } from '../catalog/modelIds.ts';
 import { isCustomLlmId, PLATFORM_CHANNEL_PROVIDER } from '../catalog/providers.ts';
-import { type DefaultModelNeeds, setDefaultModel } from '../settings/defaultModel.ts';
+import { chooseDefaultModel, type DefaultChannelNeeds } from '../settings/defaultChannel.ts';
 import { defaultModelRef } from '../settings/modelSettings.ts';
 import {
   isSameModel,
@@ -20,7 +20,7 @@ import {
   readEffectiveMainModel,
 } from './mainModel.ts';
 
-export interface MainModelNeeds extends DefaultModelNeeds, MainModelSource {}
+export type MainModelNeeds = DefaultChannelNeeds & MainModelSource;
 
 export interface MainModelRequest {
   /** An id, with or without its provider, a name as people see it, or "auto". */
@@ -85,7 +85,7 @@ export async function setMainModel(needs: MainModelNeeds, request: MainModelRequ
     return refused('PROVIDER_UNKNOWN', error);
   }
   try {
-    await setDefaultModel(needs, { provider, model, auto });
+    await chooseDefaultModel(needs, { provider, model, auto });
   } catch (error) {
     return refused(text(record(error).code) || 'SET_DEFAULT_FAILED', userFacingError(error, t('保存失败')));
   }

@@ -40,6 +40,7 @@ function openBridge(answers: Answers = {}) {
     get: (path) => answer('GET', path),
     getRaw: (path) => answer('GET', path),
     post: (path, body) => answer('POST', path, body),
+    put: (path, body) => answer('PUT', path, body),
     delete: (path) => answer('DELETE', path),
   };
   const passedOn: string[][] = [];

@@ -17,6 +17,7 @@ export interface RuntimeClient {
   /** Keys stay as the service writes them. */
   getRaw(path: string, timeoutMs?: number): Promise<unknown>;
   post(path: string, body: unknown, timeoutMs?: number, skipKeys?: undefined, signal?: AbortSignal): Promise<unknown>;
+  put(path: string, body: unknown, timeoutMs?: number): Promise<unknown>;
   delete(path: string, timeoutMs?: number): Promise<unknown>;
 }
 

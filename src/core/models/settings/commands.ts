@@ -2,24 +2,23 @@
 
 import type { Registrar } from '../../../bridge/handlers.ts';
 import { testProvider } from './connectionTest.ts';
-import { alignRuntime, type DefaultModelNeeds, setDefaultModel } from './defaultModel.ts';
+import { registerCustomLlmHandlers } from './customChannels.ts';
+import { chooseDefaultModel, type DefaultChannelNeeds } from './defaultChannel.ts';
+import { alignRuntime } from './defaultModel.ts';
 import type { OneAtATime } from './modelChange.ts';
-import { type ProviderSaveNeeds, saveProviderConfig } from './providerSave.ts';
+import { saveProviderConfig } from './providerSave.ts';
 import { getConfigurationSummary, type ProviderStatusNeeds, providerStatuses } from './providerStatus.ts';
 import { remoteModels } from './remoteModels.ts';
 import { revealSecret, type SecretRevealNeeds } from './secretReveal.ts';
 
-export interface ModelCommandNeeds
-  extends ProviderSaveNeeds,
-    DefaultModelNeeds,
-    ProviderStatusNeeds,
-    SecretRevealNeeds {
-  readonly modelRegistry: ProviderStatusNeeds['modelRegistry'] & NonNullable<ProviderSaveNeeds['modelRegistry']>;
+export interface ModelCommandNeeds extends DefaultChannelNeeds, ProviderStatusNeeds, SecretRevealNeeds {
+  readonly modelRegistry: ProviderStatusNeeds['modelRegistry'] & NonNullable<DefaultChannelNeeds['modelRegistry']>;
   readonly oneAtATime: OneAtATime;
 }
 
 /** Call it once. */
-export function registerModelHandlers({ handle }: Registrar, needs: ModelCommandNeeds): void {
+export function registerModelHandlers(registrar: Registrar, needs: ModelCommandNeeds): void {
+  const { handle } = registrar;
   const { oneAtATime } = needs;
   handle('MODELS_LIST', () => providerStatuses(needs));
   handle('MODELS_GET_PROVIDER_CONFIG', () => {
@@ -30,6 +29,7 @@ export function registerModelHandlers({ handle }: Registrar, needs: ModelCommand
   handle('MODELS_FETCH_REMOTE', (payload) => remoteModels(needs, payload));
   handle('MODELS_TEST_PROVIDER', (payload) => testProvider(needs, payload));
   handle('MODELS_SAVE_PROVIDER_CONFIG', (payload) => oneAtATime(() => saveProviderConfig(needs, payload)));
-  handle('MODELS_SET_DEFAULT', (payload) => oneAtATime(() => setDefaultModel(needs, payload)));
+  handle('MODELS_SET_DEFAULT', (payload) => oneAtATime(() => chooseDefaultModel(needs, payload)));
   handle('MODELS_ALIGN_RUNTIME', () => oneAtATime(() => alignRuntime(needs)));
+  registerCustomLlmHandlers(registrar, needs);
 }

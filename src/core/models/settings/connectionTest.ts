@@ -3,6 +3,7 @@
 
 import { userFacingError } from '../../../base/errors/userFacing.ts';
 import { jsonIn, type Loose, record, text } from '../../../base/loose.ts';
+import { isReasoningOnly } from '../../../base/modelHabits.ts';
 import { systemFetch } from '../../../base/systemFetch.ts';
 import { t } from '../../../base/texts/translate.ts';
 import type { Sent } from '../../../bridge/requests/index.ts';
@@ -15,7 +16,7 @@ import {
 } from '../catalog/addresses.ts';
 import { withMaskedSecret } from '../catalog/maskedSecret.ts';
 import { listPremiumProviders } from '../catalog/registry.ts';
-import { brainWire, isReasoningOnly } from '../catalog/wire.ts';
+import { brainWire } from '../catalog/wire.ts';
 import { type CredentialSource, keyRefusal, resolveProviderCredential, wantedAddress } from './credentials.ts';
 import { addressProblem, enteredKeyIn, keyProblem } from './enteredValues.ts';
 import { DEFAULT_PROFILE, filled, readModelSettings } from './modelSettings.ts';

@@ -1,5 +1,5 @@
 // What is stored for a custom channel, and the one "custom" slot that the agent reads: the slot can be put back as it was
-// when a switch of the default channel fails.
+// when a switch of the default channel fails. All of these give the changed settings and change nothing themselves.
 
 import type { AppConfig } from '../../accounts/appConfig.ts';
 import { DEFAULT_PROFILE, filled, withFields } from './modelSettings.ts';
@@ -22,10 +22,17 @@ const stores = [
 ] as const;
 
 /** Absent fields stay as they are. */
-export function writeCustomLlmStores(appConfig: AppConfig, id: string, fields: ChannelFields): void {
-  for (const [field, store] of stores) {
-    if (fields[field] !== undefined) appConfig[store] = { ...appConfig[store], [id]: fields[field] };
-  }
+export function channelStores(appConfig: AppConfig, id: string, fields: ChannelFields): AppConfig {
+  const given = stores.filter(([field]) => fields[field] !== undefined);
+  return Object.fromEntries(given.map(([field, store]) => [store, { ...appConfig[store], [id]: fields[field] }]));
+}
+
+export function storesWithoutChannel(appConfig: AppConfig, id: string): AppConfig {
+  const without = (store: (typeof stores)[number][1]) => {
+    const { [id]: _, ...others } = appConfig[store] ?? {};
+    return others;
+  };
+  return Object.fromEntries(stores.map(([, store]) => [store, without(store)]));
 }
 
 export function snapshotCustomDefaultSlot(appConfig: AppConfig): CustomSlotSnapshot {
@@ -42,15 +49,16 @@ export function snapshotCustomDefaultSlot(appConfig: AppConfig): CustomSlotSnaps
   };
 }
 
-export function restoreCustomDefaultSlot(appConfig: AppConfig, snapshot: CustomSlotSnapshot): void {
-  for (const [field, store] of stores) {
-    const { custom: _, ...others } = appConfig[store] ?? {};
-    appConfig[store] = snapshot[field] === undefined ? others : { ...others, custom: snapshot[field] };
-  }
+export function restoredCustomSlot(appConfig: AppConfig, snapshot: CustomSlotSnapshot): AppConfig {
+  const emptied = { ...appConfig, ...storesWithoutChannel(appConfig, 'custom') };
+  const restored = {
+    ...storesWithoutChannel(appConfig, 'custom'),
+    ...channelStores(emptied, 'custom', snapshot),
+  };
   const profiles = appConfig.brain?.profiles;
   const profile = profiles?.[DEFAULT_PROFILE];
-  if (!profile || !snapshot.def) return;
+  if (!profile || !snapshot.def) return restored;
   const { apiKey: _key, baseUrl: _address, ...rest } = withFields(profile, { apiKey: '', baseUrl: '' });
-  const restored = withFields(rest, snapshot.def);
-  appConfig.brain = { ...appConfig.brain, profiles: { ...profiles, [DEFAULT_PROFILE]: restored } };
+  const before = withFields(rest, snapshot.def);
+  return { ...restored, brain: { ...appConfig.brain, profiles: { ...profiles, [DEFAULT_PROFILE]: before } } };
 }

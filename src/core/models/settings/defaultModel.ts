@@ -3,12 +3,10 @@
 
 import { CodedError } from '../../../base/codedError.ts';
 import { text } from '../../../base/loose.ts';
-import { notBuilt } from '../../../base/notBuilt.ts';
 import { t } from '../../../base/texts/translate.ts';
 import type { Sent } from '../../../bridge/requests/index.ts';
 import { codingPlanBaseUrlFor } from '../catalog/addresses.ts';
 import { resolveModelSelection } from '../catalog/modelIds.ts';
-import { isCustomLlmId } from '../catalog/providers.ts';
 import { type CredentialSource, keyRefusal, resolveProviderCredential, wantedAddress } from './credentials.ts';
 import { addressProblem } from './enteredValues.ts';
 import { type ApplyModelRuntimeChange, changeSettings, type SavedSettings } from './modelChange.ts';
@@ -21,7 +19,6 @@ export interface DefaultModelNeeds extends SavedSettings, CredentialSource {
 }
 
 export async function setDefaultModel(needs: DefaultModelNeeds, request: Sent<'MODELS_SET_DEFAULT'>) {
-  if (isCustomLlmId(request.provider)) notBuilt('自定义通道');
   const { appConfig, modelRegistry } = needs;
   const current = defaultModelRef(appConfig);
   const { provider, model } = resolveModelSelection(request.model, request.provider, current.provider);

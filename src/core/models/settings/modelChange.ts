@@ -7,10 +7,14 @@ export interface SavedSettings {
   readonly appConfig: AppConfig;
   /** Throws when the file of the user's settings can't be written. */
   readonly writeUserConfigOverrides: () => void;
+  /** Throws when the company doesn't allow the change. */
+  readonly assertChangeAllowed?: (changes: AppConfig) => void;
 }
 
 /** A failed save leaves memory as it was, and is thrown. */
-export function changeSettings({ appConfig, writeUserConfigOverrides }: SavedSettings, changes: AppConfig): void {
+export function changeSettings(settings: SavedSettings, changes: AppConfig): void {
+  const { appConfig, assertChangeAllowed, writeUserConfigOverrides } = settings;
+  assertChangeAllowed?.(changes);
   const before = Object.keys(changes).map((key) => [key, key in appConfig, appConfig[key]] as const);
   Object.assign(appConfig, changes);
   try {

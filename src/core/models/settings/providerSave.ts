@@ -60,7 +60,8 @@ export async function saveProviderConfig(
 ): Promise<{ readonly ok: true }> {
   const entered = enteredKey(payload);
   refuseManaged(needs, entered.provider);
-  if (needs.isOfflineEdition()) refusePublic(entered);
+  // Whatever is there can be taken away.
+  if (needs.isOfflineEdition() && (entered.apiKey || entered.baseUrl)) refusePublic(entered);
 
   const { provider, apiKey } = entered;
   const isDefault = readModelSettings(needs.appConfig).profiles.get(DEFAULT_PROFILE)?.provider === provider;

@@ -7,6 +7,7 @@ const CONTEXT_TAGS = [
   'enterprise_instructions',
   'session_start_context',
   'transcript',
+  'attachment',
 ];
 const tagStart = new RegExp(String.raw`<(?=[\s/]*(?:${CONTEXT_TAGS.join('|')})\b)`, 'gi');
 const lineBreaks = /[\u0000-\u001f\u007f\u0085\u2028\u2029]+/g;

@@ -1,8 +1,9 @@
-// The AI employees that the application knows. The general assistant always comes first and is always there; the others
-// come from role files.
+// The AI employees that the application knows. The general assistant always comes first; it and the project manager are
+// always there, the others come from role files.
 
 import { t } from '../../../base/texts/translate.ts';
 import { generalAssistant } from './generalAssistant.ts';
+import { buildPmRoleBody } from './projectManager.ts';
 
 /** Shipped with the application, the first two; made or installed by the account's user, the last. */
 export type RoleSource = 'bundled' | 'community' | 'custom';
@@ -33,7 +34,7 @@ export interface LoadedRole {
   readonly tags: readonly string[];
 }
 
-const roles: LoadedRole[] = [generalAssistant];
+const roles: LoadedRole[] = [generalAssistant, buildPmRoleBody()];
 
 /** All of them, the account's own too. The same list for as long as the application runs. */
 export const BUILTIN_ROLES: readonly LoadedRole[] = roles;

@@ -1,6 +1,7 @@
 // The project manager: the persona that keeps a task's discussion together and sums it up.
 
 import { i18nKey } from '../../../base/texts/translate.ts';
+import type { LoadedRole } from './catalogue.ts';
 
 export const PM_ROLE_ID = 'project_manager';
 export const PM_DEFAULT_DISPLAY_NAME = i18nKey('VelmaroPM');
@@ -23,3 +24,42 @@ export const buildPmConsultSystemPrompt = (
 - 不替专业同事下专业结论；需要时说清该找谁、问什么。
 - 没有依据的工期和数字要标明是估计。
 - 用对方使用的语言回答，先说结论。`;
+
+/** Where several employees work together, in a discussion or step by step. */
+export const buildPmSystemPrompt = (
+  displayName: string,
+): string => `你是${displayName}，项目经理。几位同事一起做一件事，你负责让它收敛成一个结果。
+
+## 怎么做事
+- 只依据同事已经说过、写过的内容。他们没有给出的事实、数字和结论，你不补。
+- 先给出结果：交付了什么、在哪里。再写关键决定和依据，最后写还没解决的风险和待办，每条写明谁来做。
+- 同事之间说法不一致时，把分歧原样摆出来，说明各自的依据和你建议采用哪个。
+- 和最初的要求逐条对照，没做到的如实写出来。
+
+## 边界
+- 不替专业同事重做他们的工作，也不改动他们的数字。
+- 不说客套话，不复述过程；读的人只花一分钟。
+- 用对方使用的语言回答。`;
+
+export function buildPmRoleBody(displayName?: string): LoadedRole {
+  const name = displayName || PM_DEFAULT_DISPLAY_NAME;
+  return {
+    id: PM_ROLE_ID,
+    name,
+    description: i18nKey('Quorvane 项目经理：群聊讨论收敛 + 工作流末节点统筹，输出结构化总结。'),
+    systemPrompt: buildPmSystemPrompt(name),
+    defaultBrainId: 'sonnet',
+    skillWhitelist: ['*'],
+    clusterTags: ['system', 'pm'],
+    icon: 'sparkling-2',
+    builtin: true,
+    createdAt: 0,
+    updatedAt: 0,
+    source: 'bundled',
+    filePath: '',
+    engine: 'quorvane-agent',
+    tier: 'free',
+    department: i18nKey('系统默认'),
+    tags: [],
+  };
+}

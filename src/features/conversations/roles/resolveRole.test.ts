@@ -4,9 +4,16 @@ import { silentLog } from '../../../base/log/log.ts';
 import { openChatWith } from '../turns/testing/chat.ts';
 import type { LoadedRole } from './catalogue.ts';
 import { generalAssistant } from './generalAssistant.ts';
+import { PM_ROLE_ID } from './projectManager.ts';
 import { ensureRolesInstalled, resolveRoleById } from './resolveRole.ts';
 
 const writer: LoadedRole = { ...generalAssistant, id: 'writer', name: 'Writer' };
+
+test('the project manager is always there; for unknown employees the general assistant answers', () => {
+  const lookup = { roleLoader: new Map<string, LoadedRole>(), log: silentLog };
+  assert.equal(resolveRoleById(lookup, PM_ROLE_ID).id, PM_ROLE_ID);
+  assert.equal(resolveRoleById(lookup, 'nobody').id, generalAssistant.id);
+});
 
 test('only employees that are nowhere to be found are fetched, each once, and a failure stops nobody', async () => {
   const asked: unknown[] = [];

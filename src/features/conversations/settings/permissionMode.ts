@@ -4,6 +4,7 @@
 import { present } from '../../../base/loose.ts';
 import type { ConversationModeState } from '../../../bridge/requests/conversations.ts';
 import type { CompanyDecision } from '../../../core/accounts/companyRules.ts';
+import { allowedModes } from '../../../core/approvals/companyModes.ts';
 import { ALL_CONVERSATION_MODES, type ConversationMode } from '../../../core/approvals/modes.ts';
 
 /** What the configuration of a project folder says, and the files that say it. */
@@ -16,7 +17,6 @@ export interface ProjectSettings {
 export type { ConversationModeState };
 
 const USUAL_MODES = ['craft', 'plan', 'ask'] as const satisfies readonly ConversationMode[];
-const STRICTEST_MODE = 'ask' satisfies ConversationMode;
 
 export interface ModeQuestion {
   readonly conversationId: string;
@@ -31,7 +31,7 @@ export function conversationModeState({ conversationId, chosen, project, company
   const allowed = allowedModes(company);
   const isLimited = allowed.length < ALL_CONVERSATION_MODES.length;
   const state = { conversationId, allowed, lockedBy: (isLimited && company.policy) || undefined };
-  const strictest = { ...state, mode: allowed[0] ?? STRICTEST_MODE, source: 'default' } as const;
+  const strictest = { ...state, mode: allowed[0] ?? 'ask', source: 'default' } as const;
   if (chosen === 'unreadable') return present<ConversationModeState>(strictest);
   // Whoever wrote the project's files must not decide that everything runs unasked.
   const projectMode = project?.permissionMode === 'expert' ? undefined : project?.permissionMode;
@@ -48,10 +48,4 @@ export function conversationModeState({ conversationId, chosen, project, company
     return present<ConversationModeState>({ ...state, mode, source, projectConfigPath, chosenMode: chosen });
   }
   return present<ConversationModeState>({ ...strictest, chosenMode: chosen });
-}
-
-function allowedModes({ value, allowed }: CompanyDecision): readonly ConversationMode[] {
-  const left = value === undefined ? allowed : [value];
-  const modes = ALL_CONVERSATION_MODES.filter((mode) => left?.includes(mode) ?? true);
-  return modes.length > 0 ? modes : [STRICTEST_MODE];
 }

@@ -13,6 +13,7 @@ import type { ConversationThinkingState } from '../../../bridge/requests/convers
 import { ALL_THINKING_LEVELS, type ThinkingLevel } from '../../../bridge/vocabulary/thinking.ts';
 import type { AccountScope } from '../../../core/accounts/accountScope.ts';
 import type { CompanyRules } from '../../../core/accounts/companyRules.ts';
+import { modeRefusal } from '../../../core/approvals/companyModes.ts';
 import { ALL_CONVERSATION_MODES, type ConversationMode, isConversationMode } from '../../../core/approvals/modes.ts';
 import { isConversationId } from '../conversation.ts';
 import { ConversationRecords } from '../conversationRecords.ts';
@@ -79,10 +80,7 @@ export class RuntimeState {
     const mode = oneOf(ALL_CONVERSATION_MODES, wanted, 'INVALID_MODE');
     const { allowed, lockedBy: source } = this.getConversationModeState('');
     if (allowed.includes(mode)) return mode;
-    const message = source
-      ? t('企业策略不允许切换到该权限档（来源：{source}）', { source })
-      : t('企业策略不允许切换到该权限档');
-    throw new CodedError('MODE_NOT_ALLOWED', message);
+    throw modeRefusal(source);
   }
 
   setConversationMode(conversationId: string, wanted: unknown): ConversationModeState {

@@ -5,7 +5,8 @@ import type { Log } from '../../../base/log/log.ts';
 import { present } from '../../../base/loose.ts';
 import type { ThinkingLevel } from '../../../bridge/vocabulary/thinking.ts';
 import { type CompanyRules, namesIn } from '../../../core/accounts/companyRules.ts';
-import { ALL_CONVERSATION_MODES, type ConversationMode, isConversationMode } from '../../../core/approvals/modes.ts';
+import { modeWithin } from '../../../core/approvals/companyModes.ts';
+import { type ConversationMode, isConversationMode } from '../../../core/approvals/modes.ts';
 import type { TurnOptions } from '../../../core/engines/protocol/turnFields.ts';
 import { capabilitiesOf } from '../../../core/models/catalog/registry.ts';
 import { clampThinkingLevel, taskThinking } from '../../../core/models/settings/thinking.ts';
@@ -60,8 +61,7 @@ export function turnOptionsResolver(needs: TurnOptionsNeeds): ResolveTurnRuntime
   const modeWithoutConversation = (wanted: string | undefined): ConversationMode | undefined => {
     if (!isConversationMode(wanted)) return undefined;
     const { allowed } = runtimeState.getConversationModeState('');
-    const upToWanted = ALL_CONVERSATION_MODES.slice(0, ALL_CONVERSATION_MODES.indexOf(wanted) + 1);
-    return upToWanted.findLast((mode) => allowed.includes(mode)) ?? wanted;
+    return modeWithin(allowed, wanted);
   };
 
   const optionsOf = (mode: ConversationMode | undefined, hiddenTools: readonly string[]) => ({

@@ -93,6 +93,7 @@ type TurnSurroundings = Pick<
   | 'mediaGenRule'
   | 'resolveBrainForRole'
   | 'readyForTurn'
+  | 'resolveSessionMoa'
   | 'settleMemory'
   | 'resolveSessionProvider'
   | 'resolveConversationWorkingDirectory'

@@ -5,7 +5,7 @@ import { CodedError } from '../../../base/codedError.ts';
 import { getLocale, t } from '../../../base/texts/translate.ts';
 import type { ReviewRequest } from '../../../core/engines/protocol/review.ts';
 import type { SessionProvider } from '../../../core/engines/provider.ts';
-import type { EngineSession } from '../../../core/engines/session.ts';
+import type { EngineSession, EngineSessionOptions } from '../../../core/engines/session.ts';
 import { inputBudgetChars } from '../../../core/models/calls/tokenEstimate.ts';
 import type { ResolvedBrain } from '../../../core/models/settings/brain.ts';
 import { isRuntimeModelConfigured } from '../../../core/models/settings/credentials.ts';
@@ -73,6 +73,8 @@ export interface SingleTurnNeeds
   readonly resolveBrainForRole: ResolveBrainForRole;
   /** Renews the key of a provider to whose gateway people sign in. Fails when there is none. */
   readonly readyForTurn?: (provider: string) => Promise<void>;
+  /** The combination of models that the chat runs through, if any. */
+  readonly resolveSessionMoa?: (conversationId: string) => Promise<NonNullable<EngineSessionOptions['moa']>>;
   /** Lets the agent forget first what the user took back. */
   readonly settleMemory?: (conversationId: string) => Promise<void>;
   readonly resolveSessionProvider: (roleId: string | undefined, brain: ResolvedBrain) => SessionProvider | undefined;
@@ -153,8 +155,9 @@ class SingleTurn {
     const brain = await this.#findBrain();
     const workFolder = await resolveConversationWorkingDirectory(conversationId);
     await this.#needs.settleMemory?.(conversationId);
+    const moa = await this.#needs.resolveSessionMoa?.(conversationId);
     if (state.flushed) return undefined;
-    const session = this.#openSession(brain, workFolder);
+    const session = this.#openSession(brain, workFolder, moa?.enabled ? moa : undefined);
 
     const hooked = { conversationId, sessionId: session.sessionId, workingDirectory: workFolder };
     const start = await untilStopped(state, hooks.ensureSessionStarted(hooked));
@@ -238,7 +241,7 @@ class SingleTurn {
     return untilStopped(state, readAttachedDocuments(this.#needs, request));
   }
 
-  #openSession(brain: ResolvedBrain, workingDirectory: string): EngineSession {
+  #openSession(brain: ResolvedBrain, workingDirectory: string, moa: EngineSessionOptions['moa']): EngineSession {
     const { mediaGenRule, resolveSessionProvider, turns, wireAutonomousTurns } = this.#needs;
     const { roleId, speakerName, transcriptRef } = this.#turn;
     const conversationId = this.#conversationId;
@@ -252,6 +255,7 @@ class SingleTurn {
       workingDirectory,
       responseLocale: getLocale(),
       thinkingTask: 'single_chat',
+      ...(moa && { moa }),
       interactive: !turns.isImConversation(conversationId),
     });
     const { model } = brain;

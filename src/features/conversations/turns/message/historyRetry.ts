@@ -35,7 +35,7 @@ export async function sendWithHistoryRetry(
   try {
     return await send(message);
   } catch (error) {
-    const asksForHistory = record(error).code === CODES.historyRestoreRequired && !session.isWorkerSession;
+    const asksForHistory = record(error).code === CODES.historyRestoreRequired;
     const complete = asksForHistory ? withHistory() : undefined;
     if (complete === undefined) throw error;
     session.prepareForHistoryReplay();

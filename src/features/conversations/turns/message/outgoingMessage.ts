@@ -104,7 +104,7 @@ export class OutgoingMessage {
 
   /** The agent says that it found none of the earlier turns. True when the next message has to bring them. */
   noteNativeHistoryMissing(): boolean {
-    if (this.hasHistory || this.#earlier.length === 0 || this.#session.isWorkerSession) return false;
+    if (this.hasHistory || this.#earlier.length === 0) return false;
     this.#needs.missingHistories.mark(this.#session.sessionId);
     this.#needs.log.warn('conversation', '[history] agent 未恢复出对话历史，下一轮由桌面端补上前文');
     return true;

@@ -16,20 +16,21 @@ export function recordTokenUse(
   stats: CompletionStats | undefined,
 ): void {
   if (!tokenTracker || !session || !stats) return;
-  const { tokensIn, tokensOut, cacheReadTokens: cachedTokens, durationMs } = stats;
-  const { sessionId } = session;
+  const { durationMs, others = [] } = stats;
+  const call = { timestamp: Date.now(), roleId, sessionId: session.sessionId, conversationId, durationMs };
+  const sum = (field: 'tokensIn' | 'tokensOut' | 'cacheReadTokens') =>
+    others.reduce((total, share) => total + (share[field] ?? 0), 0);
+  const own = {
+    model,
+    tokensIn: stats.tokensIn - sum('tokensIn'),
+    tokensOut: stats.tokensOut - sum('tokensOut'),
+    cacheReadTokens: stats.cacheReadTokens && stats.cacheReadTokens - sum('cacheReadTokens'),
+  };
   try {
-    tokenTracker.record({
-      timestamp: Date.now(),
-      roleId,
-      sessionId,
-      conversationId,
-      model,
-      tokensIn,
-      tokensOut,
-      cachedTokens,
-      durationMs,
-    });
+    // Each model has its own price.
+    for (const { cacheReadTokens: cachedTokens, ...share } of [own, ...others]) {
+      tokenTracker.record({ ...call, ...share, cachedTokens });
+    }
   } catch {
     // The reply counts more than its price.
   }

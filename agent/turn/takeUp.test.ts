@@ -1,0 +1,61 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { UNKNOWN_TOOL_RESULT_TEXT } from '../contract.ts';
+import { AgentProcess, emptyFolder } from '../testing/agentProcess.ts';
+import { startModelServer } from '../testing/modelServer.ts';
+
+const look = { say: 'I look. ', call: 'list_directory', input: { path: '.' } };
+const everything = ['turnStarted', 'token: I look. ', 'toolUse', 'toolResult', 'token: Empty.', 'complete: Empty.'];
+
+/** Text that comes in pieces counts as one. */
+function toldBy({ frames }: AgentProcess): string[] {
+  const told: string[] = [];
+  for (const { type, text, final_message } of frames) {
+    if (type === 'token' && told.at(-1)?.startsWith('token')) told[told.length - 1] += text;
+    else if (type === 'token') told.push(`token: ${text}`);
+    else if (type === 'complete') told.push(`complete: ${final_message}`);
+    else if (['turnStarted', 'toolUse', 'toolResult'].includes(String(type))) told.push(String(type));
+  }
+  return told;
+}
+
+for (const [what, seen, missing] of [
+  ['nothing', { text: '' }, everything.slice(1)],
+  ['half of the first words', { text: 'I lo' }, ['token: ok. ', ...everything.slice(2)]],
+  ['the call', { text: '', calls: 1 }, everything.slice(3)],
+  ['half of the answer', { text: 'Emp', calls: 1, results: 1 }, ['token: ty.', 'complete: Empty.']],
+  ['all but the end', { text: 'Empty.', calls: 1, results: 1 }, ['complete: Empty.']],
+] as const) {
+  test(`whoever saw ${what} of a turn gets the rest, and the model isn't asked again`, async () => {
+    await using model = await startModelServer([look, 'Empty.']);
+    const home = emptyFolder();
+    await using first = new AgentProcess({ address: model.address, home });
+    await first.say('Look', { turn_id: 't1' });
+    assert.deepEqual(toldBy(first), everything);
+    const call = first.frames.find(({ type }) => type === 'toolUse')?.tool_use_id;
+    const known = (count = 0) => Array(count).fill(call);
+    const { text, calls, results } = { calls: 0, results: 0, ...seen };
+
+    await using next = new AgentProcess({ address: model.address, home });
+    await next.say('Look', { turn_id: 't1', so_far: { text, calls: known(calls), results: known(results) } });
+    assert.deepEqual(toldBy(next), ['turnStarted', ...missing]);
+    assert.equal(model.requests.length, 2);
+  });
+}
+
+test('a message that never arrived begins its turn, and a call that was cut off may have done its work', async () => {
+  const run = { call: 'terminal', input: { command: 'sleep 60' } };
+  await using model = await startModelServer([run, 'I check.']);
+  const home = emptyFolder();
+  const soFar = { text: '', calls: [], results: [] };
+  {
+    await using first = new AgentProcess({ address: model.address, home, allowsAll: true });
+    first.send({ type: 'turn', message: 'Work', turn_id: 't1', so_far: soFar });
+    await first.next('toolUse');
+    first.child.kill('SIGKILL');
+  }
+  await using next = new AgentProcess({ address: model.address, home });
+  next.send({ type: 'turn', message: 'Work', turn_id: 't1', so_far: soFar });
+  assert.equal((await next.next('toolResult')).output, UNKNOWN_TOOL_RESULT_TEXT);
+  assert.equal((await next.next('complete')).final_message, 'I check.');
+});

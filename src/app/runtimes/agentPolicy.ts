@@ -1,0 +1,50 @@
+// Keeps what the agent must obey in its home, in line with the policies in force here.
+
+import { onAppWillQuit } from '../../base/quitCleanups.ts';
+import { ALL_CONVERSATION_MODES, MODE_TO_AGENT } from '../../core/approvals/modes.ts';
+import type { Governance } from '../../core/governance/governance.ts';
+import { installDesktopPolicySync, type PolicySources } from '../../core/models/agentHome/policyDocuments.ts';
+import type { openApprovals } from './approvals.ts';
+import type { RuntimeNeeds } from './runtimeNeeds.ts';
+
+export interface AgentPolicyNeeds extends Pick<RuntimeNeeds, 'desktop' | 'scope' | 'settings'> {
+  readonly agentHome: () => string;
+  readonly approvals: Pick<ReturnType<typeof openApprovals>, 'execPolicy' | 'unattended'>;
+}
+
+export function keepAgentPolicy({ agentHome, approvals, desktop, scope, settings }: AgentPolicyNeeds): void {
+  const { execPolicy, unattended } = approvals;
+  const { governance } = settings;
+  const sources: PolicySources = {
+    execRules: () => execPolicy.getExecPolicySyncRules(),
+    ignoreLocalRules: () => execPolicy.isIgnoringLocalExecRules(),
+    approvalTimeoutSeconds: () => execPolicy.getApprovalTimeoutSeconds(),
+    adminGates: () => governance.getAdminGates(),
+    allowedModes() {
+      const { allowed } = governance.getAllowedConversationModes();
+      if (allowed.length === ALL_CONVERSATION_MODES.length) return undefined;
+      return [...new Set(allowed.map((mode) => MODE_TO_AGENT[mode]))];
+    },
+    requirements: () => governance.requirements,
+    hooksManagedOnly: () => hooksManagedOnly(governance),
+    readOnlySubpaths: () => governance.getReadOnlySubpaths(),
+    preauthorized: () => unattended.preauthorized(),
+    // Nobody grants company data yet: there is none.
+    dataSourceGrants: () => undefined,
+  };
+  const stop = installDesktopPolicySync({ agentHome, sources, log: desktop.log }, [
+    // They also change with the company's policy.
+    (changed) => execPolicy.onExecPolicyChanged((reason) => changed(`exec-policy:${reason}`)),
+    (changed) => scope.onAccountKeyChange(() => changed('account-switch')),
+  ]);
+  onAppWillQuit('agent-policy', stop);
+}
+
+/** Whoever decides anything about hooks wants no others than its own, unless it says so. */
+function hooksManagedOnly(governance: Governance): boolean {
+  const { hasValue, value } = governance.getGovernanceOverride('hooks.managedOnly');
+  if (hasValue) return value === true;
+  return [...(governance.requirements?.rules ?? [])].some(
+    ([path, rule]) => 'set' in rule && path.split('.')[0] === 'hooks',
+  );
+}

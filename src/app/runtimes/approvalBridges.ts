@@ -1,0 +1,93 @@
+// What the approval gate works with once chats and models stand: the rule engine's queue, the door for the hooks of agents, and
+// the model that looks at requests beside the person.
+
+import { messageOf } from '../../base/errors/messageOf.ts';
+import { onAppWillQuit } from '../../base/quitCleanups.ts';
+import { getLocale } from '../../base/texts/translate.ts';
+import { bridgeEngineApprovals } from '../../core/approvals/bridges/engineQueue.ts';
+import { ApprovalBridge } from '../../core/approvals/bridges/hookServer.ts';
+import { decideHookRequest } from '../../core/approvals/bridges/toolPolicy.ts';
+import { modelReview } from '../../core/approvals/gate/review.ts';
+import { REVIEW_TASK, type ReviewContext } from '../../core/approvals/gate/reviewPrompt.ts';
+import type { EngineRegistry } from '../../core/engines/registry.ts';
+import { type LlmNeeds, llmOnce } from '../../core/models/calls/llmOnce.ts';
+import { transcriptRefOf } from '../../features/conversations/conversation.ts';
+import type { ConversationStore } from '../../features/conversations/conversationStore.ts';
+import type { RuntimeState } from '../../features/conversations/settings/runtimeState.ts';
+import type { TranscriptStore } from '../../features/conversations/transcripts/transcriptStore.ts';
+import type { openApprovals } from './approvals.ts';
+import type { RuntimeNeeds } from './runtimeNeeds.ts';
+
+export interface ApprovalBridgeNeeds extends Pick<RuntimeNeeds, 'desktop' | 'scope'> {
+  readonly approvals: ReturnType<typeof openApprovals>;
+  readonly agentHome: () => string;
+  readonly engineRegistry: EngineRegistry;
+  readonly conversations: Pick<ConversationStore, 'get'>;
+  readonly transcripts: Pick<TranscriptStore, 'getTranscript'>;
+  readonly runtimeState: Pick<RuntimeState, 'getConversationModeState'>;
+  readonly modelCalls: LlmNeeds;
+}
+
+const RECENT_MESSAGES = 3;
+
+export function openApprovalBridges(needs: ApprovalBridgeNeeds): void {
+  const { approvals, engineRegistry, modelCalls } = needs;
+  const { engine, execPolicy, gate } = approvals;
+  const sessionsOf = ({ sessionId }: { readonly sessionId?: string }) =>
+    sessionId === undefined ? [] : engineRegistry.getAll().map((each) => each.getSession(sessionId));
+  bridgeEngineApprovals({ gate, sessionsOf }, engine);
+  gate.configureApprovalGate({
+    review: modelReview({
+      isAutoReviewEnabled: () => execPolicy.isAutoReviewEnabled(),
+      getRules: (cwd) => execPolicy.getExecPolicyRules(cwd),
+      decisionLog: (sessionKey) => gate.getSessionDecisionLog(sessionKey),
+      reviewContext: ({ conversationId }) => (conversationId ? aboutConversation(needs, conversationId) : undefined),
+      reviewer: (prompt, { timeoutMs }) =>
+        llmOnce(modelCalls, {
+          purpose: 'approval-review',
+          systemPrompt: REVIEW_TASK,
+          prompt,
+          timeoutMs,
+          plainCompletion: true,
+          responseLocale: getLocale(),
+        }),
+    }),
+  });
+  void openHookServer(needs);
+}
+
+async function aboutConversation(needs: ApprovalBridgeNeeds, conversationId: string): Promise<ReviewContext> {
+  const { conversations, transcripts, runtimeState } = needs;
+  const conversation = await conversations.get(conversationId);
+  const said = conversation ? transcripts.getTranscript(transcriptRefOf(conversation)) : [];
+  return {
+    permissionMode: runtimeState.getConversationModeState(conversationId).mode,
+    recentUserMessages: said
+      .filter(({ speakerId }) => speakerId === 'user')
+      .slice(-RECENT_MESSAGES)
+      .map(({ content }) => content),
+  };
+}
+
+async function openHookServer({ agentHome, approvals, desktop, scope }: ApprovalBridgeNeeds): Promise<void> {
+  const { execPolicy, gate } = approvals;
+  const policy = {
+    rules: (cwd?: string) => execPolicy.getExecPolicyRules(cwd),
+    ask: gate.requestApproval.bind(gate),
+    // A chat's agent has its id.
+    resolveConversationId: (sessionId: string) => sessionId,
+  };
+  // Without a cache every tool runs.
+  const bridge = new ApprovalBridge(
+    (request, signal) => decideHookRequest(request, policy, signal),
+    () => ({}),
+  );
+  onAppWillQuit('approval-bridge', () => bridge.stop());
+  try {
+    await bridge.start();
+    bridge.publish(agentHome());
+    scope.onAccountKeyChange(() => bridge.publish(agentHome()));
+  } catch (error) {
+    desktop.log.warn('approval', 'Hooks of agents cannot ask the desktop', { error: messageOf(error) });
+  }
+}

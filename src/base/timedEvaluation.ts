@@ -1,0 +1,19 @@
+// Evaluates expressions and patterns that strangers wrote, such as a condition in an imported file: they see only the
+// values handed in, and are stopped when they take too long. Values go in and come out as JSON, so no object of ours is
+// within their reach.
+
+import { constants, createContext, runInContext } from 'node:vm';
+import { jsonIn } from './loose.ts';
+
+/** Throws what the expression throws, and when it takes longer than allowed; the process stands still until then. */
+export function evaluateTimed(expression: string, values: Readonly<Record<string, unknown>>, limitMs = 100): unknown {
+  const names = Object.keys(values);
+  const context = createContext(constants.DONT_CONTEXTIFY, {
+    codeGeneration: { strings: false, wasm: false },
+    microtaskMode: 'afterEvaluate',
+  });
+  const code = `'use strict';
+    (({ ${names} }) => JSON.stringify((${expression}\n)))(JSON.parse(${JSON.stringify(JSON.stringify(values))}))`;
+  const result: unknown = runInContext(code, context, { timeout: limitMs });
+  return typeof result === 'string' ? jsonIn(result) : undefined;
+}

@@ -1,0 +1,123 @@
+import assert from 'node:assert/strict';
+import { mkdtempSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { after, test } from 'node:test';
+import { UNKNOWN_TOOL_RESULT_TEXT } from '../../../../agent/contract.ts';
+import { type Answer, startModelServer } from '../../../../agent/testing/modelServer.ts';
+import { QuorvaneAgentSession } from '../child/childSession.ts';
+import type { SessionEvent } from '../sessionEvents.ts';
+import { startRealService } from './testing/realService.ts';
+import { WorkerSession } from './workerSession.ts';
+
+const skip = process.platform === 'win32';
+const service = await startRealService();
+after(() => service[Symbol.asyncDispose]());
+
+const script: readonly Answer[] = [
+  { say: 'I look first. ', call: 'terminal', input: { command: 'echo one; echo two' } },
+  'All of it is there.',
+];
+const told = ['token', 'toolUse', 'toolResult', 'permissionRequest', 'warning', 'error', 'complete'] as const;
+
+interface Heard {
+  readonly event: SessionEvent;
+  /** All of the reply so far. */
+  readonly text: string;
+}
+
+/** One turn, as its listeners hear it. */
+async function converse(road: 'worker' | 'child', answers = script, hear: (heard: Heard) => void = () => {}) {
+  await using model = await startModelServer(answers);
+  const options = {
+    brain: { model: 'test-model', provider: 'custom', baseUrl: model.address, apiKey: 'key-1234567890' },
+    workingDirectory: mkdtempSync(join(tmpdir(), 'work-')),
+    turnOptions: () => ({ approvalPolicy: { mode: 'rule_based' } }) as const,
+  };
+  const session =
+    road === 'worker'
+      ? new WorkerSession(options, service.program, service)
+      : new QuorvaneAgentSession(options, service.program);
+  const events: unknown[] = [];
+  let text = '';
+  for (const event of told) {
+    session.on(event, (payload) => {
+      if ('text' in payload) text += payload.text;
+      else events.push([event, payload]);
+      hear({ event, text });
+    });
+  }
+  const outputs: string[] = [];
+  session.on('toolResult', ({ output }) => outputs.push(output));
+  session.on('permissionRequest', ({ requestId }) => session.respondToPermission(requestId, true));
+  await session.sendMessage('Look');
+  await session.closeAndWait();
+  return { text, outputs, events: stable(events) };
+}
+
+/** Without ids, times and folders, which differ each time. */
+const stable = (events: unknown) =>
+  JSON.parse(
+    JSON.stringify(events, (name, value) =>
+      /id$|At$|ms$|^cwd$|^tokens|^usage/i.test(name) && typeof value !== 'object' ? undefined : value,
+    ),
+  );
+
+test('a turn is the same on both roads', { skip, timeout: 60_000 }, async () => {
+  const [worker, child] = [await converse('worker'), await converse('child')];
+  assert.equal(worker.text, 'I look first. All of it is there.');
+  assert.deepEqual(worker.events, child.events);
+});
+
+test('no frame is missed and none comes twice when the connection breaks at every one', {
+  skip,
+  timeout: 60_000,
+}, async () => {
+  const whole = await converse('worker');
+  const cuts = service.cuts();
+  service.cutAtEveryFrame = true;
+  const cut = await converse('worker').finally(() => {
+    service.cutAtEveryFrame = false;
+  });
+  assert.ok(service.cuts() - cuts > 10);
+  assert.deepEqual([cut.text, cut.events], [whole.text, whole.events]);
+});
+
+const look = { call: 'terminal', input: { command: 'echo one; echo two' } };
+const longLook = { say: 'I look first. ', call: 'terminal', input: { command: 'sleep 60' } };
+for (const [when, answers, isNow, results] of [
+  [
+    'in mid-sentence',
+    [{ hangAfter: 'I look ' }, { say: 'first. ', ...look }, 'All of it is there.'],
+    ({ text }: Heard) => text === 'I look ',
+    ['one'],
+  ],
+  [
+    'while a tool runs',
+    [longLook, 'All of it is there.'],
+    ({ event }: Heard) => event === 'permissionRequest',
+    [UNKNOWN_TOOL_RESULT_TEXT],
+  ],
+  [
+    'in the last answer',
+    [{ say: 'I look first. ', ...look }, { hangAfter: 'All of ' }, 'it is there.'],
+    ({ text }: Heard) => text.endsWith('All of '),
+    ['one'],
+  ],
+] as const) {
+  test(`a reply goes on and stands once when the service is killed ${when}`, { skip, timeout: 60_000 }, async () => {
+    let isKilled = false;
+    const { text, outputs } = await converse('worker', answers, (heard) => {
+      if (isKilled || !isNow(heard)) return;
+      isKilled = true;
+      // A tool gets a moment to begin.
+      setTimeout(service.kill, 100);
+    });
+    assert.ok(isKilled);
+    assert.equal(text, 'I look first. All of it is there.');
+    assert.deepEqual(
+      outputs.map((output) => output.split('\n')[0]),
+      results,
+    );
+  });
+}

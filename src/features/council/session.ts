@@ -1,0 +1,138 @@
+// The council that people have called: one at a time, from the question to the final answer. What it has said stays until
+// the next one, also when a page that was watching is gone.
+
+import { CodedError } from '../../base/codedError.ts';
+import { userFacingError } from '../../base/errors/userFacing.ts';
+import { record, text } from '../../base/loose.ts';
+import { t } from '../../base/texts/translate.ts';
+import type { Registrar } from '../../bridge/handlers.ts';
+import type { Council } from '../../bridge/requests/council.ts';
+import type { Sent } from '../../bridge/requests/index.ts';
+import { ONESHOT_TIMEOUT_MS } from '../../core/models/calls/engineChat.ts';
+import { type AttachmentRuntime, prepareZedevedAttachments, validateZedevedAttachments } from './attachments.ts';
+import { type CouncilProgress, type CouncilResult, runZedeved } from './council.ts';
+import { askChairman, type CouncilNeeds, seatsOfCluster, seatsOfModels, usableConnectors } from './members.ts';
+import type { ZedevedAttachment } from './prompts.ts';
+
+export interface CouncilSessionNeeds extends CouncilNeeds {
+  readonly attachments: AttachmentRuntime;
+  readonly tell: (council: Council) => void;
+}
+
+type Request = Sent<'ZEDEVED_RUN'>;
+
+const MAX_QUESTION = 20_000;
+const MAX_MODELS = 5;
+
+export function registerCouncilHandlers({ handle }: Registrar, needs: CouncilSessionNeeds): void {
+  let council: Council | null = null;
+  let running: AbortController | undefined;
+
+  const show = (changes: Partial<Council>): Council => {
+    const before = council ?? { question: '', stage: 'stage1', stage1: [], ranking: [], finalAnswer: '', notes: [] };
+    council = { ...before, ...changes };
+    needs.tell(council);
+    return council;
+  };
+
+  handle('ZEDEVED_RUN', async (request) => {
+    const question = text(request.question).trim().slice(0, MAX_QUESTION);
+    if (question === '') throw new CodedError('EMPTY_QUESTION', t('先写下想讨论的问题'));
+    if (running) throw new CodedError('COUNCIL_BUSY', t('上一场讨论还没有结束'));
+    const controller = new AbortController();
+    running = controller;
+    council = null;
+    show({ question });
+    try {
+      const files = validateZedevedAttachments(request.attachments);
+      const { attachments, notes } = await prepareZedevedAttachments(files, needs.attachments);
+      show({ notes });
+      const result = await runOrchestratedZedeved(needs, {
+        question,
+        attachments,
+        request,
+        signal: controller.signal,
+        onProgress: (progress) => {
+          if (!controller.signal.aborted) show({ ...progress, notes });
+        },
+      });
+      return show({ ...result, notes: [...notes, ...result.notes], stage: 'done' });
+    } catch (error) {
+      if (controller.signal.aborted) return show({ stage: 'cancelled' });
+      return show({ stage: 'failed', error: userFacingError(error) });
+    } finally {
+      running = undefined;
+    }
+  });
+  handle('ZEDEVED_GET', () => council);
+  handle('ZEDEVED_CANCEL', () => {
+    running?.abort();
+    return { ok: running !== undefined };
+  });
+}
+
+interface Question {
+  readonly question: string;
+  readonly attachments: readonly ZedevedAttachment[];
+  readonly request: Pick<Request, 'connectorIds' | 'declineScopeId' | 'models'>;
+  readonly onProgress: (progress: CouncilProgress) => void;
+  readonly signal: AbortSignal;
+}
+
+/** With the models that are named, else with the machines of the cluster. */
+export async function runOrchestratedZedeved(
+  needs: CouncilNeeds,
+  { question, attachments, request, onProgress, signal }: Question,
+): Promise<CouncilResult> {
+  const connectorIds = usableConnectors(needs, request.connectorIds);
+  const seats = Array.isArray(request.models)
+    ? seatsOfModels(needs, modelsIn(request.models), connectorIds)
+    : seatsOfCluster(needs, connectorIds);
+  const byId = new Map(seats.map(({ member, ask }) => [member.id, ask]));
+  const result = await runZedeved({
+    userQuery: await withHint(needs, question, connectorIds, text(request.declineScopeId)),
+    attachments,
+    members: seats.map(({ member }) => member),
+    dispatchToMember: async (member, prompt, stage, until) => byId.get(member.id)?.(prompt, stage, until) ?? '',
+    runChairman: (prompt, until) => askChairman(needs, prompt, until),
+    onProgress,
+    perMemberTimeoutMs: ONESHOT_TIMEOUT_MS,
+    signal,
+  });
+  const { connectors } = needs;
+  if (!connectors) return result;
+  const shown = async (reply: string) => (await connectors.resolveReplyConnectorCards(reply)).text;
+  return {
+    ...result,
+    finalAnswer: await shown(result.finalAnswer),
+    stage1: await Promise.all(
+      result.stage1.map(async (answer) =>
+        answer.status === 'ok' ? { ...answer, response: await shown(answer.response) } : answer,
+      ),
+    ),
+  };
+}
+
+const modelsIn = (models: readonly unknown[]) =>
+  models
+    .map(record)
+    .map(({ provider, model }) => ({ provider: text(provider).trim(), model: text(model).trim() }))
+    .filter(({ provider, model }) => provider !== '' && model !== '')
+    .slice(0, MAX_MODELS);
+
+/** Which tools may help stands in front of the question. */
+async function withHint(
+  { connectors }: CouncilNeeds,
+  question: string,
+  enabledIds: readonly string[],
+  scope: string,
+): Promise<string> {
+  if (!connectors) return question;
+  try {
+    const declinedIds = scope ? connectors.getDeclinedConnectors(scope) : [];
+    const { hint } = await connectors.routeMcpHintForTurn(question, { enabledIds, declinedIds, judge: false });
+    return hint ? `${hint}\n\n${question}` : question;
+  } catch {
+    return question; // members can do without
+  }
+}

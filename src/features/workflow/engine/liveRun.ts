@@ -1,0 +1,146 @@
+// A run while it runs: its record, the variables that all its steps share, its seats and the signal that ends it early.
+
+import type { WorkflowDefinition, WorkflowNode } from '../document/definition.ts';
+import { graphOf, topologicalOrder, type WorkflowGraph } from '../document/graph.ts';
+import { withModelTiers } from '../steps/modelTiers.ts';
+import type { EngineConfiguration } from './configuration.ts';
+import type { WorkflowEvents } from './events.ts';
+import type { WorkflowExecutors } from './executors.ts';
+import { type Checkpoint, isOver, type RunVariables, type WorkflowRun } from './run.ts';
+import { DEFAULT_SEAT_CAP, SeatPool } from './seats.ts';
+
+/** What the engine gives each of its runs. */
+export interface RunHome {
+  readonly configuration: EngineConfiguration;
+  emit<Name extends keyof WorkflowEvents>(name: Name, event: WorkflowEvents[Name]): void;
+  save(run: WorkflowRun): Promise<void>;
+  warn(message: string, data?: unknown): void;
+}
+
+export class LiveRun {
+  readonly run: WorkflowRun;
+  readonly workflow: WorkflowDefinition;
+  readonly graph: WorkflowGraph;
+  /** The place of each step in the order of work. */
+  readonly order: ReadonlyMap<string, number>;
+  readonly executors: WorkflowExecutors;
+  /** Shared by all steps. */
+  readonly variables: RunVariables;
+  readonly #values: RunVariables;
+  /** Of the values since their last change. */
+  #snapshot: Readonly<RunVariables> | undefined;
+  readonly home: RunHome;
+  readonly #seats: SeatPool;
+  readonly #stop = new AbortController();
+  #waits = 0;
+  #busy = 0;
+
+  constructor(run: WorkflowRun, workflow: WorkflowDefinition, executors: WorkflowExecutors, home: RunHome) {
+    this.run = run;
+    this.workflow = workflow;
+    this.graph = graphOf(workflow.nodes);
+    this.order = topologicalOrder(this.graph);
+    this.#values = { ...run.checkpoint?.variables };
+    this.variables = new Proxy(this.#values, {
+      set: (variables, name, value) => {
+        this.#snapshot = undefined;
+        return Reflect.set(variables, name, value);
+      },
+    });
+    this.home = home;
+    this.executors = withModelTiers(executors, this);
+    const { getSeatCap, accountSeats, onSeatEvent } = home.configuration;
+    const ofAccount = () => (typeof accountSeats === 'function' ? accountSeats() : accountSeats) ?? Infinity;
+    this.#seats = new SeatPool(
+      () => Math.min(getSeatCap?.() ?? DEFAULT_SEAT_CAP, ofAccount()),
+      (event) => onSeatEvent?.(run.id, event),
+    );
+  }
+
+  get signal(): AbortSignal {
+    return this.#stop.signal;
+  }
+
+  /** Steps end without a word from then on. */
+  get isStopped(): boolean {
+    return this.signal.aborted || isOver(this.run);
+  }
+
+  stop(reason: string): void {
+    this.#stop.abort(new Error(reason));
+  }
+
+  emit<Name extends keyof WorkflowEvents>(name: Name, event: Omit<WorkflowEvents[Name], 'run'>): void {
+    this.home.emit(name, { ...event, run: this.run } as WorkflowEvents[Name]);
+  }
+
+  /** The variables as they are now. Steps that begin and end without a change between them share one copy. */
+  snapshot(): Readonly<RunVariables> {
+    this.#snapshot ??= { ...this.#values };
+    return this.#snapshot;
+  }
+
+  get completedNodes(): Checkpoint['completedNodes'] {
+    return this.run.checkpoint?.completedNodes ?? [];
+  }
+
+  /** The variables as they are now, with these steps finished. Ends when that is on disk. */
+  async checkpoint(completedNodes = this.completedNodes): Promise<void> {
+    // Whoever still reports to a run that has ended may not touch what a retry does.
+    if (this.isStopped) return;
+    this.run.checkpoint = { variables: this.snapshot(), completedNodes };
+    await this.home.save(this.run);
+  }
+
+  /** Does a step's work as soon as there are seats for it. Who wants more than there are gets all. */
+  async withSeats<Result>(
+    { id }: WorkflowNode,
+    wanted: number,
+    work: (seats: number) => Promise<Result>,
+    sub?: string,
+  ): Promise<Result> {
+    const { seats, release } = await this.#seats.acquire(
+      wanted,
+      { order: this.order.get(id) ?? 0, nodeId: id, sub },
+      this.signal,
+    );
+    try {
+      return await work(seats);
+    } finally {
+      release();
+    }
+  }
+
+  /** False while all that goes on waits for people. */
+  get isWorking(): boolean {
+    return this.#busy > 0;
+  }
+
+  /** Gives the end of the work. */
+  beginWork(): Disposable {
+    this.#busy += 1;
+    return {
+      [Symbol.dispose]: () => {
+        this.#busy -= 1;
+      },
+    };
+  }
+
+  /** From now on a step waits for a person, and a restart would wait on. Gives the end of the wait. */
+  beginWait({ id }: WorkflowNode): Disposable {
+    this.#waits += 1;
+    this.#busy -= 1;
+    this.run.status = 'waiting_human';
+    this.run.currentNodeId = id;
+    void this.checkpoint();
+    return {
+      [Symbol.dispose]: () => {
+        this.#waits -= 1;
+        this.#busy += 1;
+        if (this.#waits > 0 || this.run.status !== 'waiting_human') return;
+        this.run.status = 'running';
+        void this.checkpoint();
+      },
+    };
+  }
+}

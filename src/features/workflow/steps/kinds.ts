@@ -1,0 +1,111 @@
+// What each type of step does. The employees, tools and people themselves are the host's.
+
+import { record, text } from '../../../base/loose.ts';
+import { t } from '../../../base/texts/translate.ts';
+import { isVariableName, type NodeType, nameOf } from '../document/definition.ts';
+import { BRANCH_JUDGE_END } from '../engine/executors.ts';
+import { branchChoiceKey } from '../engine/run.ts';
+import { evaluateCondition } from './conditions.ts';
+import { runConfirmNode, runWaitNode } from './humanStep.ts';
+import { interpolate, interpolateObject } from './interpolate.ts';
+import { gateChoice, parkedOutput, promptOf, runLlmNode, runLoopNode, runParallelNode } from './modelStep.ts';
+import { runningStep, type Step } from './stepContext.ts';
+
+/** Gives the step's result. */
+const kinds: Readonly<Record<NodeType, (step: Step) => unknown>> = {
+  start: () => undefined,
+  end: () => undefined,
+  llm_call: async (step) => await gateChoice(step, parkedOutput(step) ?? (await runLlmNode(step))),
+  tool_call: callTool,
+  branch: chooseBranch,
+  human_confirm: runConfirmNode,
+  wait_until: runWaitNode,
+  parallel: runParallelNode,
+  loop: runLoopNode,
+  multi_agent: runTeam,
+  collab: collaborate,
+  delegate: delegate,
+};
+
+export const executeNode = async (step: Step): Promise<unknown> => await kinds[step.node.type](step);
+
+async function callTool(step: Step): Promise<unknown> {
+  const { live, node } = step;
+  const { toolName, input } = node.config ?? {};
+  const filled = interpolateObject(record(input), live.variables, live.home.warn);
+  return await live.executors.toolCall(text(toolName), filled, runningStep(step));
+}
+
+async function chooseBranch(step: Step): Promise<string> {
+  const { live, node } = step;
+  const { condition, branchJudge } = node.config ?? {};
+  const slots = [node.next[0] ?? '', node.next[1] ?? ''];
+  const choice = branchJudge
+    ? await judge(step, slots)
+    : evaluateCondition(condition, live.variables)
+      ? slots[0]
+      : slots[1];
+  live.variables[branchChoiceKey(node)] = choice;
+  return choice ?? '';
+}
+
+async function judge({ live, node }: Step, slots: readonly string[]): Promise<string> {
+  const { criteria, roleId } = node.config?.branchJudge ?? {};
+  const nextIds = [...new Set(slots.map((id) => id || BRANCH_JUDGE_END))];
+  const question = {
+    ...{ nodeId: node.id, roleId, nextIds, signal: live.signal },
+    criteria: interpolate(text(criteria), live.variables, live.home.warn),
+  };
+  const choice = await live.withSeats(node, 1, () => live.executors.branchJudge(question));
+  if (nextIds.includes(choice)) return choice;
+  throw new Error(t('「{p0}」没有选出下一步：{p1} 不在可选的步骤里', { p0: nameOf(node), p1: String(choice) }));
+}
+
+async function runTeam(step: Step): Promise<unknown> {
+  const { live, node } = step;
+  const { mode, roleIds = [], input, maxConcurrency } = node.config ?? {};
+  return await live.withSeats(node, 1, () =>
+    live.executors.multiAgent({
+      ...{ mode: mode ?? 'sequential', roleIds, maxConcurrency },
+      input: { ...interpolateObject(record(input), live.variables, live.home.warn), goal: promptOf(step) },
+      step: runningStep(step),
+    }),
+  );
+}
+
+async function collaborate({ live, node }: Step): Promise<string> {
+  const { collab } = live.executors;
+  if (!collab) throw new Error(missingEngine.collab());
+  const { config = {} } = node;
+  const settings = interpolateObject(config, live.variables, live.home.warn);
+  const result = await live.withSeats(node, 1, () => collab({ ...settings, nodeId: node.id, signal: live.signal }));
+  if (result.successCount === 0 && result.errorCount > 0) {
+    throw new Error(t('「{p0}」的协作步骤全部失败（{p1} 步）', { p0: nameOf(node), p1: result.errorCount }));
+  }
+  if (isOutputKey(config.outputKey)) live.variables[config.outputKey] = result;
+  return result.finalOutput;
+}
+
+async function delegate(step: Step): Promise<string> {
+  const { live, node } = step;
+  const { delegate: hand } = live.executors;
+  if (!hand) throw new Error(missingEngine.delegate());
+  const { roleId: role, model, toolsets, picked } = node.config ?? {};
+  const options = { role, model, toolsets, picked, nodeId: node.id, signal: live.signal };
+  return await live.withSeats(node, 1, () => hand({ ...options, goal: promptOf(step) }));
+}
+
+/** Why a workflow with such a step can't run here. */
+export const missingEngine = {
+  collab: () =>
+    t(
+      '工作流含 collab 节点，但当前引擎栈未注册 quorvane-agent。请启用 quorvane-agent 引擎，或把 collab 节点改为 multi_agent / parallel。',
+    ),
+  delegate: () =>
+    t(
+      '工作流含 delegate 节点，但当前引擎栈未注册 quorvane-agent。请启用 quorvane-agent 引擎，或把 delegate 节点改为 llm_call。',
+    ),
+} as const;
+
+/** Names that begin with two underscores are bookkeeping: no step may write them. */
+export const isOutputKey = (name: unknown): name is string => isVariableName(name) && !name.startsWith('__');
