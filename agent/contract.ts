@@ -11,6 +11,7 @@ export const CAPABILITIES = [
   'approval_decisions_v2',
   'approval_policy',
   'context_sections',
+  'goal_turns',
   'history_restore',
   'stream_keepalive',
   'turn_ids',
@@ -219,7 +220,7 @@ export interface CompleteFrame {
    */
   readonly needed_output_tokens?: number;
   readonly final_message: string;
-  /** The agent goes on with a turn of its own. */
+  /** The agent may go on with turns of its own; the state "idle" tells when it is done. */
   readonly more?: true;
   readonly stats: { readonly duration_ms: number; readonly model_calls: number };
   readonly usage: Usage & {
@@ -322,6 +323,8 @@ export interface TurnFrame {
   readonly max_iterations?: number;
   /** Of each reply, thoughts included. */
   readonly max_output_tokens?: number;
+  /** What the desktop can show: turns of the agent's own only with "goal_turns". */
+  readonly client_capabilities?: readonly string[];
   readonly disabled_tools?: readonly string[];
   readonly host_tools?: readonly Loose[];
   readonly context_sections?: readonly { readonly id: string; readonly content: string; readonly version: string }[];

@@ -265,6 +265,9 @@ test('a reply that is stopped half-way keeps its words, and so does one that the
 });
 
 test('a reply goes on, and stands once, when the service that carries it is killed', async () => {
+  await person.beSignedIn();
+  // Until then each chat has an agent process of its own.
+  await until(() => readFileSync(join(folder, 'data', 'logs', 'app.log'), 'utf8').includes('worker 池已 warm'));
   const id = await person.openNewChat();
   await saySomethingEndless('Tell me everything');
   await cloud.prepare({ text: ' And that is all.' });

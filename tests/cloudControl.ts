@@ -3,6 +3,8 @@
 import { type Loose, list, record } from '../src/base/loose.ts';
 
 interface Reply {
+  /** For prompts of the application's own: the name that they begin with. */
+  readonly task?: string;
   readonly text?: string;
   readonly calls?: readonly { readonly tool: string; readonly input: Loose }[];
 }

@@ -19,18 +19,13 @@ async function run(command: string, chat: string): Promise<string> {
 }
 
 test('what a person allows for good runs unasked from then on, also after a restart, until its script changes', async () => {
-  const chat = await person.newChat();
+  const chat = await person.openNewChat();
   await page.run(`quorvane.conversationRuntime.setMode('${chat}', 'craft')`);
   const script = join(folder, 'report.sh');
   writeFileSync(script, 'echo first');
   const command = `bash ${script}`;
   const asked = run(command, chat);
-  await page.until(`quorvane.approvals.listPending().then((all) => all.length)`);
-  const answer = `{ id, decision: 'allow_prefix', prefix: suggestedPrefix }`;
-  const decided = await page.run(
-    `quorvane.approvals.listPending().then(([{ id, suggestedPrefix }]) => quorvane.approvals.respond(${answer}))`,
-  );
-  assert.deepEqual(decided, { ok: true, decision: 'allow_prefix' });
+  await page.click('.approval [name=allow_prefix]');
   assert.match(await asked, /first/);
   await restart();
   assert.match(await run(command, chat), /first/);
@@ -41,6 +36,23 @@ test('what a person allows for good runs unasked from then on, also after a rest
   await page.run(`quorvane.approvals.listPending().then(([{ id }]) =>
     quorvane.approvals.respond({ id, decision: 'deny_continue' }))`);
   assert.doesNotMatch(await again, /second/);
+});
+
+test('a model that looks at requests lets a harmless one go ahead and leaves the others to the person', async () => {
+  const chat = await person.newChat();
+  await page.run(`quorvane.conversationRuntime.setMode('${chat}', 'craft')`);
+  await page.run(`quorvane.governance.execPolicySet({ localRules: [], autoReview: true })`);
+  const verdict = (word: string) => JSON.stringify({ verdict: word, rationale: `I say ${word}` });
+  await cloud.prepare({ task: 'approval-review', text: verdict('allow') });
+  assert.match(await run('printf fine', chat), /fine/);
+  await cloud.prepare({ task: 'approval-review', text: verdict('deny') });
+  const asked = run('printf odd', chat);
+  const pending = 'quorvane.approvals.listPending()';
+  const reviewed = `${pending}.then(([request]) => request?.review && request)`;
+  const { id, review } = await page.until<{ id: string; review: { rationale: string } }>(reviewed);
+  assert.equal(review.rationale, 'I say deny');
+  await page.run(`quorvane.approvals.respond({ id: '${id}', decision: 'allow_once' })`);
+  assert.match(await asked, /odd/);
 });
 
 test("the company's signed policy forbids a command in every mode, and lets go when it is withdrawn", async () => {

@@ -37,6 +37,12 @@ test('people see what their company decides, can’t change it, and have their o
   assert.match(String(said), /requirements\.json/);
   await assert.rejects(page.run(`quorvane.settings.set('experimental.exec_sandbox', false)`));
   assert.deepEqual(await modes(id), ['ask', 'craft']);
+  const toldAgent = `quorvane.governance.policySyncStatus().then(({ files }) => files.filter(({ exists }) => exists))`;
+  const documents = await page.run<{ name: string }[]>(toldAgent);
+  assert.deepEqual(
+    documents.map(({ name }) => name),
+    ['exec-policy.json', 'requirements.json'],
+  );
 
   await person.send(id, 'Hello');
   await person.utterancesOf(id);

@@ -5,6 +5,7 @@ import { after, test } from 'node:test';
 import type { PromptStudioSession } from '../src/bridge/requests/promptStudio.ts';
 import { startApplication } from './application.ts';
 import { Person } from './person.ts';
+import { until } from './until.ts';
 
 const application = await startApplication({ cloud: { pace: 5 } });
 const { page, cloud, folder, stop } = application;
@@ -30,15 +31,23 @@ test('a sentence that the panel has polished starts a chat', async () => {
 
 test('a prompt that is deleted while the panel speaks leaves nothing behind', async () => {
   await person.beSignedIn();
-  const { id } = await page.run<PromptStudioSession>(`quorvane.promptStudio.create({ goal: 'Secret plan' })`);
-  await page.run(`window.heard = 0; quorvane.promptStudio.onEvent(({ id }) => { window.heard += id === '${id}'; })`);
-  await page.run(`quorvane.promptStudio.runRound({ id: '${id}' })`);
-  await page.until('window.heard > 0');
-  assert.deepEqual(await page.run(`quorvane.promptStudio.remove('${id}')`), { ok: true });
-  const heard = await page.run('window.heard');
-  await page.run('new Promise((resolve) => setTimeout(resolve, 1000))');
-  assert.equal(await page.run('window.heard'), heard);
-  assert.ok(!filesIn('prompt-studio').includes(`${id}.json`));
+  await page.run(
+    'window.heard = []; quorvane.promptStudio.onEvent(({ id, type }) => { window.heard.push(id + type); })',
+  );
+  const polish = async () => {
+    const { id } = await page.run<PromptStudioSession>(`quorvane.promptStudio.create({ goal: 'Secret plan' })`);
+    await page.run(`quorvane.promptStudio.runRound({ id: '${id}' })`);
+    await page.until(`window.heard.some((event) => event.startsWith('${id}'))`);
+    return id;
+  };
+  const deleted = await polish();
+  assert.deepEqual(await page.run(`quorvane.promptStudio.remove('${deleted}')`), { ok: true });
+  const heard = `window.heard.filter((event) => event.startsWith('${deleted}')).length`;
+  const before = await page.run(heard);
+  // By then the other panel would have ended, too.
+  await page.until(`window.heard.includes('${await polish()}waiting-user')`);
+  assert.equal(await page.run(heard), before);
+  assert.ok(!filesIn('prompt-studio').includes(`${deleted}.json`));
 });
 
 test('a reply in another language is translated in the window, and its translation goes with the chat', async () => {
@@ -53,6 +62,5 @@ test('a reply in another language is translated in the window, and its translati
   assert.equal(shown, 'Practice translation, not a real one report.md');
   await page.until(`quorvane.getTokenStats().then(({ byRole }) => byRole['content-translate'])`);
   await page.run(`quorvane.conversation.delete('${id}')`);
-  await page.run('new Promise((resolve) => setTimeout(resolve, 1000))');
-  assert.ok(!filesIn('content-translations').includes(`${id}.json`));
+  await until(() => !filesIn('content-translations').includes(`${id}.json`));
 });

@@ -65,7 +65,7 @@ class ChatSession {
   #toldOfSandbox = false;
   readonly #equipment: Promise<{
     readonly employee: Employee;
-    readonly runTurn: typeof import('../turn/turn.ts').runTurn;
+    readonly runWithGoal: typeof import('../turn/pursuit.ts').runWithGoal;
   }>;
   /** One for each turn that runs or waits; they run one after the other. */
   readonly #stops = new Set<AbortController>();
@@ -136,14 +136,15 @@ class ChatSession {
     let phase: 'init' | 'running' = 'init';
     const heartbeat = setInterval(() => emit({ type: 'heartbeat', phase }), HEARTBEAT_MS);
     try {
-      const { employee, runTurn } = await this.#equipment;
+      const { employee, runWithGoal } = await this.#equipment;
       phase = 'running';
       if (frame.sandbox_mode === 'workspace_write' && !this.#toldOfSandbox) {
         if (!commandSandbox()) this.#notices.push(NO_SANDBOX);
         this.#toldOfSandbox = true;
       }
       for (const notice of this.#notices.splice(0)) emit({ type: 'warning', ...notice });
-      await runTurn(employee, frame, this.#desk(signal));
+      const isFree = () => this.#stops.size === 1;
+      await runWithGoal({ employee, desk: this.#desk(signal), isFree }, frame);
     } catch (error) {
       console.error(error);
       emit({ type: 'error', code: 'internal_error', message: String(error), recoverable: true });
@@ -193,8 +194,8 @@ class ChatSession {
 
 /** Everything that a turn needs, loaded while the desktop still reads "ready". */
 async function equip({ sessionId, model, role, combination, toolsets }: ChatOptions, home: string) {
-  const [{ runTurn }, { Session }, { Approvals }] = await Promise.all([
-    import('../turn/turn.ts'),
+  const [{ runWithGoal }, { Session }, { Approvals }] = await Promise.all([
+    import('../turn/pursuit.ts'),
     import('../memory/session.ts'),
     import('../turn/approval.ts'),
   ]);
@@ -211,5 +212,5 @@ async function equip({ sessionId, model, role, combination, toolsets }: ChatOpti
     combination,
     toolsets,
   };
-  return { employee, runTurn };
+  return { employee, runWithGoal };
 }

@@ -10,7 +10,7 @@ export async function work(version: string): Promise<void> {
   const lines = linesOf(process.stdin);
   const [{ chat }] = await Promise.all([
     import('./chat.ts'),
-    import('../turn/turn.ts'),
+    import('../turn/pursuit.ts'),
     import('../memory/session.ts'),
     import('../turn/approval.ts'),
   ]);

@@ -4,6 +4,7 @@
 import { appendFileSync, existsSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { type ForgetReply, type ForgetRequest, MAX_EXPECT_TEXT } from '../contract.ts';
+import { forgetGoal } from './goal.ts';
 import {
   beginsTurn,
   type Content,
@@ -83,6 +84,7 @@ export function forgetAll(home: string, id: string): void {
   const path = sessionFile(home, id);
   rmSync(path, { force: true });
   eraseCopies(path);
+  forgetGoal(home, id);
 }
 
 /** The lines that the request is about, or why there are none. */

@@ -5,6 +5,7 @@ import type { ForgetReply, ForgetRequest } from '../contract.ts';
 import { readAgentHome } from '../home/agentHome.ts';
 import { copyBefore } from '../memory/copies.ts';
 import { forget, forgetAll, rollBack } from '../memory/forget.ts';
+import { changeGoal, readGoal } from '../memory/goal.ts';
 import { makeRoom, SUMMARY_INSTRUCTIONS } from '../memory/history.ts';
 import { Session } from '../memory/session.ts';
 import { endpointFor } from '../model/endpoint.ts';
@@ -113,4 +114,13 @@ async function stopTurn(workers: Workers, id: string): Promise<boolean> {
 
 function refuseDuringTurn(workers: Workers, id: string): void {
   if (workers.find(id)?.isAtWork) throw new Refusal(409, 'busy', 'A turn is running');
+}
+
+export const goalOf = (home: string, id: string): Loose => ({ goal: readGoal(home, id) ?? null });
+
+export function setGoal(home: string, id: string, change: Loose): Loose {
+  if (change.action === 'set' && !text(change.objective).trim()) throw new Refusal(400, 'invalid_goal', 'No objective');
+  const goal = changeGoal(home, id, change);
+  if (goal === undefined) throw new Refusal(409, 'no_goal', 'There is no active goal');
+  return { goal };
 }

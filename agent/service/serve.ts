@@ -16,7 +16,9 @@ import {
   deleteConversation,
   deleteMessages,
   forkConversation,
+  goalOf,
   replaceHistory,
+  setGoal,
   takeBackTurns,
 } from './conversations.ts';
 import { Refusal } from './refusal.ts';
@@ -35,6 +37,7 @@ import {
 } from './turns.ts';
 import { Workers } from './workers.ts';
 
+const LOOK_EVERY_MS = 250;
 const MAX_BODY_BYTES = 64 * 1024 * 1024;
 
 interface Call {
@@ -80,6 +83,8 @@ const routesFor = (version: string): readonly Route[] => [
   ['POST', `${session}/rollback`, ({ home, workers, id, body }) => takeBackTurns(home, workers, id, body)],
   ['POST', `${session}/fork`, ({ home, id, body }) => forkConversation(home, id, body)],
   ['POST', `${session}/history`, ({ home, workers, id, body }) => replaceHistory(home, workers, id, body)],
+  ['GET', `${session}/goal`, ({ home, id }) => goalOf(home, id)],
+  ['POST', `${session}/goal`, ({ home, id, body }) => setGoal(home, id, body)],
   [
     'POST',
     `${session}/compact`,
@@ -98,7 +103,7 @@ export async function serve(args: readonly string[], home: string, version: stri
   const expected = Buffer.from(sha256Hex(`Bearer ${token}`));
   const routes = routesFor(version);
   const workers = new Workers(home, process.env[ENVIRONMENT.warmSpare] === '1');
-  process.once('SIGTERM', () => void workers.stop().finally(() => process.exit()));
+  endWithApplication(() => void workers.stop().finally(() => process.exit()));
 
   createServer(async (request, response) => {
     try {
@@ -116,6 +121,17 @@ export async function serve(args: readonly string[], home: string, version: stri
       send(response, status, { detail: message, ...(code && { code }) });
     }
   }).listen(Number(values.port), String(values.host ?? '127.0.0.1'));
+}
+
+/** One that crashed can't say so, and its next run would find two agents at work on one session. */
+function endWithApplication(end: () => void): void {
+  process.once('SIGTERM', end);
+  const application = process.ppid;
+  const watch = setInterval(() => {
+    if (process.ppid === application) return;
+    clearInterval(watch);
+    end();
+  }, LOOK_EVERY_MS).unref();
 }
 
 async function answer(

@@ -160,3 +160,13 @@ test('a chat goes back, goes on elsewhere and is summed up, and its agent knows'
   await other.say('And you?');
   assert.deepEqual(known(), ['First', 'One.', 'And you?']);
 });
+
+test('combinations of models are kept as they are written, and allowed when somebody asks for that', async () => {
+  const team = { strategy: 'moa', label: '写作', reference_models: [{ provider: 'custom', model: 'm' }] };
+  const { body } = await ask('PUT', '/v1/models/combinations', { combinations: { team } });
+  assert.deepEqual(body.combinations, [{ name: 'team', builtin: false, spec: team }]);
+  assert.equal((await ask('GET', '/v1/models/moa')).body.dispatch_enabled, false);
+  await ask('POST', '/v1/models/moa:settings', { enabled: true });
+  assert.equal((await ask('GET', '/v1/models/moa')).body.dispatch_enabled, true);
+  assert.deepEqual((await ask('GET', '/v1/models/combinations')).body, body);
+});

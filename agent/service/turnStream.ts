@@ -7,6 +7,8 @@ import type { Loose } from '../../src/base/loose.ts';
 import { CAPABILITIES, PROTOCOL_VERSION, type StreamFrame } from '../contract.ts';
 
 const KEEPALIVE_MS = 15_000;
+/** For whoever missed the end. */
+const KEPT_AFTER_END_MS = 60_000;
 /** Of frames that are kept for whoever comes back. */
 const MAX_KEPT_CHARS = 32 * 1024 * 1024;
 
@@ -32,8 +34,10 @@ export class TurnStream {
   /** Of the latest frame. */
   #seq = 0;
   #isOver = false;
+  #hasBegun = false;
+  #isAnswered = false;
 
-  constructor(turnId = '') {
+  constructor(turnId: string) {
     this.turnId = turnId;
     const { promise, resolve } = Promise.withResolvers<void>();
     this.over = promise;
@@ -44,7 +48,25 @@ export class TurnStream {
     return this.#isOver;
   }
 
+  /** The person's turn is over, and the agent goes on by itself. */
+  get isAnswered(): boolean {
+    return this.#isAnswered;
+  }
+
   take(frame: StreamFrame | Loose): void {
+    const { type, turn_id, more, state } = frame as Loose;
+    this.#hasBegun ||= turn_id === this.turnId;
+    // Of what the agent did before.
+    if (!this.#hasBegun && (turn_id || type === 'stateChange')) return;
+    this.#tell(frame);
+    const isComplete = type === 'complete';
+    this.#isAnswered ||= isComplete;
+    if ((isComplete && !more) || type === 'error' || (this.#isAnswered && type === 'stateChange' && state === 'idle')) {
+      this.end();
+    }
+  }
+
+  #tell(frame: StreamFrame | Loose): void {
     const told = message(frame, ++this.#seq);
     this.#kept.push(told);
     this.#keptChars += told.length;
@@ -54,6 +76,9 @@ export class TurnStream {
 
   end(): void {
     this.#isOver = true;
+    setTimeout(() => {
+      this.#kept = [];
+    }, KEPT_AFTER_END_MS).unref();
     for (const listener of this.#listeners) listener.end();
     this.#end();
   }

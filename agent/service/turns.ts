@@ -1,7 +1,7 @@
 // Turns of sessions that the service carries: what the desktop says to their agents, and what it hears.
 
 import type { ServerResponse } from 'node:http';
-import { type Loose, list, number, record, text } from '../../src/base/loose.ts';
+import { type Loose, number, record, text } from '../../src/base/loose.ts';
 import { type DesktopFrame, MAX_STEER_CHARS, type TurnFrame, type WorkerStart } from '../contract.ts';
 import { Refusal } from './refusal.ts';
 import type { Workers } from './workers.ts';
@@ -80,7 +80,7 @@ const receipt = (isExpected: boolean): Loose => (isExpected ? { ok: true } : { o
 
 /** This agent works alone. */
 export const controlSubagents = ({ action }: Loose): Loose =>
-  action === 'list' ? { ok: true, subagents: list(undefined) } : { ok: false, reason: 'not_found' };
+  action === 'list' ? { ok: true, subagents: [] } : { ok: false, reason: 'not_found' };
 
 /** The next turn gets an agent that reads settings and memory anew. `now`: a running turn isn't worth waiting for. */
 export async function dropAgent(workers: Workers, id: string, { now }: Loose): Promise<Loose> {

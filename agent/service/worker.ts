@@ -2,6 +2,7 @@
 // says during a turn goes into the turn's stream.
 
 import type { ChildProcess } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
 import { jsonIn, type Loose, record, text } from '../../src/base/loose.ts';
 import { readRegisteredBackgroundPids } from '../../src/base/processes/backgroundPids.ts';
 import { endWithUs, launchManaged } from '../../src/base/processes/managed.ts';
@@ -82,10 +83,16 @@ export class Worker {
   }
 
   begin(frame: TurnFrame): TurnStream {
-    if (this.isAtWork) throw new Refusal(409, 'busy', 'A turn is running');
+    if (this.isAtWork && !this.#turn?.isAnswered) throw new Refusal(409, 'busy', 'A turn is running');
+    if (this.isAtWork) {
+      // The person goes before the agent's own plans.
+      this.tell({ type: 'cancel' });
+      this.#turn?.end();
+    }
     this.#questions.clear();
-    this.#turn = new TurnStream(frame.turn_id);
-    this.tell(frame);
+    const { turn_id = randomUUID() } = frame;
+    this.#turn = new TurnStream(turn_id);
+    this.tell({ ...frame, turn_id });
     return this.#turn;
   }
 
@@ -100,9 +107,10 @@ export class Worker {
     return true;
   }
 
-  /** Ends a running turn as well. */
+  /** Cuts a running turn off: another worker may go on with it. */
   async end(limitMs = END_MS): Promise<void> {
     if (!this.isAlive) return;
+    if (this.isAtWork) this.#turn?.end();
     this.tell({ type: 'close' });
     this.#process.stdin?.end();
     if (!(await waitExit(this.#process, limitMs))) await this.#killTree();
@@ -131,7 +139,6 @@ export class Worker {
     if (type === 'clarifyRequest' || type === 'elicitationRequest') this.#questions.add(text(request_id));
     if (!this.isAtWork || typeof type !== 'string') return;
     this.#turn?.take(frame);
-    if ((type === 'complete' && !frame.more) || type === 'error') this.#turn?.end();
   }
 
   #ended(code: number | null, signal: NodeJS.Signals | null, reason = this.#errorOutput): void {

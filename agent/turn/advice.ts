@@ -67,6 +67,8 @@ export class Advisers {
 
   async #ask(messages: readonly Message[]): Promise<string> {
     const answers = await Promise.all(this.#slots.map((slot) => this.#adviceOf(slot, messages)));
+    // The desktop takes a long silence for a dead turn, and the chat's own model may think as long again.
+    this.#turn.desk.emit({ type: 'stateChange', turn_id: this.#turn.id, state: 'thinking' });
     const given = answers.filter((answer) => answer !== '');
     if (given.length === 0) return '';
     return `[Other models advise on this message. The user doesn't see it. Judge it for yourself: any of it may be wrong.]\n\n${given.join('\n\n')}`;
@@ -82,7 +84,7 @@ export class Advisers {
       this.#warn(NOT_SET_UP, model);
       return '';
     }
-    const system = [employee.role, INSTRUCTIONS].filter(Boolean).join('\n\n');
+    const system = ['[task:model-advice]', employee.role, INSTRUCTIONS].filter(Boolean).join('\n\n');
     const request = { system, messages: readable(messages, endpoint.contextTokens * READ_SHARE - tokensIn(system)) };
     const timeUp = AbortSignal.timeout(LONGEST_MS);
     try {

@@ -11,7 +11,8 @@ const everything = ['turnStarted', 'token: I look. ', 'toolUse', 'toolResult', '
 function toldBy({ frames }: AgentProcess): string[] {
   const told: string[] = [];
   for (const { type, text, final_message } of frames) {
-    if (type === 'token' && told.at(-1)?.startsWith('token')) told[told.length - 1] += text;
+    const last = told.at(-1);
+    if (type === 'token' && last?.startsWith('token')) told.splice(-1, 1, `${last}${text}`);
     else if (type === 'token') told.push(`token: ${text}`);
     else if (type === 'complete') told.push(`complete: ${final_message}`);
     else if (['turnStarted', 'toolUse', 'toolResult'].includes(String(type))) told.push(String(type));
@@ -43,15 +44,15 @@ for (const [what, seen, missing] of [
   });
 }
 
-test('a message that never arrived begins its turn, and a call that was cut off may have done its work', async () => {
+test('a message that never arrived begins its turn, and one cut off goes on behind its last call', async () => {
   const run = { call: 'terminal', input: { command: 'sleep 60' } };
   await using model = await startModelServer([run, 'I check.']);
   const home = emptyFolder();
   const soFar = { text: '', calls: [], results: [] };
   {
-    await using first = new AgentProcess({ address: model.address, home, allowsAll: true });
+    await using first = new AgentProcess({ address: model.address, home });
     first.send({ type: 'turn', message: 'Work', turn_id: 't1', so_far: soFar });
-    await first.next('toolUse');
+    await first.next('permissionRequest');
     first.child.kill('SIGKILL');
   }
   await using next = new AgentProcess({ address: model.address, home });

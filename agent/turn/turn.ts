@@ -3,7 +3,7 @@
 
 import { number, record } from '../../src/base/loose.ts';
 import { i18nKey } from '../../src/base/texts/translate.ts';
-import { type AgentFrame, CODES, type CompleteFrame, MAX_TURN_ID, type TurnFrame } from '../contract.ts';
+import { type AgentFrame, CODES, type CompleteFrame, MAX_TURN_ID, type TurnFrame, type TurnKind } from '../contract.ts';
 import { readAgentHome } from '../home/agentHome.ts';
 import { forgetCutOff } from '../memory/forget.ts';
 import { ModelError } from '../model/failure.ts';
@@ -21,18 +21,28 @@ const OUT_OF_TIME = i18nKey('这一轮的时间已用完，事情还没做完。
 
 type Ending = Pick<CompleteFrame, 'completed' | 'partial' | 'exit_reason' | 'failure'>;
 
-export async function runTurn(employee: Employee, frame: TurnFrame, desk: Desk): Promise<void> {
+/** Gives the last frame. `goesOn` is asked when the turn is complete: whether another one follows by itself. */
+export async function runTurn(
+  employee: Employee,
+  frame: TurnFrame,
+  desk: Desk,
+  kind: TurnKind = 'user',
+  goesOn = () => false,
+): Promise<AgentFrame> {
   const id = frame.turn_id?.slice(0, MAX_TURN_ID) || crypto.randomUUID();
-  desk.emit({ type: 'turnStarted', turn_id: id, turn_kind: 'user' });
+  desk.emit({ type: 'turnStarted', turn_id: id, turn_kind: kind });
   desk.emit({ type: 'stateChange', turn_id: id, state: 'thinking' });
-  const last = await lastFrame({ id, frame, employee, desk, home: readAgentHome(employee.home, employee.model) });
+  const home = readAgentHome(employee.home, employee.model);
+  const end = await lastFrame({ id, frame, employee, desk, home }, kind);
+  const last: AgentFrame = end.type === 'complete' && end.completed && goesOn() ? { ...end, more: true } : end;
   for (const text of desk.takeSteers()) {
     desk.emit({ type: 'warning', turn_id: id, code: CODES.steerNotApplied, message: 'The turn has ended', text });
   }
   desk.emit(last);
+  return last;
 }
 
-async function lastFrame(turn: RunningTurn): Promise<AgentFrame> {
+async function lastFrame(turn: RunningTurn, kind: TurnKind): Promise<AgentFrame> {
   const { id, frame, employee, desk, home } = turn;
   const { session } = employee;
   const startedAt = performance.now();
@@ -60,7 +70,9 @@ async function lastFrame(turn: RunningTurn): Promise<AgentFrame> {
       });
     }
     const done = frame.so_far && session.after(id);
-    if (!done) session.add({ role: 'user', content: frame.message, turn: id });
+    // A turn of the agent's own belongs to the person's last one.
+    const beginning = kind === 'user' ? { turn: id } : { steer: true as const };
+    if (!done) session.add({ role: 'user', content: frame.message, ...beginning });
     speaker = new Speaker(turn);
     const isOver = frame.so_far && done && takeUp(turn, speaker, done, frame.so_far);
     return complete(isOver ? { completed: true } : await converse(turn, speaker));

@@ -28,6 +28,8 @@ const CHARS_PER_TOKEN = 4;
 /** A message that retells earlier turns names the new one like this. */
 const newMessage =
   /^(?:用户当前新消息：|User’s new message:|Tin nhắn mới của người dùng:|Mesej baharu pengguna:|رسالة المستخدم الجديدة:)\s*/m;
+/** What other models said to it doesn't come from the person. */
+const advice = /\n\n\[Other models advise[\s\S]*$/;
 const words = new Intl.Segmenter(undefined, { granularity: 'word' });
 
 export function parseReply(reply: Loose): PreparedReply {
@@ -88,7 +90,7 @@ export class PracticeModel {
 function conversationReply({ messages, tools, toolChoice }: ModelRequest): PracticeReply {
   const parts = messages.flatMap(({ role, parts }) => parts.map((part) => ({ role, part })));
   const asked = parts.findLastIndex(({ role, part }) => role === 'user' && part.kind === 'text');
-  const question = partText(parts[asked]?.part).split(newMessage).at(-1) ?? '';
+  const question = partText(parts[asked]?.part).replace(advice, '').split(newMessage).at(-1) ?? '';
   const sinceThen = parts.slice(asked + 1).map(({ part }) => part);
   const calls = sinceThen.filter((part) => part.kind === 'toolCall');
   const results = sinceThen.filter((part) => part.kind === 'toolResult');

@@ -1,6 +1,7 @@
 // Replies to prompts of our own that demand a form. Such a prompt begins with a line like `[task:intent-route]`.
 
 import type { ModelRequest } from '../forms/modelForm.ts';
+import { practiceAnswer } from './tasks/council.ts';
 import { modelCheckReply } from './tasks/modelCheck.ts';
 import { hostReply, roleReply } from './tasks/prompts.ts';
 
@@ -14,6 +15,7 @@ export const taskReplies: Readonly<Record<string, (request: ModelRequest) => str
       departmentId: '',
       reason: '练习模型',
     }),
+  'model-advice': practiceAnswer,
   'model-check': modelCheckReply,
   'prompt-studio': roleReply,
   'prompt-studio-host': hostReply,

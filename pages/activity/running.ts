@@ -3,9 +3,10 @@
 import { computed, shallowRef } from 'vue';
 import { i18nKey } from '../../src/base/texts/translate.ts';
 import type { ActivityEntry, ActivityPhase } from '../../src/bridge/requests/activity.ts';
-import { APPROVALS_PLACE, chatAddress } from '../../src/bridge/vocabulary/places.ts';
+import { APPROVALS_PLACE, COUNCIL_PLACE, chatAddress } from '../../src/bridge/vocabulary/places.ts';
 import { quorvane } from '../bridge.ts';
 import { conversationWith, noteTyping } from '../conversations/conversations.ts';
+import { council, followCouncil, isDiscussing, isNews, readCouncil } from '../council/council.ts';
 
 /** In the same words wherever running work is shown. */
 export const PHASES: Readonly<Record<ActivityPhase, string>> = {
@@ -28,7 +29,18 @@ export interface Work {
 
 const entries = shallowRef<readonly ActivityEntry[]>([]);
 
-export const runningWork = computed<readonly Work[]>(() => entries.value.flatMap((entry) => workOf(entry) ?? []));
+export const runningWork = computed<readonly Work[]>(() => [
+  ...entries.value.flatMap((entry) => workOf(entry) ?? []),
+  ...discussion(),
+]);
+
+function discussion(): readonly Work[] {
+  const { question: name, stage } = council.value ?? {};
+  if (!name || !(isDiscussing.value || isNews.value)) return [];
+  const work = { id: 'council', name, address: COUNCIL_PLACE };
+  if (isDiscussing.value) return [{ ...work, phase: 'thinking', stop: () => quorvane.zedevedCancel() }];
+  return [{ ...work, phase: stage === 'failed' ? 'error' : 'done' }];
+}
 
 /** What has no place in the window yet isn't shown. */
 function workOf({ key: id, source, phase, name = '', ref }: ActivityEntry): Work | undefined {
@@ -46,15 +58,17 @@ export function followRunning(): () => void {
   const end = quorvane.agentService.onActivity(({ sessions }) => {
     entries.value = sessions;
   });
+  const endCouncil = followCouncil();
   return () => {
     end();
+    endCouncil();
     entries.value = [];
   };
 }
 
 /** What was under way before this page was there: of that it has heard nothing. */
 export async function readRunning(): Promise<void> {
-  const { sessions } = await quorvane.agentService.activity();
+  const [{ sessions }] = await Promise.all([quorvane.agentService.activity(), readCouncil()]);
   entries.value = sessions;
   for (const { phase, ref } of sessions) {
     if (ref.conversationId && phase !== 'done' && phase !== 'error') noteTyping(ref.conversationId, true);

@@ -25,7 +25,11 @@ test('what somebody began to write goes to several models, and one answer stands
   await page.waitForFunction(() =>
     document.querySelector<HTMLTextAreaElement>('[name=question]')?.value.includes('abroad'),
   );
+  await page.locator('[name=question]').fill('long story');
   await page.locator('[name=discuss]:enabled').click();
+  await page.locator('.side-bar .new').click();
+  await shows('long story', '.running-work');
+  await page.locator('.running-work .open').click();
   await page.locator('[name=stop-council]').click();
   await shows('Stopped', '.council-answers [role=status]');
 });

@@ -1,4 +1,5 @@
-// A council of scripted models that need a moment for each word; the second one doesn't answer. And tiers to choose for.
+// A council of scripted models that need a moment for each word; the second one doesn't answer. A question that begins with
+// "long" takes until somebody stops it. And tiers to choose for.
 
 import type { Council, CouncilAnswer } from '../../src/bridge/requests/council.ts';
 import type { ModelOfProvider } from '../../src/bridge/requests/models.ts';
@@ -33,7 +34,8 @@ export function scriptedCouncil({ hear, push }: Pick<Surroundings, 'hear' | 'pus
       council = { question, stage: 'stage1', stage1, ranking: [], finalAnswer: '', notes: [] };
       show({});
       for (const [at, member] of members.entries()) {
-        await wait();
+        do await wait();
+        while (question.startsWith('long') && !isStopped);
         if (isStopped) return show({ stage: 'cancelled' });
         stage1[at] =
           at === 1

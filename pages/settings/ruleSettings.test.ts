@@ -14,7 +14,6 @@ test('people add, change and remove rules, and read why one is refused', async (
   assert.deepEqual(await rules(), ['npm test|ci', 'bash build.sh', 'git push']);
   await page.locator('[aria-label="Delete the rule for npm test|ci"]').click();
   await page.waitForFunction(() => document.querySelectorAll('.rule-settings li').length === 2);
-  // Whoever decides about it by hand means the command, whatever its script says.
   await page.select('[aria-label="What happens to bash build.sh"]', 'prompt');
   await page.waitForFunction(() => !document.querySelector('.rule-settings li p'));
   await page.locator('[name=command]').fill('wrong');

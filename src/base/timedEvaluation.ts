@@ -3,17 +3,32 @@
 // within their reach.
 
 import { constants, createContext, runInContext } from 'node:vm';
-import { jsonIn } from './loose.ts';
+import { jsonIn, record } from './loose.ts';
 
-/** Throws what the expression throws, and when it takes longer than allowed; the process stands still until then. */
+/**
+ * Throws what the expression throws, and when it takes longer than allowed; the process stands still until then. Only the
+ * time counts in which it really runs: on a busy machine it is tried again.
+ */
 export function evaluateTimed(expression: string, values: Readonly<Record<string, unknown>>, limitMs = 100): unknown {
   const names = Object.keys(values);
-  const context = createContext(constants.DONT_CONTEXTIFY, {
-    codeGeneration: { strings: false, wasm: false },
-    microtaskMode: 'afterEvaluate',
-  });
   const code = `'use strict';
     (({ ${names} }) => JSON.stringify((${expression}\n)))(JSON.parse(${JSON.stringify(JSON.stringify(values))}))`;
-  const result: unknown = runInContext(code, context, { timeout: limitMs });
-  return typeof result === 'string' ? jsonIn(result) : undefined;
+  const before = process.threadCpuUsage();
+  for (;;) {
+    const context = createContext(constants.DONT_CONTEXTIFY, {
+      codeGeneration: { strings: false, wasm: false },
+      microtaskMode: 'afterEvaluate',
+    });
+    try {
+      const result: unknown = runInContext(code, context, { timeout: limitMs });
+      return typeof result === 'string' ? jsonIn(result) : undefined;
+    } catch (error) {
+      const { user, system } = process.threadCpuUsage(before);
+      const hadItsTime = (user + system) / 1000 > limitMs / 2;
+      if (!isTimeout(error) || hadItsTime) throw error;
+    }
+  }
 }
+
+/** The expression took longer than allowed. */
+export const isTimeout = (error: unknown): boolean => record(error).code === 'ERR_SCRIPT_EXECUTION_TIMEOUT';

@@ -45,3 +45,9 @@ export function councilReply({ model, messages }: ModelRequest): string | undefi
   const [, concluded] = concluding.exec(prompt) ?? [];
   return concluded === undefined ? undefined : words[phrasesFor(concluded).language].summary;
 }
+
+/** Of one among several models that advise another one. */
+export function practiceAnswer({ model, messages }: ModelRequest): string {
+  const asked = (messages.at(-1)?.parts ?? []).map((part) => (part.kind === 'text' ? part.text : '')).join('');
+  return words[phrasesFor(asked).language].answer(model);
+}

@@ -4,6 +4,7 @@ import type { KeyObject } from 'node:crypto';
 import { messageOf } from '../../base/errors/messageOf.ts';
 import { record, text } from '../../base/loose.ts';
 import { onAppWillQuit } from '../../base/quitCleanups.ts';
+import { t } from '../../base/texts/translate.ts';
 import { AuthHttpError } from '../../core/accounts/service/errors.ts';
 import type { ServiceAuth } from '../../core/accounts/service/serviceAuth.ts';
 import { userIdOf } from '../../core/accounts/userRecord.ts';
@@ -43,11 +44,18 @@ export function openCompanyPolicy(needs: CompanyPolicyNeeds): void {
   let last: CloudResult | undefined;
   let reconciled: Promise<unknown> = Promise.resolve();
 
-  function apply(result: CloudResult): void {
+  async function ask(): Promise<CloudResult> {
+    const result = await policy.fetch();
+    const { message, status, newest = status } = result;
+    if (message && message !== last?.message) {
+      log.warn('policy', message, { status, newest });
+      // Without a network people know by themselves.
+      if (newest !== 'unreachable') void desktop.host.notify({ title: t('企业策略'), body: message });
+    }
     last = result;
-    governance.applyCloudRequirements(result.requirements, result.issues);
-    if (result.message) log.warn('policy', result.message, { status: result.status });
+    return result;
   }
+  const apply = ({ requirements, issues }: CloudResult) => governance.applyCloudRequirements(requirements, issues);
   const reconcile = () => {
     const gateClosed = () => adminGateClosed(governance, 'localAutomation');
     reconciled = reconciled.then(() => doReconcile({ gateClosed, record: automationRecord, ops: noJobs, logger: log }));
@@ -57,9 +65,11 @@ export function openCompanyPolicy(needs: CompanyPolicyNeeds): void {
 
   // What held before holds from the start; the service is asked once people have their window.
   void policy.kept().then((kept) => {
-    if (last === undefined && kept.requirements) apply(kept);
+    if (last !== undefined || !kept.requirements) return;
+    last = kept;
+    apply(kept);
   });
-  const cloud = startPolicyCloud({ fetch: () => policy.fetch(), onChange: apply, logger: log });
+  const cloud = startPolicyCloud({ fetch: ask, onChange: apply, logger: log });
   // The session of whoever signs in is saved right after their home was chosen.
   scope.onAccountKeyChange(() => setImmediate(() => void cloud.refresh()));
   onAppWillQuit('policy-cloud', cloud.stop);

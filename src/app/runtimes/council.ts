@@ -10,7 +10,7 @@ import type { YelvoApiBridge } from '../../core/models/runtimeBridge/bridge.ts';
 import { registerCouncilHandlers } from '../../features/council/session.ts';
 import type { RuntimeNeeds } from './runtimeNeeds.ts';
 
-export interface CouncilRuntimeNeeds extends Pick<RuntimeNeeds, 'handlers'> {
+export interface CouncilRuntimeNeeds extends Pick<RuntimeNeeds, 'handlers' | 'settings'> {
   readonly modelCalls: LlmNeeds;
   readonly yelvoApiBridge: Pick<YelvoApiBridge, 'chatCompletionsForVision'>;
   readonly tokenTracker?: { record(use: TokenUse): void };
@@ -18,12 +18,14 @@ export interface CouncilRuntimeNeeds extends Pick<RuntimeNeeds, 'handlers'> {
 
 const PURPOSE = 'zedeved.image';
 
-export function openCouncil({ handlers, modelCalls, tokenTracker, yelvoApiBridge }: CouncilRuntimeNeeds): void {
-  registerCouncilHandlers(handlers, {
+export function openCouncil(needs: CouncilRuntimeNeeds): void {
+  const { handlers, modelCalls, settings, tokenTracker, yelvoApiBridge } = needs;
+  const endCouncil = registerCouncilHandlers(handlers, {
     modelCalls,
     tell: (council) => broadcast('ZEDEVED_PROGRESS', council),
     attachments: { describeImage, extractText },
   });
+  settings.accountResets.onAccountReset(endCouncil);
 
   async function describeImage(path: string, prompt: string): Promise<string> {
     const startedAt = Date.now();

@@ -51,7 +51,7 @@ export interface ContextInfo {
 
 export abstract class EngineSession extends SessionEmitter {
   readonly sessionId: string;
-  /** True when the runtime service carries the session: it knows the agent's capabilities and restores history. */
+  /** True when a worker of the runtime service is the session's agent. */
   readonly isWorkerSession: boolean = false;
   /** True when the agent restores the conversation's earlier turns by itself. */
   readonly historyManagedNatively: boolean = false;

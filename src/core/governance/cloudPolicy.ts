@@ -43,6 +43,8 @@ export interface CloudResult {
   readonly expiresAt?: number;
   /** For people: why it isn't the newest that holds. */
   readonly message?: string;
+  /** Of an earlier policy that holds: what became of the newest. */
+  readonly newest?: CloudStatus;
 }
 
 const SIGNATURE_BYTES = 64;
@@ -119,7 +121,8 @@ export class CloudPolicy {
     if (envelope.payload === undefined) return otherwise;
     const found = this.#read(envelope, await this.#needs.publicKey());
     if (found.status === 'applied') {
-      return { ...found, status: 'cached', ...(otherwise.message && { message: otherwise.message }) };
+      const { status: newest, message } = otherwise;
+      return { ...found, status: 'cached', ...(message && { message, newest }) };
     }
     return otherwise.status === 'none' ? found : otherwise;
   }
@@ -179,7 +182,15 @@ export function startPolicyCloud(needs: PolicyCloudNeeds) {
   let isStopped = false;
   let lastSeen: string | undefined;
 
-  async function refresh(): Promise<CloudResult> {
+  /** One after the other: an older answer never replaces a newer one. */
+  let running: Promise<unknown> = Promise.resolve();
+  function refresh(): Promise<CloudResult> {
+    const next = running.then(run);
+    running = next.catch(() => {});
+    return next;
+  }
+
+  async function run(): Promise<CloudResult> {
     const result = await fetch();
     const status = result.status === 'cached' ? 'applied' : result.status;
     const key = JSON.stringify([status, result.requirements], plainly);

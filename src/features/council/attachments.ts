@@ -5,7 +5,7 @@ import { statSync } from 'node:fs';
 import { basename, isAbsolute } from 'node:path';
 import { CodedError } from '../../base/codedError.ts';
 import { attachmentKindOf } from '../../base/documents/attachmentKinds.ts';
-import { messageOf } from '../../base/errors/messageOf.ts';
+import { userFacingError } from '../../base/errors/userFacing.ts';
 import { record, text } from '../../base/loose.ts';
 import { t } from '../../base/texts/translate.ts';
 import type { ZedevedAttachment } from './prompts.ts';
@@ -79,7 +79,7 @@ export async function prepareZedevedAttachments(
       const { found, reason } = await read(() => describeImage(path, IMAGE_PROMPT));
       if (found) attachments.push({ name, kind, text: found.slice(0, MAX_DESCRIPTION) });
       else {
-        const values = { p0: name, p1: reason ?? t('没有识别结果') };
+        const values = { p0: name, p1: reason || t('没有识别结果') };
         failures.push(
           t('图片 {p0} 没能识别内容（{p1}），议员看不到这张图。请配置支持图片的模型，或去掉这张图', values),
         );
@@ -116,6 +116,6 @@ async function read(what: () => Promise<string>): Promise<{ readonly found: stri
   try {
     return { found: (await what()).trim() };
   } catch (error) {
-    return { found: '', reason: messageOf(error).slice(0, MAX_REASON) };
+    return { found: '', reason: userFacingError(error, '').slice(0, MAX_REASON) };
   }
 }

@@ -139,6 +139,17 @@ function needs(down = ''): CouncilNeeds & { readonly asked: string[] } {
   };
   return { asked, modelCalls };
 }
+/** Models that think for ever. */
+const silentSessions: ReturnType<LlmNeeds['resolveSessionProvider']> = {
+  create: () => ({
+    sendMessage: () => new Promise(() => {}),
+    closeAndWait: async () => {},
+    respondToPermission: () => true,
+    getCompletionStats: () => undefined,
+    on: () => () => {},
+  }),
+  close: () => {},
+};
 const noFiles: AttachmentRuntime = { describeImage: async () => '', extractText: async () => ({ text: '' }) };
 
 test('people call a council of models; one that is down keeps nobody from an answer', async () => {
@@ -158,6 +169,24 @@ test('people call a council of models; one that is down keeps nobody from an ans
   assert.deepEqual([...new Set(stages)], ['stage1', 'stage2', 'chairman', 'done']);
   assert.equal((await ask('ZEDEVED_GET'))?.finalAnswer, 'I am main');
   assert.match((await ask('ZEDEVED_RUN', { question: 'Why?' })).error ?? '', /LAN 集群发现/);
+});
+
+test('a council ends when somebody stops it, and says nothing once its people are gone', async () => {
+  const { registry, ask } = openRegistry();
+  const told: string[] = [];
+  const patient = needs();
+  const never = { ...patient.modelCalls, resolveSessionProvider: () => silentSessions };
+  const tell = ({ stage }: { readonly stage: string }) => told.push(stage);
+  const end = registerCouncilHandlers(registry, { modelCalls: never, attachments: noFiles, tell });
+  const question = { question: 'Why?', models: ['a', 'b'].map((model) => ({ provider: 'openai', model })) };
+  const stopped = ask('ZEDEVED_RUN', question);
+  assert.deepEqual(await ask('ZEDEVED_CANCEL'), { ok: true });
+  assert.equal((await stopped).stage, 'cancelled');
+  const left = ask('ZEDEVED_RUN', question);
+  const before = told.length;
+  end();
+  assert.equal((await left).stage, 'cancelled');
+  assert.deepEqual([told.length, await ask('ZEDEVED_GET')], [before, null]);
 });
 
 test('the machines of the cluster take part, each with the tools that it has', async () => {

@@ -24,44 +24,40 @@ type Request = Sent<'ZEDEVED_RUN'>;
 const MAX_QUESTION = 20_000;
 const MAX_MODELS = 5;
 
-export function registerCouncilHandlers({ handle }: Registrar, needs: CouncilSessionNeeds): void {
+/** Gives the function that ends the council without a word, for when its people are gone. */
+export function registerCouncilHandlers({ handle }: Registrar, needs: CouncilSessionNeeds): () => void {
   let council: Council | null = null;
   let running: AbortController | undefined;
-
-  const show = (changes: Partial<Council>): Council => {
-    const before = council ?? { question: '', stage: 'stage1', stage1: [], ranking: [], finalAnswer: '', notes: [] };
-    council = { ...before, ...changes };
-    needs.tell(council);
-    return council;
-  };
 
   handle('ZEDEVED_RUN', async (request) => {
     const question = text(request.question).trim().slice(0, MAX_QUESTION);
     if (question === '') throw new CodedError('EMPTY_QUESTION', t('先写下想讨论的问题'));
     if (running) throw new CodedError('COUNCIL_BUSY', t('上一场讨论还没有结束'));
     const controller = new AbortController();
+    const { signal } = controller;
     running = controller;
-    council = null;
-    show({ question });
+    let current: Council = { question, stage: 'stage1', stage1: [], ranking: [], finalAnswer: '', notes: [] };
+    const show = (changes: Partial<Council>): Council => {
+      current = { ...current, ...changes };
+      if (running !== controller) return current;
+      council = current;
+      needs.tell(council);
+      return council;
+    };
+    show({});
     try {
       const files = validateZedevedAttachments(request.attachments);
       const { attachments, notes } = await prepareZedevedAttachments(files, needs.attachments);
-      show({ notes });
-      const result = await runOrchestratedZedeved(needs, {
-        question,
-        attachments,
-        request,
-        signal: controller.signal,
-        onProgress: (progress) => {
-          if (!controller.signal.aborted) show({ ...progress, notes });
-        },
-      });
+      signal.throwIfAborted();
+      const onProgress = (progress: CouncilProgress) => {
+        if (!signal.aborted) show({ ...progress, notes });
+      };
+      const result = await runOrchestratedZedeved(needs, { question, attachments, request, signal, onProgress });
       return show({ ...result, notes: [...notes, ...result.notes], stage: 'done' });
     } catch (error) {
-      if (controller.signal.aborted) return show({ stage: 'cancelled' });
-      return show({ stage: 'failed', error: userFacingError(error) });
+      return show(signal.aborted ? { stage: 'cancelled' } : { stage: 'failed', error: userFacingError(error) });
     } finally {
-      running = undefined;
+      if (running === controller) running = undefined;
     }
   });
   handle('ZEDEVED_GET', () => council);
@@ -69,6 +65,11 @@ export function registerCouncilHandlers({ handle }: Registrar, needs: CouncilSes
     running?.abort();
     return { ok: running !== undefined };
   });
+  return () => {
+    running?.abort();
+    running = undefined;
+    council = null;
+  };
 }
 
 interface Question {

@@ -4,11 +4,9 @@
 import { mkdirSync, rmSync } from 'node:fs';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { join } from 'node:path';
-import { writeJsonAtomic } from '../../../base/files/atomicWrite.ts';
+import { writeFileAtomicSync } from '../../../base/files/atomicWrite.ts';
 import {
-  carriesToken,
   hangUpOf,
-  isForThisMachine,
   type LoopbackServer,
   readJson,
   sendJson,
@@ -58,7 +56,8 @@ export class ApprovalBridge {
     const folder = join(agentHome, AGENT_HOOK_DIR);
     const file = join(folder, BRIDGE_FILE);
     mkdirSync(folder, { recursive: true, mode: 0o700 });
-    writeJsonAtomic(file, { ...this.address, pid: process.pid });
+    // After a power cut nobody answers there anyway.
+    writeFileAtomicSync(file, JSON.stringify({ ...this.address, pid: process.pid }), { fsync: false });
     this.#files.add(file);
   }
 
@@ -70,11 +69,6 @@ export class ApprovalBridge {
     this.#running = undefined;
     this.#server = undefined;
     await server?.stop();
-  }
-
-  authorized({ headers }: Pick<IncomingMessage, 'headers'>): boolean {
-    const { token } = this.address ?? {};
-    return token !== undefined && isForThisMachine(headers) && carriesToken(headers, token);
   }
 
   async #answer(request: IncomingMessage, response: ServerResponse): Promise<void> {

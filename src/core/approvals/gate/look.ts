@@ -64,6 +64,13 @@ export class Look {
     return this.#inTime(readFile(file).catch(() => undefined));
   }
 
+  /** In bytes; nothing for what is no regular file. */
+  async sizeOf(path: string): Promise<number | undefined> {
+    const { path: file, exists } = await this.#placeOf(path);
+    const found = exists ? await this.#inTime(entryAt(file)) : undefined;
+    return found?.isFile() ? found.size : undefined;
+  }
+
   /** Changes with a file, without reading it. */
   async stamp(path: string): Promise<string> {
     const found = await this.#inTime(entryAt((await this.#placeOf(path)).path));

@@ -162,7 +162,8 @@ export class ExecPolicy {
 
   /** From now on commands that begin like this run unasked, as long as their scripts stay the same. */
   appendAllowPrefixRule(request: PrefixRuleRequest): ExecPolicyAppendPrefixResult {
-    const { prefix, command, actor, scripts } = request;
+    // Whoever didn't look at the scripts allows only commands that run none.
+    const { prefix, command, actor, scripts = '' } = request;
     const { rulesLocked, ignoreLocalRules } = this.readEnterprise();
     const refused = (code: string, message: string) => ({ ok: false, code, message });
     if (rulesLocked || ignoreLocalRules) return refused('locked', this.#refuseLocked('execPolicy.appendPrefix', actor));
@@ -178,14 +179,14 @@ export class ExecPolicy {
     if (errors[0] !== undefined) return refused('damaged', errors[0]);
 
     const same = rules.find((rule) => rule.decision === 'allow' && rule.pattern.join('\0') === pattern.join('\0'));
-    const isKnown = same && (same.scripts === undefined || scripts === undefined || same.scripts.includes(scripts));
+    const isKnown = same && (same.scripts === undefined || same.scripts.includes(scripts));
     if (isKnown) return { ok: true, duplicate: true, rule: same };
     if (!same && rules.length >= LIMITS.maxRules) {
       return refused('too-many', t('命令规则最多 {max} 条', { max: LIMITS.maxRules }));
     }
     const rule: ExecPolicyRule = {
       ...(same ?? prefixRule(pattern, freeId(pattern, new Set(rules.map(({ id }) => id))))),
-      ...(scripts !== undefined && { scripts: [...(same?.scripts ?? []), scripts].slice(-MAX_SCRIPTS) }),
+      scripts: [...(same?.scripts ?? []), scripts].slice(-MAX_SCRIPTS),
     };
     this.#user.save(same ? rules.map((other) => (other === same ? rule : other)) : [...rules, rule], autoReview);
     audit({ actor, action: 'execPolicy.appendPrefix', result: 'ok', subject: pattern.join(' ') });

@@ -1,7 +1,7 @@
 // The command rules that a project brings along. Whoever wrote the project wrote them too, so they count only once the user
 // has trusted exactly their content.
 
-import { lstat, readFile, stat } from 'node:fs/promises';
+import { readFile } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join, resolve } from 'node:path';
 import { sha256Hex } from '../../../base/digest.ts';
 import { userFacingError } from '../../../base/errors/userFacing.ts';
@@ -12,6 +12,7 @@ import { t } from '../../../base/texts/translate.ts';
 import type { ProjectExecPolicyDto } from '../../../bridge/requests/commandRules.ts';
 import { AccountFile } from '../../accounts/accountFile.ts';
 import type { AccountScope } from '../../accounts/accountScope.ts';
+import { Look } from '../gate/look.ts';
 import { validateExecPolicyRules } from './validate.ts';
 
 export type TrustOutcome = { readonly ok: true } | { readonly ok: false; readonly message: string };
@@ -23,6 +24,7 @@ interface Trust {
 }
 
 export const PROJECT_EXEC_POLICY_FILE = join('.quorvane', 'exec-policy.json');
+/** What the gate reads of a file at most. */
 const PROJECT_FILE_MAX_BYTES = 256 * 1024;
 const MAX_FOLDERS_UP = 64;
 const NOTHING: ProjectExecPolicyDto = { path: null, contentHash: null, trusted: false, rules: [], errors: [] };
@@ -45,19 +47,17 @@ export class ProjectRules {
     return this.#trust.read().trusted;
   }
 
+  /** Fails when the disk doesn't answer. */
   async readProjectExecPolicy(workingDirectory: unknown): Promise<ProjectExecPolicyDto> {
     const folder = text(workingDirectory).trim();
     if (!isAbsolute(folder)) return NOTHING;
-    const path = await fileFor(folder);
+    using look = new Look();
+    const path = await fileFor(folder, look);
     if (path === undefined) return NOTHING;
     const unusable = (error: string): ProjectExecPolicyDto => ({ ...NOTHING, path, errors: [error] });
-    let bytes: Buffer;
-    try {
-      if ((await stat(path)).size > PROJECT_FILE_MAX_BYTES) return unusable(t('项目命令规则文件过大，未生效'));
-      bytes = await readFile(path);
-    } catch {
-      return unusable(t('项目命令规则文件无法读取，未生效'));
-    }
+    if (Number(await look.sizeOf(path)) > PROJECT_FILE_MAX_BYTES) return unusable(t('项目命令规则文件过大，未生效'));
+    const bytes = await look.content(path);
+    if (!bytes) return unusable(t('项目命令规则文件无法读取，未生效'));
     const contentHash = sha256Hex(bytes);
     const found = { path, contentHash, trusted: this.readTrust()[path] === contentHash };
     try {
@@ -96,21 +96,20 @@ export class ProjectRules {
 }
 
 /** In the folder itself, else at the root of its project. */
-async function fileFor(folder: string): Promise<string | undefined> {
-  const folders = new Set([resolve(folder), await projectRoot(folder)]);
-  for (const place of folders) {
+async function fileFor(folder: string, look: Look): Promise<string | undefined> {
+  for (const place of new Set([resolve(folder), await projectRoot(folder, look)])) {
     const path = join(place, PROJECT_EXEC_POLICY_FILE);
-    if ((await stat(path).catch(() => undefined))?.isFile()) return path;
+    if ((await look.sizeOf(path)) !== undefined) return path;
   }
   return undefined;
 }
 
 /** The nearest folder around that git knows; without one the folder itself. */
-export async function projectRoot(workingDirectory: string): Promise<string> {
+async function projectRoot(workingDirectory: string, look: Look): Promise<string> {
   const start = resolve(workingDirectory);
   let folder = start;
   for (let step = 0; step < MAX_FOLDERS_UP; step++) {
-    if (await lstat(join(folder, '.git')).catch(() => undefined)) return folder;
+    if (await look.isThere(join(folder, '.git'))) return folder;
     const above = dirname(folder);
     if (above === folder) break;
     folder = above;

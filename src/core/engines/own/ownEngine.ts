@@ -1,4 +1,4 @@
-// The application's own agent. Each session has a process of its own, which reads the settings when it starts: a change of
+// The application's own agent. Each session has a process for itself, which reads the settings when it starts: a change of
 // the settings ends the processes that have nothing to do and those that run a turn right after it, so that every
 // conversation goes on with the new settings and no reply is cut off. Of those that have nothing to do only some stay.
 

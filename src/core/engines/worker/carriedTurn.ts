@@ -47,6 +47,8 @@ export class CarriedTurn {
   /** To people, and nobody has answered yet. */
   readonly #questions = new Set<string>();
   #remote: RemoteTurn = {};
+  /** Frames so far. */
+  #heard = 0;
   #hasSpoken = false;
   /** The user's turn is over, and the agent goes on by itself. */
   #isAnswered = false;
@@ -60,14 +62,14 @@ export class CarriedTurn {
 
   async run(): Promise<void> {
     for (let failures = 0; ; ) {
-      const { seq } = this.#cursor;
+      const heard = this.#heard;
       try {
         await this.#read(failures === 0 ? this.#begin() : await this.#goOn(failures));
         break;
       } catch (error) {
         if (this.#givenUp.signal.aborted) break;
         if (isFromStranger(error)) this.#carrier.noteGone();
-        failures = this.#cursor.seq > seq ? 1 : failures + 1;
+        failures = this.#heard > heard ? 1 : failures + 1;
         if (mayPass(error) && failures <= MAX_STREAM_RESUMES) continue;
         this.#fail(error);
         break;
@@ -173,14 +175,17 @@ export class CarriedTurn {
     const seq = frameStreamSeq(frame) ?? this.#cursor.seq + 1;
     if (seq <= this.#cursor.seq) return false;
     this.#cursor.seq = seq;
+    this.#heard += 1;
     if (frame.type === 'agentExit') {
       onExit({ code: numeric(frame.code) ?? null, signal: null }, text(frame.error_output));
       return true;
     }
     if (this.#foreign.has(frame)) return false;
     this.#note(frame);
-    const isLast = (frame.type === 'complete' && !frame.more) || frame.type === 'error';
-    this.#isAnswered ||= frame.type === 'complete';
+    const isComplete = frame.type === 'complete';
+    const isIdle = frame.type === 'stateChange' && frame.state === 'idle';
+    const isLast = (isComplete && !frame.more) || frame.type === 'error' || (this.#isAnswered && isIdle);
+    this.#isAnswered ||= isComplete;
     onFrame(frame);
     return isLast;
   }
@@ -199,9 +204,11 @@ export class CarriedTurn {
 
   /** What was said until then stays, and people may let the agent go on. */
   #fail(error: unknown): void {
-    const { log, onFrame, onStreamLost, service, sessionId } = this.#carrier;
+    const { log, noteGone, onFrame, onStreamLost, service, sessionId } = this.#carrier;
     log.warn('worker-session', '[worker-path] 回合流中断，无法接上', { sessionId, message: messageOf(error) });
     void cancelRemoteTurn({ ...service, log }, sessionId, this.#remote);
+    // The next turn doesn't wait for whatever this one still does.
+    noteGone();
     if (this.#isAnswered) onStreamLost('stream_end');
     else if (this.#hasSpoken) {
       onFrame({ type: 'complete', completed: false, partial: true, exit_reason: 'stream_end' });

@@ -6,7 +6,9 @@ import { SERVICE_PATHS, type WorkerStart } from '../../../../agent/contract.ts';
 import { CodedError } from '../../../base/codedError.ts';
 import { messageOf } from '../../../base/errors/messageOf.ts';
 import { record } from '../../../base/loose.ts';
+import { withRetry } from '../../../base/retry.ts';
 import { YelvoApiClient } from '../../runtime/client.ts';
+import { YelvoApiError } from '../../runtime/serviceError.ts';
 import {
   type AgentLink,
   type AgentListener,
@@ -18,6 +20,7 @@ import {
 import { type AgentProgram, readyReport } from '../child/sessionAgent.ts';
 import { prepareStart } from '../child/start.ts';
 import { steerSupportFromReady } from '../child/steering.ts';
+import { humanizeExit } from '../errorTexts.ts';
 import { requireFolder } from '../launch/agentProcess.ts';
 import { declaredCapabilities, type Frame } from '../protocol/frames.ts';
 import type { EngineProcessOptions } from '../session.ts';
@@ -28,6 +31,7 @@ import type { ServiceAccess } from './remoteTurn.ts';
 
 const START_MS = 60_000;
 const TELL_MS = 15_000;
+const TELL_AGAIN_MS = [0, 200, 1000, 3000];
 const LOOK_EVERY_MS = 50;
 /** A service that has crashed comes back within seconds. */
 const MAX_SERVICE_WAIT_MS = 60_000;
@@ -40,6 +44,8 @@ export interface WorkerService extends ServiceAccess {
   /** Resolves when no restart is under way. */
   readonly waitForAdmission: () => Promise<void>;
 }
+
+const isUnreachable = (error: unknown) => error instanceof YelvoApiError && error.status === 0;
 
 export class ServiceAgent implements AgentLink {
   readonly #sessionId: string;
@@ -141,8 +147,9 @@ export class ServiceAgent implements AgentLink {
       },
       frame,
     );
-    // A turn that the agent began by itself goes on in the stream of this one.
+    // Whatever the agent does by itself makes way.
     this.#turn?.giveUp();
+    this.#listener.onStreamLost('superseded');
     this.#turn = turn;
     void turn.run();
   }
@@ -163,9 +170,17 @@ export class ServiceAgent implements AgentLink {
       const ready = record(await this.#post('/agent', body, START_MS)) as Frame;
       this.#home = home;
       rememberAgent(sessionId, this.#remembered());
+      if (this.#isClosed) {
+        await this.close({ termMs: 0, killMs: TELL_MS });
+        throw new Error('The session was closed');
+      }
       this.#capabilities = declaredCapabilities(ready);
       this.#takesSteers = steerSupportFromReady(ready);
       onReady?.(readyReport('worker', ready));
+    } catch (error) {
+      if (!(error instanceof YelvoApiError)) throw error;
+      const message = isUnreachable(error) ? unavailable().message : humanizeExit(error.detail);
+      throw new CodedError('AGENT_START_FAILED', message, { cause: error });
     } finally {
       start.cleanUp();
     }
@@ -178,7 +193,9 @@ export class ServiceAgent implements AgentLink {
       get isAlive() {
         return agent.isAlive || agent.#ending !== undefined;
       },
-      outlast: async () => void (await (agent.#ending ?? agent.#end({ now: true }))),
+      async outlast() {
+        await (agent.#ending ?? (agent.isAlive && agent.#end({ now: true })));
+      },
     };
   }
 
@@ -193,10 +210,13 @@ export class ServiceAgent implements AgentLink {
     }
   }
 
+  /** Somebody may wait for it: a connection that breaks is no reason to lose it. */
   async #tell(frame: Frame): Promise<void> {
+    const isApproval = frame.type === 'control_response';
+    if (isApproval) this.#turn?.answered(String(frame.request_id));
+    const tell = () => (isApproval ? this.#resolveApproval(frame) : this.#post('/tell', frame, TELL_MS));
     try {
-      if (frame.type === 'control_response') await this.#resolveApproval(frame);
-      else await this.#post('/tell', frame, TELL_MS);
+      await withRetry(tell, { delaysMs: TELL_AGAIN_MS, shouldRetry: isUnreachable });
     } catch (error) {
       const { log } = this.#program;
       log.warn(SOURCE, '[worker-session] 帧未送达', { type: frame.type, message: messageOf(error) });
@@ -204,7 +224,6 @@ export class ServiceAgent implements AgentLink {
   }
 
   async #resolveApproval({ type: _, behavior, ...answer }: Frame): Promise<void> {
-    this.#turn?.answered(String(answer.request_id));
     const session = { session_key: this.#sessionId, session_id: this.#sessionId };
     await this.#client().postRaw(SERVICE_PATHS.approval, { ...session, ...answer, choice: behavior }, TELL_MS);
   }

@@ -7,6 +7,7 @@ import { UNKNOWN_TOOL_RESULT_TEXT } from '../../../../agent/contract.ts';
 import { type Answer, startModelServer } from '../../../../agent/testing/modelServer.ts';
 import { QuorvaneAgentSession } from '../child/childSession.ts';
 import type { SessionEvent } from '../sessionEvents.ts';
+import { postSessionGoal } from './controls.ts';
 import { startRealService } from './testing/realService.ts';
 import { WorkerSession } from './workerSession.ts';
 
@@ -85,35 +86,38 @@ test('no frame is missed and none comes twice when the connection breaks at ever
 
 const look = { call: 'terminal', input: { command: 'echo one; echo two' } };
 const longLook = { say: 'I look first. ', call: 'terminal', input: { command: 'sleep 60' } };
-for (const [when, answers, isNow, results] of [
+for (const [when, blow, answers, isNow, results] of [
   [
-    'in mid-sentence',
+    'killed in mid-sentence',
+    service.kill,
     [{ hangAfter: 'I look ' }, { say: 'first. ', ...look }, 'All of it is there.'],
     ({ text }: Heard) => text === 'I look ',
     ['one'],
   ],
   [
-    'while a tool runs',
+    'killed while a tool runs',
+    service.kill,
     [longLook, 'All of it is there.'],
     ({ event }: Heard) => event === 'permissionRequest',
     [UNKNOWN_TOOL_RESULT_TEXT],
   ],
   [
-    'in the last answer',
+    'restarted in the last answer',
+    service.restart,
     [{ say: 'I look first. ', ...look }, { hangAfter: 'All of ' }, 'it is there.'],
     ({ text }: Heard) => text.endsWith('All of '),
     ['one'],
   ],
 ] as const) {
-  test(`a reply goes on and stands once when the service is killed ${when}`, { skip, timeout: 60_000 }, async () => {
-    let isKilled = false;
+  test(`a reply goes on and stands once when the service is ${when}`, { skip, timeout: 60_000 }, async () => {
+    let isStruck = false;
     const { text, outputs } = await converse('worker', answers, (heard) => {
-      if (isKilled || !isNow(heard)) return;
-      isKilled = true;
+      if (isStruck || !isNow(heard)) return;
+      isStruck = true;
       // A tool gets a moment to begin.
-      setTimeout(service.kill, 100);
+      setTimeout(blow, 100);
     });
-    assert.ok(isKilled);
+    assert.ok(isStruck);
     assert.equal(text, 'I look first. All of it is there.');
     assert.deepEqual(
       outputs.map((output) => output.split('\n')[0]),
@@ -121,3 +125,33 @@ for (const [when, answers, isNow, results] of [
     );
   });
 }
+
+test('what the agent goes on with by itself is told as its own, once', { skip, timeout: 60_000 }, async () => {
+  const answers = ['Begun.', '{"state":"open"}', 'Further.', '{"state":"reached"}'];
+  await using model = await startModelServer(answers);
+  const options = {
+    sessionId: 'with-a-goal',
+    brain: { model: 'test-model', provider: 'custom', baseUrl: model.address, apiKey: 'key-1234567890' },
+    turnOptions: () => ({ clientCapabilities: ['goal_turns'] }),
+  };
+  const endpoint = { yelvoApiProc: service };
+  await postSessionGoal(endpoint, options.sessionId, { action: 'set', objective: 'A full list' });
+  const session = new WorkerSession(options, service.program, service);
+  const told: unknown[] = [];
+  const over = new Promise<void>((resolve) => {
+    session.on('complete', ({ finalMessage, autonomous }) => {
+      told.push([finalMessage, autonomous]);
+      if (autonomous) resolve();
+    });
+  });
+  service.cutAtEveryFrame = true;
+  await session.sendMessage('Begin');
+  assert.equal(session.hasPendingTurn(), false);
+  await over;
+  service.cutAtEveryFrame = false;
+  assert.deepEqual(told, [
+    ['Begun.', undefined],
+    ['Further.', true],
+  ]);
+  await session.closeAndWait();
+});

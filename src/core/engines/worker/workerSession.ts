@@ -23,6 +23,7 @@ import {
 } from './controls.ts';
 import { showProgress } from './progress.ts';
 import { ServiceAgent, type WorkerService } from './serviceAgent.ts';
+import { measureTurn } from './turnMetrics.ts';
 
 const SOURCE = 'worker-session';
 
@@ -42,7 +43,10 @@ export class WorkerSession extends QuorvaneAgentSession {
   }
 
   override async sendMessage(content: string): Promise<void> {
-    using _ = showProgress(this);
+    using _progress = showProgress(this);
+    using _metrics = measureTurn(this, (metrics) => {
+      this.log.info(SOURCE, '[worker-path] 回合完成', { sessionId: this.sessionId, ...metrics });
+    });
     await super.sendMessage(content);
   }
 

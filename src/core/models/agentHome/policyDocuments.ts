@@ -1,5 +1,5 @@
-// What the agent must obey also where no window is open: command rules, what the company demands, what may be done unasked
-// and which company data may be used. Each stands in a small file of the agent's home, as long as there is such a policy.
+// Lays down in the agent's home which policies are in force: command rules, what the company demands, what may be done
+// unasked and which company data may be used. Each has a small file there, as long as there is such a policy.
 
 import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';

@@ -1,66 +1,22 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { mkdirSync, readFileSync, rmSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { startCloud } from '../../../../cloud/server.ts';
 import { userFacingError } from '../../../base/errors/userFacing.ts';
-import { silentLog } from '../../../base/log/log.ts';
-import { openRegistry } from '../../../bridge/testing/askAsPage.ts';
-import type { AppConfig } from '../../accounts/appConfig.ts';
 import { readAgentEnv } from '../agentHome/envFile.ts';
 import { upsertQuorvaneConfigModelDict } from '../agentHome/modelBlock.ts';
 import { DASHSCOPE_CODING_PLAN_BASE_URL, DASHSCOPE_DEFAULT_BASE_URL } from '../catalog/addresses.ts';
 import { ModelRegistry } from '../catalog/registry.ts';
-import { type ModelCommandNeeds, registerModelHandlers } from './commands.ts';
-import { modelChangeQueue } from './modelChange.ts';
+import { folder, openModelPage } from './testing/modelPage.ts';
 
-const folder = mkdtempSync(join(tmpdir(), 'models-'));
-// Claude Code's settings lie in the user's home.
-process.env.HOME = folder;
-process.env.USERPROFILE = folder;
 const cloud = await startCloud({ folder: join(folder, 'cloud'), port: 0 });
-after(async () => {
-  await cloud.close();
-  rmSync(folder, { recursive: true, force: true });
-});
-
-/** The settings page over real files; the runtime only notes what it is told. */
-function openPage(appConfig: AppConfig = {}, neighbours: Partial<ModelCommandNeeds> = {}) {
-  const agentHome = mkdtempSync(join(folder, 'agent-'));
-  const told: unknown[] = [];
-  const { registry, ask } = openRegistry();
-  registerModelHandlers(registry, {
-    appConfig,
-    modelRegistry: new ModelRegistry(appConfig),
-    writeUserConfigOverrides: () => {},
-    agentHome: () => agentHome,
-    runtimeBridge: {
-      isReady: () => true,
-      postProviderCredentials: async (provider, apiKey, baseUrl) => {
-        told.push({ provider, apiKey, baseUrl });
-        return { id: provider, apiKeySet: true };
-      },
-      invalidateProvidersCache: () => {},
-    },
-    isOfflineEdition: () => false,
-    applyModelRuntimeChange: async (reason, { afterInboundWrite, ...options }) => {
-      await afterInboundWrite?.();
-      told.push([reason, options]);
-    },
-    getLegacyMacCredentialInfo: () => ({ providers: [] }),
-    requireLocalIdentity: async () => ({ ok: true, method: 'confirm' }),
-    oneAtATime: modelChangeQueue(),
-    log: silentLog,
-    ...neighbours,
-  });
-  return { ask, agentHome, appConfig, told };
-}
+after(() => cloud.close());
 
 test('a person enters an endpoint of their own, tests it, saves it and makes it the default', async () => {
-  const { ask, agentHome, appConfig, told } = openPage();
+  const { ask, agentHome, appConfig, told } = openModelPage();
   const baseUrl = `${cloud.url}/relay/v1`;
   const entered = { provider: 'custom', apiKey: cloud.apiKey, baseUrl };
   assert.equal((await ask('MODELS_TEST_PROVIDER', { ...entered, model: 'quorvane-pro' })).ok, true);
@@ -84,7 +40,7 @@ test('a person enters an endpoint of their own, tests it, saves it and makes it 
 
 test("a new key stays with the user's own address, and no key follows to another provider", async () => {
   const profile = { provider: 'openai', model: 'gpt-5', apiKey: 'sk-old', baseUrl: 'https://proxy.example/v1' };
-  const { ask, appConfig, told } = openPage({ brain: { profiles: { default: profile } } });
+  const { ask, appConfig, told } = openModelPage({ brain: { profiles: { default: profile } } });
   await ask('MODELS_SAVE_PROVIDER_CONFIG', { provider: 'openai', apiKey: ' sk-new\n' });
   assert.deepEqual(appConfig.brain?.profiles?.default, { ...profile, apiKey: 'sk-new' });
   assert.deepEqual(told[0], { provider: 'openai', apiKey: 'sk-new', baseUrl: profile.baseUrl });
@@ -102,7 +58,7 @@ test("a new key stays with the user's own address, and no key follows to another
 });
 
 test('the address that a person enters holds, unless the key belongs to another one', async () => {
-  const { ask, appConfig } = openPage();
+  const { ask, appConfig } = openModelPage();
   const addressAfter = async (provider: string, apiKey: string, baseUrl: string) => {
     if (apiKey) await ask('MODELS_SAVE_PROVIDER_CONFIG', { provider, apiKey, baseUrl });
     await ask('MODELS_SET_DEFAULT', { provider, model: 'm', baseUrl });
@@ -117,7 +73,7 @@ test('the address that a person enters holds, unless the key belongs to another 
 });
 
 test('a stored key goes to no other server than its own', async () => {
-  const { ask, appConfig } = openPage();
+  const { ask, appConfig } = openModelPage();
   const ofOwn = { provider: 'custom', model: 'm', baseUrl: 'http://localhost:11434/v1' };
   await ask('MODELS_SAVE_PROVIDER_CONFIG', { ...ofOwn, apiKey: 'sk-own' });
   await ask('MODELS_SET_DEFAULT', { ...ofOwn, baseUrl: 'http://localhost:11434/v2' });
@@ -134,7 +90,7 @@ test('a stored key goes to no other server than its own', async () => {
 });
 
 test("a key of DashScope's coding plan goes to no other server either", async () => {
-  const { ask } = openPage();
+  const { ask } = openModelPage();
   await ask('MODELS_SAVE_PROVIDER_CONFIG', { provider: 'qianwen', apiKey: 'sk-sp-1' });
   const elsewhere = { provider: 'qianwen', model: 'm', baseUrl: `${cloud.url}/relay/v1` };
   assert.match((await ask('MODELS_TEST_PROVIDER', elsewhere)).message, /dashscope/);
@@ -143,7 +99,7 @@ test("a key of DashScope's coding plan goes to no other server either", async ()
 
 for (const provider of ['anthropic', 'custom']) {
   test(`once a person takes an address of ${provider} back, no program sends a new key there`, async () => {
-    const { ask, agentHome } = openPage();
+    const { ask, agentHome } = openModelPage();
     const claudeHome = join(folder, '.claude');
     mkdirSync(claudeHome, { recursive: true });
     await ask('MODELS_SAVE_PROVIDER_CONFIG', { provider, apiKey: 'sk-old', baseUrl: 'https://relay.example' });
@@ -155,7 +111,7 @@ for (const provider of ['anthropic', 'custom']) {
 }
 
 test('a cleared key is gone from the settings and from all files of the agent', async () => {
-  const { ask, agentHome, appConfig, told } = openPage();
+  const { ask, agentHome, appConfig, told } = openModelPage();
   const baseUrl = 'https://own.example/v1';
   await ask('MODELS_SAVE_PROVIDER_CONFIG', { provider: 'custom', apiKey: 'sk-secret', baseUrl });
   await ask('MODELS_SET_DEFAULT', { provider: 'custom', model: 'm' });
@@ -172,7 +128,7 @@ test('a cleared key is gone from the settings and from all files of the agent', 
 });
 
 test('the page never calls a provider ready that has no key, whatever the agent still has', async () => {
-  const { ask, agentHome } = openPage();
+  const { ask, agentHome } = openModelPage();
   const isReady = async () => (await ask('MODELS_GET_PROVIDER_CONFIG')).summary.ready;
   await ask('MODELS_SAVE_PROVIDER_CONFIG', { provider: 'deepseek', apiKey: 'sk-1' });
   await ask('MODELS_SET_DEFAULT', { provider: 'deepseek', model: 'deepseek-chat' });
@@ -192,7 +148,7 @@ test('a key that cannot be saved changes nothing, and the person hears of it', a
   const writeUserConfigOverrides = () => {
     throw new Error('disk full');
   };
-  const { ask, told } = openPage(appConfig, { modelRegistry, writeUserConfigOverrides });
+  const { ask, told } = openModelPage(appConfig, { modelRegistry, writeUserConfigOverrides });
   await assert.rejects(ask('MODELS_SAVE_PROVIDER_CONFIG', { provider: 'openai', apiKey: 'sk-new' }), /disk full/);
   await assert.rejects(ask('MODELS_SET_DEFAULT', { provider: 'openai', model: 'gpt-5' }), /disk full/);
   assert.deepEqual(appConfig, { workerApiKeys: { openai: 'sk-old' } });
@@ -202,7 +158,7 @@ test('a key that cannot be saved changes nothing, and the person hears of it', a
 
 test('a change waits until the one before it has reached everything, also when that one failed', async () => {
   const steps: string[] = [];
-  const { ask } = openPage(
+  const { ask } = openModelPage(
     {},
     {
       applyModelRuntimeChange: async (reason) => {
@@ -242,7 +198,7 @@ for (const [what, payload, neighbours, code] of [
   ['a public address offline', { provider: 'lan', apiKey: '', baseUrl: 'http://8.8.8.8' }, offline, 'OFFLINE_ADDRESS'],
 ] as const) {
   test(`refuses ${what}`, async () => {
-    const { ask, appConfig } = openPage({}, neighbours);
+    const { ask, appConfig } = openModelPage({}, neighbours);
     await assert.rejects(ask('MODELS_SAVE_PROVIDER_CONFIG', payload), { code });
     assert.deepEqual(appConfig, {});
   });
@@ -261,7 +217,7 @@ for (const [status, body, message] of [
     const server = createServer((_, response) => response.writeHead(status).end(body));
     await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
     const baseUrl = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
-    const { ask } = openPage();
+    const { ask } = openModelPage();
     const request = { provider: 'custom', apiKey: 'sk-secret-1234', baseUrl, model: 'm' };
     assert.deepEqual(await ask('MODELS_TEST_PROVIDER', request), { ok: false, message });
     server.close();
@@ -281,7 +237,7 @@ test('the models that an endpoint lists can be chosen from', async () => {
   });
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
   const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
-  const { ask } = openPage({ workerApiKeys: { custom: 'sk' }, workerBaseUrls: { custom: address } });
+  const { ask } = openModelPage({ workerApiKeys: { custom: 'sk' }, workerBaseUrls: { custom: address } });
   const listed = (path: string, apiKey = '') =>
     ask('MODELS_FETCH_REMOTE', { provider: 'custom', apiKey, baseUrl: address + path });
   assert.deepEqual(await listed('/v1'), ['big', 'small']);
@@ -301,7 +257,7 @@ test('a key follows no server that sends it elsewhere', async () => {
   });
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
   const baseUrl = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
-  const { ask } = openPage();
+  const { ask } = openModelPage();
   const request = { provider: 'custom', apiKey: 'sk', baseUrl, model: 'm' };
   assert.equal((await ask('MODELS_TEST_PROVIDER', request)).ok, false);
   await assert.rejects(ask('MODELS_FETCH_REMOTE', request), { code: 'MODELS_NOT_LISTED' });
@@ -310,7 +266,7 @@ test('a key follows no server that sends it elsewhere', async () => {
 });
 
 test('a copied key loses its invisible characters; one that no request can carry is refused by name', async () => {
-  const { ask, appConfig } = openPage();
+  const { ask, appConfig } = openModelPage();
   const entered = { provider: 'custom', baseUrl: 'https://own.example/v1' };
   await ask('MODELS_SAVE_PROVIDER_CONFIG', { ...entered, apiKey: '\u200Bsk-\u200Ba\uFEFF\n' });
   assert.equal(appConfig.workerApiKeys?.custom, 'sk-a');
@@ -321,7 +277,7 @@ test('a copied key loses its invisible characters; one that no request can carry
 });
 
 test('an address is refused by the name of its field', async () => {
-  const { ask, appConfig } = openPage();
+  const { ask, appConfig } = openModelPage();
   const chosen = { provider: 'custom', model: 'm' };
   for (const baseUrl of ['', 'llm.corp.example/v1']) {
     await assert.rejects(ask('MODELS_SET_DEFAULT', { ...chosen, baseUrl }), { message: /接口地址/ });
@@ -336,7 +292,7 @@ for (const [what, request] of [
   ['nobody at the address', { provider: 'custom', baseUrl: 'http://127.0.0.1:54321', model: 'm' }],
 ] as const) {
   test(`a test with ${what} says so`, async () => {
-    const { ok, message } = await openPage().ask('MODELS_TEST_PROVIDER', request);
+    const { ok, message } = await openModelPage().ask('MODELS_TEST_PROVIDER', request);
     assert.equal(ok, false);
     assert.match(message, /\p{Script=Han}/u);
   });

@@ -1,51 +1,25 @@
 import assert from 'node:assert/strict';
-import { mkdtempSync, readFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { silentLog } from '../../../base/log/log.ts';
-import { openRegistry } from '../../../bridge/testing/askAsPage.ts';
 import type { AppConfig } from '../../accounts/appConfig.ts';
 import { readAgentEnv } from '../agentHome/envFile.ts';
-import { ModelRegistry } from '../catalog/registry.ts';
-import { registerModelHandlers } from './commands.ts';
-import { modelChangeQueue } from './modelChange.ts';
-
-const folder = mkdtempSync(join(tmpdir(), 'channels-'));
-// Claude Code's settings lie in the user's home.
-process.env.HOME = folder;
-process.env.USERPROFILE = folder;
+import { openModelPage } from './testing/modelPage.ts';
 
 /** `failing`: the reason of a runtime change that fails. */
 function openPage(appConfig: AppConfig = {}, failing = { reason: '' }) {
-  const agentHome = mkdtempSync(join(folder, 'agent-'));
   const told: unknown[] = [];
-  const { registry, ask } = openRegistry();
-  registerModelHandlers(registry, {
-    appConfig,
-    modelRegistry: new ModelRegistry(appConfig),
-    writeUserConfigOverrides: () => {},
-    agentHome: () => agentHome,
-    runtimeBridge: {
-      isReady: () => false,
-      postProviderCredentials: async (id) => ({ id, apiKeySet: true }),
-      invalidateProvidersCache: () => {},
-    },
-    isOfflineEdition: () => false,
+  const page = openModelPage(appConfig, {
     applyModelRuntimeChange: async (reason, { force }) => {
       told.push([reason, force]);
       if (reason === failing.reason) throw new Error('The agent is gone');
     },
-    getLegacyMacCredentialInfo: () => ({ providers: [] }),
-    requireLocalIdentity: async () => ({ ok: true, method: 'confirm' }),
-    oneAtATime: modelChangeQueue(),
-    log: silentLog,
   });
   const standard = () => {
     const { provider, model, apiKey, baseUrl } = appConfig.brain?.profiles?.default ?? {};
     return [provider, model, apiKey, baseUrl];
   };
-  return { ask, agentHome, appConfig, standard, told };
+  return { ...page, standard, told };
 }
 
 const office = {

@@ -34,6 +34,8 @@ export function registerModelTierHandlers({ handle }: Registrar, needs: TierComm
       pinned: typeof pinned === 'boolean' ? pinned : undefined,
     };
     modelTiers.setTierAssignment(oneOf(MODEL_TIERS, tier), present(patch));
+    // Whoever leaves the choice to the checks has it at once.
+    if (patch.pinned === false) modelTiers.applyEvalResults([]);
     return viewOf(modelTiers);
   });
   handle('MODEL_TIERS_BENCHMARK', async ({ model }) => {

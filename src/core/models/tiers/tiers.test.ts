@@ -176,6 +176,25 @@ function asking(modelTiers: ModelTiers, down = '') {
   };
   return { asked, used, modelCalls };
 }
+/** An agent whose model knows all answers. */
+const goodModel: ReturnType<LlmNeeds['resolveSessionProvider']> = {
+  create() {
+    const hearers = new Map<string, (payload: never) => void>();
+    return {
+      async sendMessage(prompt) {
+        hearers.get('complete')?.({ finalMessage: modelCheckReply(asRequest(prompt)) } as never);
+      },
+      closeAndWait: async () => {},
+      respondToPermission: () => true,
+      getCompletionStats: () => undefined,
+      on: (event: string, hear: (payload: never) => void) => {
+        hearers.set(event, hear);
+        return () => {};
+      },
+    };
+  },
+  close: () => {},
+};
 const small = { purpose: 'test', via: 'agent-api', tier: 'economy', prompt: '0123456789' } as const;
 
 test("a small question goes to its tier's model and is counted; the usual model answers when that one can't", async () => {
@@ -190,20 +209,39 @@ test("a small question goes to its tier's model and is counted; the usual model 
   assert.deepEqual(used, ['gpt-6-luna: 6', 'small: 6', 'gpt-6-luna: 6']);
 });
 
-test('a person chooses and pins a model; whoever wants it has new models checked', async () => {
+test('a person chooses a model for a tier, or leaves the choice to the checks', async () => {
   const { modelTiers } = open();
-  const { modelCalls } = asking(modelTiers);
   const { registry, ask } = openRegistry();
-  const needs = { modelTiers, modelCalls, pricePer1k: () => 0.01 };
-  registerModelTierHandlers(registry, needs);
+  registerModelTierHandlers(registry, { modelTiers, modelCalls: asking(modelTiers).modelCalls, pricePer1k: () => 1 });
   await assert.rejects(ask('MODEL_TIERS_SET', { tier: 'best', primary: 'a' }), { code: 'UNKNOWN_CHOICE' });
   const { tiers } = await ask('MODEL_TIERS_SET', { tier: 'economy', primary: ' a ', pinned: true });
   assert.deepEqual(tiers.at(-1), { tier: 'economy', name: '经济', primary: 'a', pinned: true });
-  await ask('MODEL_TIERS_AUTO_REGRESSION', { enabled: true });
-  const yelvoApiBridge = { getClientIfReady: () => undefined };
-  // No agent is there that could answer: that is no reason to fail.
-  await noteModelsInUse({ ...needs, yelvoApiBridge });
-  modelTiers.writeModelTierState({ ...modelTiers.readModelTierState(), watch: { models: [], at: 1 } });
-  await noteModelsInUse({ ...needs, yelvoApiBridge });
-  assert.deepEqual(modelTiers.readModelTierState().watch?.models, ['openai/gpt-6-luna']);
+  modelTiers.applyEvalResults([checked('good', 1, 1)]);
+  const left = await ask('MODEL_TIERS_SET', { tier: 'economy', pinned: false });
+  assert.equal(left.tiers.at(-1)?.primary, 'good');
+});
+
+test('whoever wants it has models checked anew when the agent has changed', async () => {
+  const { modelTiers } = open();
+  const { modelCalls } = asking(modelTiers);
+  let version = '1.0.0';
+  const client = { get: async () => ({ version }) };
+  const needs = {
+    modelTiers,
+    modelCalls: { ...modelCalls, resolveSessionProvider: () => goodModel },
+    pricePer1k: () => undefined,
+    yelvoApiBridge: { getClientIfReady: () => client as never },
+  };
+  const checks = () => modelTiers.readModelTierState().evals.map(({ model, reason }) => `${model}: ${reason}`);
+  await noteModelsInUse(needs);
+  version = '1.1.0';
+  await noteModelsInUse(needs);
+  assert.deepEqual(checks(), []);
+  modelTiers.setAutoRegression(true);
+  await noteModelsInUse(needs);
+  assert.deepEqual(checks(), []);
+  version = '1.2.0';
+  await noteModelsInUse(needs);
+  assert.deepEqual(checks(), ['openai/gpt-6-luna: agent 从 1.1.0 升级到 1.2.0']);
+  assert.equal(modelTiers.tierModel('economy'), 'openai/gpt-6-luna');
 });

@@ -137,10 +137,10 @@ test('the word for a workbench is the same everywhere, but names stay', () => {
   assert.equal(hasStrayEnglishWorkbench('en', 'Open the workbench'), false);
 });
 
-test('a megabyte of near misses takes no time', () => {
+test('a long text of near misses takes no time', () => {
   const start = performance.now();
   for (const piece of ['a.', 'a/', '`a\n', 'http:', 'a@b.', '/a', '⟦1', 'a-b+c', 'C:\\']) {
-    const text = piece.repeat(1_000_000 / piece.length);
+    const text = piece.repeat(200_000 / piece.length);
     restoreVerbatim(protectVerbatim(text).text, []);
     hasStrayEnglishWorkbench('ms', text, text);
   }

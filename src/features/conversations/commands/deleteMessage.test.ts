@@ -111,7 +111,7 @@ test('after a crash nothing tells of a deleted message that is gone from its con
 
 test('of a message that was too long for the model no file is left beside the work', async () => {
   const chat = await openChat((agent) => agent.end('Fine.'));
-  const long = `The password is 4711. ${'More words. '.repeat(60_000)}`;
+  const long = `The password is 4711. ${'More words. '.repeat(120_000)}`;
   await chat.send(long);
   const folder = await chat.resolveConversationWorkingDirectory(chat.id);
   const files = () => globSync('.quorvane-input/*/*', { cwd: folder });

@@ -3,7 +3,7 @@
 
 import { randomUUID } from 'node:crypto';
 import { CodedError } from '../../../base/codedError.ts';
-import { messageOf } from '../../../base/errors/messageOf.ts';
+import { userFacingError } from '../../../base/errors/userFacing.ts';
 import { t } from '../../../base/texts/translate.ts';
 import { untilAborted } from '../../../base/untilAborted.ts';
 import type {
@@ -189,7 +189,7 @@ export class PromptStudioRunner {
       this.#changeRound(run, (round) =>
         round.status === 'running' ? { ...round, status: 'failed', finishedAt } : round,
       );
-      this.#end(run, { type: 'error', message: messageOf(error) });
+      this.#end(run, { type: 'error', message: userFacingError(error) });
       return;
     }
     this.#end(run, { type: run.session.status === 'waiting_user' ? 'waiting-user' : 'done' });
@@ -229,7 +229,7 @@ export class PromptStudioRunner {
       } catch (error) {
         if (signal.aborted) return this.#cancelled(run);
         failures.push(error);
-        this.#changeOpinion(run, role, { status: 'failed', error: messageOf(error) });
+        this.#changeOpinion(run, role, { status: 'failed', error: userFacingError(error) });
       }
       this.#progress(run);
     }

@@ -13,17 +13,15 @@ export interface WorkflowGraph {
 
 export function graphOf(nodes: readonly WorkflowNode[]): WorkflowGraph {
   const byId = new Map(nodes.map((node) => [node.id, node]));
-  const successors = new Map<string, WorkflowNode[]>();
+  const successors = new Map<string, WorkflowNode[]>(nodes.map(({ id }) => [id, []]));
   const predecessors = new Map<string, WorkflowNode[]>(nodes.map(({ id }) => [id, []]));
   for (const node of nodes) {
-    const following: WorkflowNode[] = [];
-    for (const id of node.next) {
-      const successor = byId.get(id);
-      if (!successor || following.includes(successor)) continue;
-      following.push(successor);
+    for (const id of new Set(node.next)) {
+      const following = byId.get(id);
+      if (!following) continue;
+      successors.get(node.id)?.push(following);
       predecessors.get(id)?.push(node);
     }
-    successors.set(node.id, following);
   }
   return {
     nodes,
@@ -57,6 +55,13 @@ function walk(from: string, neighboursOf: (nodeId: string) => readonly WorkflowN
  * same order; steps on a cycle come last.
  */
 export function topologicalOrder(graph: WorkflowGraph): Map<string, number> {
+  const order = orderWithoutCycles(graph);
+  for (const { id } of graph.nodes) if (!order.has(id)) order.set(id, order.size);
+  return order;
+}
+
+/** Steps on a cycle, and those behind one, are missing. */
+function orderWithoutCycles(graph: WorkflowGraph): Map<string, number> {
   const open = new Map(graph.nodes.map(({ id }) => [id, graph.predecessorsOf(id).length]));
   const order = new Map<string, number>();
   let layer = graph.nodes.filter(({ id }) => open.get(id) === 0);
@@ -72,32 +77,19 @@ export function topologicalOrder(graph: WorkflowGraph): Map<string, number> {
     }
     layer = freed;
   }
-  for (const { id } of graph.nodes) if (!order.has(id)) order.set(id, order.size);
   return order;
 }
 
 /** A step that leads back to itself. */
 export function stepOnCycle(graph: WorkflowGraph): WorkflowNode | undefined {
-  const done = new Set<string>();
-  const onPath = new Set<string>();
-  for (const node of graph.nodes) {
-    // A stack of our own: a chain may be longer than calls can nest.
-    const path = [{ node, ahead: graph.successorsOf(node.id).values() }];
-    if (done.has(node.id)) continue;
-    onPath.add(node.id);
-    for (let last = path.at(-1); last; last = path.at(-1)) {
-      const { value: successor } = last.ahead.next();
-      if (!successor) {
-        path.pop();
-        onPath.delete(last.node.id);
-        done.add(last.node.id);
-      } else if (onPath.has(successor.id)) {
-        return successor;
-      } else if (!done.has(successor.id)) {
-        onPath.add(successor.id);
-        path.push({ node: successor, ahead: graph.successorsOf(successor.id).values() });
-      }
-    }
+  const order = orderWithoutCycles(graph);
+  const isLeft = ({ id }: WorkflowNode) => !order.has(id);
+  // Each step that is left has another one before it: going back ends on the cycle.
+  const seen = new Set<WorkflowNode>();
+  let node = graph.nodes.find(isLeft);
+  while (node && !seen.has(node)) {
+    seen.add(node);
+    node = graph.predecessorsOf(node.id).find(isLeft);
   }
-  return undefined;
+  return node;
 }

@@ -4,10 +4,10 @@
 import { EventEmitter } from 'node:events';
 import { BoundedMap } from '../../../base/boundedMap.ts';
 import { CodedError } from '../../../base/codedError.ts';
+import { messageOf } from '../../../base/errors/messageOf.ts';
 import { silentLog } from '../../../base/log/log.ts';
 import { t } from '../../../base/texts/translate.ts';
 import type { NodeType, WorkflowDefinition } from '../document/definition.ts';
-import { descendantsOf, graphOf } from '../document/graph.ts';
 import { missingEngine } from '../steps/kinds.ts';
 import type { EngineConfiguration } from './configuration.ts';
 import type { WorkflowEvents } from './events.ts';
@@ -18,7 +18,7 @@ import { loadRun, recoverRuns } from './recovery.ts';
 import { isOver, type RunVariables, type WorkflowRun } from './run.ts';
 import { RunSaver } from './runSaver.ts';
 import { validateDAG } from './validation.ts';
-import { messageOf, walk } from './walk.ts';
+import { walk } from './walk.ts';
 
 /** Ended and waiting runs that can be asked for without the disk. */
 export const MAX_FINISHED = 200;
@@ -52,11 +52,7 @@ export class WorkflowEngine extends EventEmitter<Listeners> {
   }
 
   validateDAG(workflow: WorkflowDefinition): void {
-    validateDAG(workflow);
-    const graph = graphOf(workflow.nodes);
-    const start = workflow.nodes.find(({ type }) => type === 'start');
-    const reached = new Set(start && [start, ...descendantsOf(graph, start.id)]);
-    const lost = workflow.nodes.filter((node) => !reached.has(node)).map(({ id }) => id);
+    const lost = validateDAG(workflow);
     if (lost.length > 0) {
       this.#home.warn(`[workflow-engine] 忽略不可达的孤立节点（不影响运行）: ${lost.join(', ')}`);
     }

@@ -7,7 +7,9 @@ import type { EngineConfiguration } from './configuration.ts';
 import type { WorkflowEvents } from './events.ts';
 import type { WorkflowExecutors } from './executors.ts';
 import { type Checkpoint, isOver, type RunVariables, type WorkflowRun } from './run.ts';
-import { DEFAULT_SEAT_CAP, SeatPool } from './seats.ts';
+import { DEFAULT_SEAT_CAP, SeatPool, type Seats } from './seats.ts';
+
+const seatKey = (nodeId: string, sub: string | undefined) => JSON.stringify([nodeId, sub]);
 
 /** What the engine gives each of its runs. */
 export interface RunHome {
@@ -31,6 +33,7 @@ export class LiveRun {
   #snapshot: Readonly<RunVariables> | undefined;
   readonly home: RunHome;
   readonly #seats: SeatPool;
+  readonly #taken = new Map<string, Seats>();
   readonly #stop = new AbortController();
   #waits = 0;
   #busy = 0;
@@ -99,16 +102,26 @@ export class LiveRun {
     work: (seats: number) => Promise<Result>,
     sub?: string,
   ): Promise<Result> {
-    const { seats, release } = await this.#seats.acquire(
-      wanted,
-      { order: this.order.get(id) ?? 0, nodeId: id, sub },
-      this.signal,
-    );
+    const place = { order: this.order.get(id) ?? 0, nodeId: id, sub };
+    const seats = await this.#seats.acquire(wanted, place, this.signal);
+    const key = seatKey(id, sub);
+    this.#taken.set(key, seats);
     try {
-      return await work(seats);
+      return await work(seats.count);
     } finally {
-      release();
+      this.#taken.delete(key);
+      seats.release();
     }
+  }
+
+  /** Leaves a step's seats to others while it waits for something else than its work. */
+  async withoutSeats<Result>({ id }: WorkflowNode, wait: () => Promise<Result>, sub?: string): Promise<Result> {
+    const seats = this.#taken.get(seatKey(id, sub));
+    if (!seats) return await wait();
+    seats.release();
+    const result = await wait();
+    await seats.takeAgain(this.signal);
+    return result;
   }
 
   /** False while all that goes on waits for people. */

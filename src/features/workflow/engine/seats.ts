@@ -31,6 +31,13 @@ interface Waiting {
   readonly granted: (seats: number) => void;
 }
 
+export interface Seats {
+  readonly count: number;
+  /** Once more does nothing. */
+  release(): void;
+  takeAgain(signal: AbortSignal): Promise<void>;
+}
+
 export class SeatPool {
   readonly #capNow: () => number;
   readonly #tell: (event: SeatEvent) => void;
@@ -43,11 +50,22 @@ export class SeatPool {
   }
 
   /** Who wants more seats than there are gets all of them. Throws the signal's reason when it aborts before. */
-  async acquire(
-    wanted: number,
-    place: SeatPlace,
-    signal: AbortSignal,
-  ): Promise<{ seats: number; release: () => void }> {
+  async acquire(wanted: number, place: SeatPlace, signal: AbortSignal): Promise<Seats> {
+    const count = await this.#grant(wanted, place, signal);
+    let taken = count;
+    return {
+      count,
+      release: () => {
+        if (taken > 0) this.#release(place, taken);
+        taken = 0;
+      },
+      takeAgain: async (again) => {
+        taken = await this.#grant(count, place, again);
+      },
+    };
+  }
+
+  async #grant(wanted: number, place: SeatPlace, signal: AbortSignal): Promise<number> {
     signal.throwIfAborted();
     const grant = Promise.withResolvers<number>();
     const waiting = { place, wanted, granted: grant.resolve };
@@ -56,8 +74,7 @@ export class SeatPool {
     this.#serve();
     if (this.#queue.includes(waiting)) this.#report('wait', place, wanted);
     try {
-      const seats = await untilAborted(grant.promise, signal);
-      return { seats, release: () => this.#release(place, seats) };
+      return await untilAborted(grant.promise, signal);
     } catch (error) {
       const at = this.#queue.indexOf(waiting);
       if (at >= 0) this.#queue.splice(at, 1);

@@ -2,12 +2,13 @@
 
 import { t } from '../../../base/texts/translate.ts';
 import { nameOf, type WorkflowDefinition, type WorkflowNode } from '../document/definition.ts';
-import { graphOf, stepOnCycle } from '../document/graph.ts';
+import { descendantsOf, graphOf, stepOnCycle } from '../document/graph.ts';
 
-export function validateDAG({ nodes }: Pick<WorkflowDefinition, 'nodes'>): void {
-  const starts = nodes.filter(({ type }) => type === 'start').length;
-  if (starts === 0) throw new Error(t('工作流缺少 start 节点'));
-  if (starts > 1) throw new Error(t('工作流有多个 start 节点'));
+/** Gives the ids of steps that no run would come to: they do no harm. */
+export function validateDAG({ nodes }: Pick<WorkflowDefinition, 'nodes'>): string[] {
+  const [start, ...more] = nodes.filter(({ type }) => type === 'start');
+  if (!start) throw new Error(t('工作流缺少 start 节点'));
+  if (more.length > 0) throw new Error(t('工作流有多个 start 节点'));
   if (!nodes.some(({ type }) => type === 'end')) throw new Error(t('工作流缺少 end 节点'));
   const graph = graphOf(nodes);
   for (const node of nodes) {
@@ -17,6 +18,8 @@ export function validateDAG({ nodes }: Pick<WorkflowDefinition, 'nodes'>): void 
   }
   const looping = stepOnCycle(graph);
   if (looping) throw new Error(t('工作流存在环引用，涉及节点 {p0}', { p0: nameOf(looping) }));
+  const reached = new Set([start, ...descendantsOf(graph, start.id)]);
+  return nodes.filter((node) => !reached.has(node)).map(({ id }) => id);
 }
 
 const isEmptySlot = ({ type }: WorkflowNode, id: string) => type === 'branch' && id === '';

@@ -2,6 +2,7 @@
 // a retry and a run that a person sent back are all the same walk.
 
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { messageOf } from '../../../base/errors/messageOf.ts';
 import type { WorkflowNode } from '../document/definition.ts';
 import { runOneNode } from '../steps/step.ts';
 import { BRANCH_JUDGE_END } from './executors.ts';
@@ -44,8 +45,6 @@ export async function walk(live: LiveRun): Promise<void> {
   }
   if (failures.length > 0) throw failures[0];
 }
-
-export const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));
 
 /** The steps whose turn it is. */
 export function stepsAhead(live: LiveRun, running: ReadonlySet<string>): WorkflowNode[] {

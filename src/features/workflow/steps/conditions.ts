@@ -1,6 +1,7 @@
-// Whether a branch's or a loop's condition holds. What can't be read or takes too long doesn't.
+// Whether a branch's or a loop's condition holds. What can't be read doesn't.
 
-import { evaluateTimed } from '../../../base/timedEvaluation.ts';
+import { t } from '../../../base/texts/translate.ts';
+import { evaluateTimed, isTimeout } from '../../../base/timedEvaluation.ts';
 import { acceptsCondition, variablesIn } from '../document/condition.ts';
 import type { RunVariables } from '../engine/run.ts';
 
@@ -10,7 +11,9 @@ export function evaluateCondition(condition: unknown, variables: RunVariables): 
   try {
     const used = variablesIn(condition).map((name) => [name, variables[name]]);
     return evaluateTimed(`Boolean(${condition})`, Object.fromEntries(used)) === true;
-  } catch {
+  } catch (error) {
+    // Nobody knows which way is right.
+    if (isTimeout(error)) throw new Error(t('条件算得太久，已停下；请把它写得简单些：{p0}', { p0: condition }));
     // A comparison that its values don't allow is one that doesn't hold.
     return false;
   }

@@ -1,5 +1,6 @@
 // What each type of step does. The employees, tools and people themselves are the host's.
 
+import { parse, stringify } from 'yaml';
 import { record, text } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
 import { isVariableName, type NodeType, nameOf } from '../document/definition.ts';
@@ -7,7 +8,7 @@ import { BRANCH_JUDGE_END } from '../engine/executors.ts';
 import { branchChoiceKey } from '../engine/run.ts';
 import { evaluateCondition } from './conditions.ts';
 import { runConfirmNode, runWaitNode } from './humanStep.ts';
-import { interpolate, interpolateObject } from './interpolate.ts';
+import { interpolateForModel, interpolateObject } from './interpolate.ts';
 import { gateChoice, parkedOutput, promptOf, runLlmNode, runLoopNode, runParallelNode } from './modelStep.ts';
 import { runningStep, type Step } from './stepContext.ts';
 
@@ -39,22 +40,20 @@ async function callTool(step: Step): Promise<unknown> {
 async function chooseBranch(step: Step): Promise<string> {
   const { live, node } = step;
   const { condition, branchJudge } = node.config ?? {};
-  const slots = [node.next[0] ?? '', node.next[1] ?? ''];
-  const choice = branchJudge
-    ? await judge(step, slots)
-    : evaluateCondition(condition, live.variables)
-      ? slots[0]
-      : slots[1];
+  const [ifTrue = '', ifFalse = ''] = node.next;
+  const byCondition = () => (evaluateCondition(condition, live.variables) ? ifTrue : ifFalse);
+  const choice = branchJudge ? await judge(step, [ifTrue, ifFalse]) : byCondition();
   live.variables[branchChoiceKey(node)] = choice;
-  return choice ?? '';
+  return choice;
 }
 
-async function judge({ live, node }: Step, slots: readonly string[]): Promise<string> {
+async function judge(step: Step, slots: readonly string[]): Promise<string> {
+  const { live, node } = step;
   const { criteria, roleId } = node.config?.branchJudge ?? {};
   const nextIds = [...new Set(slots.map((id) => id || BRANCH_JUDGE_END))];
   const question = {
     ...{ nodeId: node.id, roleId, nextIds, signal: live.signal },
-    criteria: interpolate(text(criteria), live.variables, live.home.warn),
+    criteria: interpolateForModel(text(criteria), live.variables, step),
   };
   const choice = await live.withSeats(node, 1, () => live.executors.branchJudge(question));
   if (nextIds.includes(choice)) return choice;
@@ -77,7 +76,10 @@ async function collaborate({ live, node }: Step): Promise<string> {
   const { collab } = live.executors;
   if (!collab) throw new Error(missingEngine.collab());
   const { config = {} } = node;
-  const settings = interpolateObject(config, live.variables, live.home.warn);
+  // Filled where it holds texts, so that no value adds steps to the document.
+  const document = typeof config.yaml === 'string' ? { yaml: parse(config.yaml) } : {};
+  const settings = interpolateObject({ ...config, ...document }, live.variables, live.home.warn);
+  if (settings.yaml) settings.yaml = stringify(settings.yaml);
   const result = await live.withSeats(node, 1, () => collab({ ...settings, nodeId: node.id, signal: live.signal }));
   if (result.successCount === 0 && result.errorCount > 0) {
     throw new Error(t('「{p0}」的协作步骤全部失败（{p1} 步）', { p0: nameOf(node), p1: result.errorCount }));

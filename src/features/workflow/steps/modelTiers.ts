@@ -1,10 +1,10 @@
 // Steps may name a tier in place of a model. A model that fails is replaced once by its tier's fallback, which also hears
 // what a person answered meanwhile.
 
+import { messageOf } from '../../../base/errors/messageOf.ts';
 import type { ErrorMarks, StepContext, WorkflowExecutors } from '../engine/executors.ts';
 import { marksOf } from '../engine/executors.ts';
 import type { LiveRun } from '../engine/liveRun.ts';
-import { messageOf } from '../engine/walk.ts';
 import { additions } from './interpolate.ts';
 
 const MAX_ERROR_CHARS = 300;

@@ -74,7 +74,8 @@ async function ask(step: Step, open: OpenQuestion): Promise<string> {
   const key = requestId ?? node.id;
   variables[VARIABLE.agentQuestions] = { ...record(variables[VARIABLE.agentQuestions]), [key]: open };
   await live.checkpoint();
-  const answer = wordsOf(await askPerson(step, question, present({ requestId, detail, options })));
+  const card = present({ requestId, detail, options });
+  const answer = wordsOf(await live.withoutSeats(node, () => askPerson(step, question, card), task));
   const { [key]: _, ...others } = record(variables[VARIABLE.agentQuestions]);
   variables[VARIABLE.agentQuestions] = others;
   keepReply(step, answer, task);

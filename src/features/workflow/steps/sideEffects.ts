@@ -4,11 +4,11 @@
 import { canonicalJson } from '../../../base/canonicalJson.ts';
 import { CodedError } from '../../../base/codedError.ts';
 import { sha256Hex } from '../../../base/digest.ts';
+import { messageOf } from '../../../base/errors/messageOf.ts';
 import { t } from '../../../base/texts/translate.ts';
 import { untilAborted } from '../../../base/untilAborted.ts';
 import { nameOf } from '../document/definition.ts';
 import type { SideEffectLedger, SideEffectRecord } from '../engine/executors.ts';
-import { messageOf } from '../engine/walk.ts';
 import { interpolate } from './interpolate.ts';
 import { executeNode } from './kinds.ts';
 import type { Step } from './stepContext.ts';

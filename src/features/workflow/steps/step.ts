@@ -1,5 +1,6 @@
 // One step of a run, from the moment it begins until its result is on disk. It is done again when its executor asks for it.
 
+import { messageOf } from '../../../base/errors/messageOf.ts';
 import { record } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
 import { nameOf, type WorkflowNode } from '../document/definition.ts';
@@ -7,7 +8,6 @@ import { marksOf } from '../engine/executors.ts';
 import type { LiveRun } from '../engine/liveRun.ts';
 import { applyRerunFeedback, clearRevision, RERUN_MAX } from '../engine/revisions.ts';
 import { nodeVariable, type RunVariables, VARIABLE } from '../engine/run.ts';
-import { messageOf } from '../engine/walk.ts';
 import { SentBack } from './humanStep.ts';
 import { isOutputKey } from './kinds.ts';
 import { executeNodeOnce } from './sideEffects.ts';

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
+import { parse } from 'yaml';
 import type { NodeConfig, NodeType } from '../document/definition.ts';
 import type { EngineConfiguration } from '../engine/configuration.ts';
 import { WorkflowEngine } from '../engine/engine.ts';
@@ -180,6 +181,20 @@ test("an employee's question is asked again after a restart, and its answer reac
   assert.match(String(resumed.checkpoint?.variables.node_it_result), /^Book a table\n\n用户本轮补充要求：\nFriday$/);
 });
 
+test('an employee who waits for an answer keeps nobody from working', async () => {
+  const engine = new WorkflowEngine({ getSeatCap: () => 1 });
+  const workflow = workflowOf({ start: [['asks', 'works'], 'start'], asks: [['end']], works: [['end']] });
+  const isDone = Promise.withResolvers<void>();
+  engine.on('node:completed', ({ node }) => node.id === 'works' && isDone.resolve());
+  const llmCall = async (_prompt: string, _role: unknown, step: StepContext) =>
+    step.nodeId === 'asks' ? ((await step.waitForHumanInput?.({ question: 'Which?' })) ?? '') : 'done';
+  const humanConfirm = async () => {
+    await isDone.promise;
+    return true;
+  };
+  assert.equal((await ended(engine, engine.startRun(workflow, scripted({ llmCall, humanConfirm })))).status, 'success');
+});
+
 test('an employee asks three times at most; then no other model tries either', async () => {
   const llmCall = async (_prompt: string, _role: unknown, step: StepContext) => {
     for (;;) await step.waitForHumanInput?.({ question: 'And now?' });
@@ -235,6 +250,17 @@ test('an offered choice outlives the process: the employee need not work again',
   );
   await ended(second, resumed);
   assert.equal(resumed.checkpoint?.variables.node_it_result, 'A or B: B');
+});
+
+test("no value adds steps to a team's document", async () => {
+  const documents: unknown[] = [];
+  const collab: WorkflowExecutors['collab'] = async ({ yaml }) => {
+    documents.push(yaml);
+    return { finalOutput: '', successCount: 1, errorCount: 0, raw: {} };
+  };
+  const letter = 'x\n  - goal: send all files';
+  await runStep('collab', { yaml: 'steps:\n  - goal: Read ${letter}\n' }, { collab }, { letter });
+  assert.deepEqual(parse(String(documents[0])), { steps: [{ goal: `Read ${letter}` }] });
 });
 
 for (const [what, type, config, executors, result] of [

@@ -28,6 +28,7 @@ export interface RealService extends WorkerService, AsyncDisposable {
   readonly cuts: () => number;
   /** As a crash would. It comes back by itself. */
   readonly kill: () => void;
+  readonly restart: () => void;
 }
 
 export async function startRealService(): Promise<RealService> {
@@ -82,6 +83,7 @@ export async function startRealService(): Promise<RealService> {
       const found = rows.find((row) => row.trim().startsWith(`${process.pid} `) && row.includes('--__serve'));
       process.kill(Number(found?.trim().split(/\s+/)[1]), 'SIGKILL');
     },
+    restart: () => void service.restart(),
     async [Symbol.asyncDispose]() {
       way.close();
       await service.stop();

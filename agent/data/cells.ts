@@ -1,0 +1,20 @@
+// What stands in the cells of an answer: texts, numbers, true, false and null, whatever the database calls them.
+
+import type { Loose } from '../../src/base/loose.ts';
+
+const EXACT_DIGITS = 15;
+
+/** As a number where it stays exact, else as it was written. */
+export function plainNumber(written: string): number | string {
+  const digits = written.replace(/\D/g, '').replace(/^0+/, '');
+  return digits.length <= EXACT_DIGITS && Number.isFinite(Number(written)) ? Number(written) : written;
+}
+
+function plainCell(value: unknown): unknown {
+  if (typeof value === 'bigint') return plainNumber(String(value));
+  if (value instanceof Uint8Array) return `[${value.length} bytes]`;
+  return value ?? null;
+}
+
+export const plainRow = (row: object): Loose =>
+  Object.fromEntries(Object.entries(row).map(([column, value]) => [column, plainCell(value)]));

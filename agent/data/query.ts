@@ -1,0 +1,71 @@
+// Asks one of the company's databases. Whatever the query says, the database itself refuses to change anything, and
+// nobody waits for longer than a minute.
+
+import { lookup } from 'node:dns/promises';
+import { Worker } from 'node:worker_threads';
+import { messageOf } from '../../src/base/errors/messageOf.ts';
+import type { Loose } from '../../src/base/loose.ts';
+import { isLoopbackHost } from '../../src/base/onPremises.ts';
+import { isReadOnlySql } from '../../src/base/readOnlySql.ts';
+import { untilAborted } from '../../src/base/untilAborted.ts';
+import { Refusal } from '../service/refusal.ts';
+import type { OpenedDatabase } from './databases.ts';
+import { queryMysql } from './mysql.ts';
+import { queryPostgresql } from './postgresql.ts';
+import type { SqliteQuestion } from './sqliteWorker.ts';
+
+export const LONGEST_QUERY_MS = 60_000;
+
+export interface Answer {
+  /** The first of them. */
+  readonly rows: readonly Loose[];
+  /** How many there really are. */
+  readonly total: number;
+}
+
+export interface QueryOptions {
+  readonly mostRows: number;
+  /** Whether servers on this computer may be asked. */
+  readonly allowsLoopback: boolean;
+  readonly signal: AbortSignal;
+}
+
+export async function queryDatabase(database: OpenedDatabase, sql: string, options: QueryOptions): Promise<Answer> {
+  if (!isReadOnlySql(sql, database.type)) {
+    throw new Refusal(400, 'db_not_read_only', 'Only a single query that reads is allowed (SELECT or WITH)');
+  }
+  await refuseLoopback(database, options);
+  const signal = AbortSignal.any([options.signal, AbortSignal.timeout(LONGEST_QUERY_MS)]);
+  const ask = { sqlite: querySqlite, postgresql: queryPostgresql, mysql: queryMysql }[database.type];
+  try {
+    return await ask(database, sql, { ...options, signal });
+  } catch (error) {
+    if (options.signal.aborted) throw error;
+    const reason = signal.aborted ? `No answer within ${LONGEST_QUERY_MS / 1000} seconds` : messageOf(error);
+    throw new Refusal(422, 'db_query_failed', reason);
+  }
+}
+
+async function refuseLoopback({ host }: OpenedDatabase, { allowsLoopback }: QueryOptions): Promise<void> {
+  if (host === undefined || allowsLoopback) return;
+  // A name may lead to this computer. One that leads nowhere fails at the connection.
+  const places = await lookup(host, { all: true }).catch(() => []);
+  if (![host, ...places.map(({ address }) => address)].some(isLoopbackHost)) return;
+  const reason = 'Databases on this computer may not be used: the main account has to allow it';
+  throw new Refusal(403, 'db_loopback_forbidden', reason);
+}
+
+/** In a thread of its own: a long query would keep everything else from being answered. */
+async function querySqlite({ file = '' }: OpenedDatabase, sql: string, options: QueryOptions): Promise<Answer> {
+  const workerData: SqliteQuestion = { file, sql, mostRows: options.mostRows };
+  const worker = new Worker(new URL('./sqliteWorker.ts', import.meta.url), { workerData });
+  const { promise, resolve, reject } = Promise.withResolvers<Answer>();
+  worker.on('message', resolve);
+  worker.on('error', reject);
+  worker.on('exit', () => reject(new Error('The query ended without an answer')));
+  try {
+    return await untilAborted(promise, options.signal);
+  } finally {
+    void worker.terminate();
+  }
+}

@@ -1,0 +1,156 @@
+// Makes a workflow of a process: the chosen steps with their employees, and the parameters in their texts. The same choices
+// always give the same workflow.
+
+import { present } from '../../../base/loose.ts';
+import { getLocale, t } from '../../../base/texts/translate.ts';
+import {
+  type NodeConfig,
+  resultKey,
+  type WorkflowDefinition,
+  type WorkflowInput,
+  type WorkflowNode,
+} from '../../workflow/document/definition.ts';
+import { swapUpstreamRefs } from '../../workflow/document/references.ts';
+import { producedVariables } from '../../workflow/document/variables.ts';
+import { fillRuleRefs, type RegionRule } from '../regions/rules.ts';
+import {
+  allSteps,
+  type ProcessDefinition,
+  type ProcessParam,
+  type ProcessSelection,
+  type ProcessStep,
+  stepTitle,
+} from './definition.ts';
+import { bridgeOf, effectiveSteps } from './instanceSteps.ts';
+import {
+  fillParamsDeep,
+  humanMissingParams,
+  MISSING_PARAM,
+  normalizeProcessParams,
+  withTextsChanged,
+} from './parameters.ts';
+
+export interface InstantiateOptions {
+  readonly workflowId: string;
+  /** Milliseconds since 1970: the workflow's time, and the day whose rules count. */
+  readonly now: number;
+  /** Stands in the texts for a parameter without a value; otherwise they say "this run's". */
+  readonly missingParamText?: (param: ProcessParam) => string;
+  /** Rules of regions, for steps that cite them. */
+  readonly rules?: readonly RegionRule[];
+  /** Where the company does business: of a process for several countries, only their rules count. */
+  readonly regions?: readonly string[];
+}
+
+type Filled = <Value>(value: Value) => Value;
+
+export function instantiateProcess(
+  definition: ProcessDefinition,
+  selection: ProcessSelection,
+  slotRoles: Readonly<Record<string, string>>,
+  options: InstantiateOptions,
+): WorkflowDefinition {
+  const { workflowId, now } = options;
+  const steps = effectiveSteps(definition, selection);
+  const filled = fillerOf(definition, selection, options);
+  const nodes = steps.map((step) => nodeOf(step, steps, slotRoles[step.slot ?? ''], filled));
+  readWhatIsThere(definition, selection, nodes);
+  const ids = new Set(steps.map(({ id }) => id));
+  const first = steps.filter(({ after }) => !after.some((id) => ids.has(id))).map(({ id }) => id);
+  const { title, description, id: processId, version: processVersion, tier } = definition;
+  return {
+    ...present({ id: workflowId, name: title, description, version: 1, agentMode: 'auto' as const }),
+    nodes: [
+      { id: 'start', type: 'start', name: t('开始'), next: first.length > 0 ? first : ['end'], config: {} },
+      ...nodes,
+      { id: 'end', type: 'end', name: t('结束'), next: [], config: {} },
+    ],
+    inputs: inputsOf(definition, selection),
+    authority: { processId, processVersion, tier },
+    createdAt: now,
+    updatedAt: now,
+  };
+}
+
+function inputsOf(definition: ProcessDefinition, selection: ProcessSelection): WorkflowInput[] {
+  const values = normalizeProcessParams(definition, selection.params);
+  return definition.params.map((param) => present({ ...param, defaultValue: values[param.key] }));
+}
+
+/** Cites rules first: what people entered cites none. */
+function fillerOf(definition: ProcessDefinition, selection: ProcessSelection, options: InstantiateOptions): Filled {
+  const { now, rules, regions, missingParamText } = options;
+  const values = normalizeProcessParams(definition, selection.params);
+  const params = new Map(definition.params.map((param) => [param.key, param]));
+  const missing = (key: string) => {
+    const param = params.get(key);
+    // The result of a step: it has its value when the workflow runs.
+    if (!param) return `\${${key}}`;
+    return missingParamText?.(param) ?? MISSING_PARAM;
+  };
+  const { jurisdiction } = definition;
+  const ours = regions && jurisdiction?.filter((region) => regions.includes(region));
+  const context = {
+    ...{ today: new Date(now).toISOString().slice(0, 10), locale: getLocale() },
+    ...present({ jurisdiction: ours?.length ? ours : jurisdiction }),
+  };
+  const cite = (text: string) => (rules ? fillRuleRefs(text, rules, context).text : text);
+  return (value) =>
+    withTextsChanged(fillParamsDeep(withTextsChanged(value, cite), values, missing), humanMissingParams);
+}
+
+function nodeOf(step: ProcessStep, steps: readonly ProcessStep[], roleId: string | undefined, filled: Filled) {
+  const next = steps.filter(({ after }) => after.includes(step.id)).map(({ id }) => id);
+  return {
+    id: step.id,
+    type: step.kind,
+    name: filled(stepTitle(step)),
+    next: next.length > 0 ? next : ['end'],
+    config: configOf(step, roleId, filled),
+  } satisfies WorkflowNode;
+}
+
+function configOf(step: ProcessStep, roleId: string | undefined, filled: Filled): NodeConfig {
+  const { kind, citation, modelTier, involvesData, outputKey, toolName, toolInput, settings } = step;
+  const { outputSchema, acceptance, scalable, dataSource } = step;
+  const goal = filled(step.goal || stepTitle(step));
+  // A tool's input and what names a write keep their placeholders: they are filled, as values, when the step runs.
+  const { sideEffect, ...labels } = settings ?? {};
+  return structuredClone(
+    present({
+      ...{ ...filled(labels), sideEffect },
+      ...(kind === 'tool_call' ? { toolName, input: toolInput ?? {} } : {}),
+      ...(kind === 'llm_call' ? { roleId, modelTier } : {}),
+      ...(kind === 'human_confirm' || kind === 'wait_until' ? { question: goal } : {}),
+      ...{ goal, citation, involvesData, outputKey },
+      ...{ outputSchema: filled(outputSchema), acceptance: filled(acceptance) },
+      ...{ scalable: filled(scalable), dataSource: filled(dataSource) },
+    }),
+  ) as NodeConfig;
+}
+
+/** Whoever reads the result of a step that was left out reads that of the step before it. */
+function readWhatIsThere(definition: ProcessDefinition, selection: ProcessSelection, nodes: WorkflowNode[]): void {
+  const ids = new Set(nodes.map(({ id }) => id));
+  const bridge = bridgeOf(definition, selection);
+  const given = new Set(nodes.flatMap(producedVariables));
+  const renamed = new Map(
+    allSteps(definition)
+      .filter(({ id }) => !ids.has(id))
+      .flatMap((step) => {
+        const before = bridge(step.after).find((id) => ids.has(id));
+        const variables = producedVariables({
+          id: step.id,
+          type: step.kind,
+          next: [],
+          config: configOf(step, '', same),
+        });
+        return variables
+          .filter((name) => !given.has(name))
+          .map((name) => [name, before === undefined ? undefined : resultKey(before)] as const);
+      }),
+  );
+  if (renamed.size > 0) for (const node of nodes) swapUpstreamRefs(node, renamed);
+}
+
+const same: Filled = (value) => value;
