@@ -19,7 +19,7 @@ export const CAPABILITIES = [
 ] as const;
 
 export interface ToolRow {
-  readonly toolset: 'file' | 'terminal';
+  readonly toolset: 'file' | 'terminal' | 'data_query';
   /** The strongest thing that a call does: read or change files here, run programs, or act on the world outside. */
   readonly does: 'reads' | 'writes' | 'runs' | 'sends';
   /**
@@ -76,6 +76,13 @@ export const TOOLS = {
     inputs: { command: 'command', cwd: 'path', timeout: 'other', outside_sandbox: 'other' },
     title: i18nKey('运行命令'),
     icon: 'terminal',
+  },
+  db_query: {
+    toolset: 'data_query',
+    does: 'reads',
+    inputs: { source: 'other', sql: 'other' },
+    title: i18nKey('查企业数据库'),
+    icon: 'search',
   },
 } as const satisfies Readonly<Record<string, ToolRow>>;
 export type ToolName = keyof typeof TOOLS;
@@ -416,6 +423,8 @@ export const ENVIRONMENT = {
   offlineAllowHosts: 'QUORVANE_OFFLINE_ALLOW_HOSTS',
   /** A file that gets a line for each request that was refused. */
   offlineEgressLog: 'QUORVANE_OFFLINE_EGRESS_LOG',
+  /** "1": databases on this computer may be used. */
+  allowsLocalDatabases: 'QUORVANE_DB_ALLOW_LOOPBACK',
   imProxyUrl: 'QUORVANE_IM_PROXY_URL',
   imProxyToken: 'QUORVANE_IM_PROXY_TOKEN',
 } as const;
@@ -461,8 +470,16 @@ export interface PolicyDocuments {
   };
   /** What may be done where nobody can be asked: patterns like those of approval rules. */
   readonly preauthorized: { readonly version: 1; readonly entries: readonly string[] };
-  /** The company's data that the user may have read; "*" stands for all. */
-  readonly 'data-source-grants': { readonly version: 1; readonly allowed: readonly string[] };
+  /** Whose data may be read, and by which models. */
+  readonly 'data-source-grants': {
+    readonly version: 1;
+    /** What the user may have read; "*" stands for all, as does its absence. */
+    readonly allowed?: readonly string[];
+    /** Sources whose data only the company's own models may see. */
+    readonly no_egress?: readonly string[];
+    /** Where those answer, besides this computer. */
+    readonly private_hosts?: readonly string[];
+  };
 }
 
 /** Paths that the agent calls on the desktop's loopback servers. */
@@ -489,6 +506,9 @@ export const SERVICE_PATHS = {
   approval: '/v1/cap/approval/resolve',
   workflowRun: '/v1/workflows/dynamic/run',
   boards: '/v1/boards',
+  databases: '/v1/db',
+  erp: '/v1/erp',
+  masking: '/v1/data_masking',
 } as const;
 
 /**

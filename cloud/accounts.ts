@@ -16,6 +16,8 @@ export interface Account {
   readonly displayName: string;
   readonly nickname: string;
   readonly avatar: string;
+  /** The phone number of the main account that it belongs to; empty for a main account. */
+  readonly masterPhone: string;
   /** Empty while the account is entered by codes only. */
   readonly passwordHash: string;
   /** How often the password was changed; sessions of an earlier one are over. */
@@ -86,6 +88,7 @@ export class Accounts {
       displayName: name.replace(/@.*/, ''),
       nickname: '',
       avatar: '',
+      masterPhone: '',
       passwordHash: '',
       generation: 0,
       createdAt: new Date().toISOString(),
@@ -126,6 +129,7 @@ function parseStored(stored: unknown): Stored {
         displayName: text(account.displayName),
         nickname: text(account.nickname),
         avatar: text(account.avatar),
+        masterPhone: text(account.masterPhone),
         passwordHash: text(account.passwordHash),
         generation: number(account.generation),
         createdAt: text(account.createdAt),

@@ -63,7 +63,7 @@ export async function startCloud({
     policyService(folder, accounts, sessions),
     billingService(sessions),
     relayService({ sessions, practice, upstream, log }),
-    ...(control ? [controlService(stage, practice, codes)] : []),
+    ...(control ? [controlService(stage, practice, codes, accounts)] : []),
   ];
   const { url, close } = await listen({
     port,

@@ -78,6 +78,7 @@ export const userRecord = (account: Account) => ({
   displayName: account.displayName,
   nickname: account.nickname,
   avatar: account.avatar || null,
+  ...(account.masterPhone && { masterPhone: account.masterPhone }),
   role: 'user',
   enabledSolutionIds: [],
   mandatorySolutionIds: [],

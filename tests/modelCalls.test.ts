@@ -14,6 +14,7 @@ import { list, record } from '../src/base/loose.ts';
 import { runQuitCleanups } from '../src/base/quitCleanups.ts';
 import { AccountScope } from '../src/core/accounts/accountScope.ts';
 import { SealedFields } from '../src/core/accounts/sealedFields.ts';
+import { ResidencyPolicies } from '../src/core/company-data/residency.ts';
 import { llmOnce } from '../src/core/models/calls/llmOnce.ts';
 import { CloudControl } from './cloudControl.ts';
 
@@ -51,6 +52,7 @@ async function startRuntimes() {
     desktop,
     mainWindow,
     scope,
+    residency: new ResidencyPolicies(scope),
     settings,
     account,
     handlers: { handle: () => () => {}, handleGated: () => () => {} },

@@ -3,7 +3,11 @@
 
 import { join } from 'node:path';
 import { StateFile } from '../../src/base/files/stateFile.ts';
-import { decryptLocalConfigString, encryptLocalConfigString, isLocalConfigEncEnvelope } from '../../src/base/localSeal.ts';
+import {
+  decryptLocalConfigString,
+  encryptLocalConfigString,
+  isLocalConfigEncEnvelope,
+} from '../../src/base/localSeal.ts';
 import { type Loose, list, number, present, record, text } from '../../src/base/loose.ts';
 import { SQL_DIALECTS, type SqlDialect } from '../../src/base/readOnlySql.ts';
 import { Refusal } from '../service/refusal.ts';
@@ -54,7 +58,10 @@ export function openDatabase(home: string, name: string): OpenedDatabase | undef
     .find((one) => text(one.name) === name);
   if (!stored) return undefined;
   const { password } = stored;
-  return { ...parse(stored), password: isLocalConfigEncEnvelope(password) ? decryptLocalConfigString(password, home) : '' };
+  return {
+    ...parse(stored),
+    password: isLocalConfigEncEnvelope(password) ? decryptLocalConfigString(password, home) : '',
+  };
 }
 
 /** Takes the place of one with the same name. Without a password the one that is there stays, for the same server only. */

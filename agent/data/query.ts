@@ -1,8 +1,9 @@
 // Asks one of the company's databases. Whatever the query says, the database itself refuses to change anything, and
 // nobody waits for longer than a minute.
 
+import { fork } from 'node:child_process';
 import { lookup } from 'node:dns/promises';
-import { Worker } from 'node:worker_threads';
+import { fileURLToPath } from 'node:url';
 import { messageOf } from '../../src/base/errors/messageOf.ts';
 import type { Loose } from '../../src/base/loose.ts';
 import { isLoopbackHost } from '../../src/base/onPremises.ts';
@@ -12,7 +13,7 @@ import { Refusal } from '../service/refusal.ts';
 import type { OpenedDatabase } from './databases.ts';
 import { queryMysql } from './mysql.ts';
 import { queryPostgresql } from './postgresql.ts';
-import type { SqliteQuestion } from './sqliteWorker.ts';
+import type { SqliteQuestion } from './sqliteReader.ts';
 
 export const LONGEST_QUERY_MS = 60_000;
 
@@ -55,17 +56,19 @@ async function refuseLoopback({ host }: OpenedDatabase, { allowsLoopback }: Quer
   throw new Refusal(403, 'db_loopback_forbidden', reason);
 }
 
-/** In a thread of its own: a long query would keep everything else from being answered. */
 async function querySqlite({ file = '' }: OpenedDatabase, sql: string, options: QueryOptions): Promise<Answer> {
-  const workerData: SqliteQuestion = { file, sql, mostRows: options.mostRows };
-  const worker = new Worker(new URL('./sqliteWorker.ts', import.meta.url), { workerData });
+  const question: SqliteQuestion = { file, sql, mostRows: options.mostRows, longestMs: LONGEST_QUERY_MS };
+  const reader = fork(fileURLToPath(new URL('./sqliteReader.ts', import.meta.url)), { env: {}, execArgv: [] });
   const { promise, resolve, reject } = Promise.withResolvers<Answer>();
-  worker.on('message', resolve);
-  worker.on('error', reject);
-  worker.on('exit', () => reject(new Error('The query ended without an answer')));
+  reader.on('message', (answer: Answer | { readonly error: string }) =>
+    'error' in answer ? reject(new Error(answer.error)) : resolve(answer),
+  );
+  reader.on('error', reject);
+  reader.on('exit', () => reject(new Error('The query ended without an answer')));
+  reader.send(question);
   try {
     return await untilAborted(promise, options.signal);
   } finally {
-    void worker.terminate();
+    reader.kill('SIGKILL');
   }
 }

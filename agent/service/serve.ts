@@ -8,8 +8,22 @@ import { parseArgs } from 'node:util';
 import { sha256Hex } from '../../src/base/digest.ts';
 import { type Loose, record } from '../../src/base/loose.ts';
 import { CAPABILITIES, ENVIRONMENT, SERVICE_PATHS } from '../contract.ts';
+import { configureErp, erpStatus, queryErp } from '../data/erp.ts';
 import { sandboxReport } from '../tools/sandbox.ts';
 import { changeMoaSettings, listCombinations, moaState, replaceCombinations } from './combinations.ts';
+import {
+  answerQuery,
+  changeResidency,
+  databaseStatus,
+  deleteDatabase,
+  listDatabases,
+  mask,
+  putDatabase,
+  residencyOf,
+  restore,
+  shareDatabase,
+  testDatabase,
+} from './companyData.ts';
 import { complete, providers } from './completions.ts';
 import {
   compactConversation,
@@ -56,6 +70,26 @@ type Route = readonly [method: string, path: string, answer: (call: Call) => unk
 const { approval, combinations, completions, conversation, health, moa, pool, providers: providerList } = SERVICE_PATHS;
 const session = `${conversation}/{id}`;
 
+const { databases, erp, masking } = SERVICE_PATHS;
+const database = `${databases}/sources/{id}`;
+
+const companyData: readonly Route[] = [
+  ['GET', `${databases}/sources`, ({ home }) => listDatabases(home)],
+  ['POST', `${databases}/sources`, ({ home, body }) => shareDatabase(home, body)],
+  ['PUT', database, ({ home, id, body }) => putDatabase(home, id, body)],
+  ['DELETE', database, ({ home, id }) => deleteDatabase(home, id)],
+  ['POST', `${database}/test`, ({ home, id, signal }) => testDatabase(home, id, signal)],
+  ['GET', `${databases}/status`, () => databaseStatus()],
+  ['POST', `${databases}/query`, ({ home, body, signal }) => answerQuery(home, body, signal)],
+  ['GET', `${databases}/residency`, ({ home }) => residencyOf(home)],
+  ['POST', `${databases}/residency`, ({ home, body }) => changeResidency(home, body)],
+  ['GET', `${erp}/status`, ({ home }) => erpStatus(home)],
+  ['PUT', `${erp}/status`, ({ home, body }) => configureErp(home, body)],
+  ['POST', `${erp}/query`, ({ home, body, signal }) => queryErp(home, body, signal)],
+  ['POST', `${masking}/mask`, ({ home, body }) => mask(home, body)],
+  ['POST', `${masking}/restore`, ({ body }) => restore(body)],
+];
+
 const routesFor = (version: string): readonly Route[] => [
   ['GET', health, () => ({ version, features: CAPABILITIES, sandbox: sandboxReport() })],
   ['GET', pool, ({ workers }) => workers.status()],
@@ -90,6 +124,8 @@ const routesFor = (version: string): readonly Route[] => [
     `${session}/compact`,
     ({ home, workers, id, body, signal }) => compactConversation(home, workers, id, body, signal),
   ],
+
+  ...companyData,
 ];
 
 export async function serve(args: readonly string[], home: string, version: string): Promise<void> {

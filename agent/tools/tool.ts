@@ -5,10 +5,19 @@ import { join, parse, resolve, sep } from 'node:path';
 import { isReservedFileName } from '../../src/base/files/fileName.ts';
 import { resolveWithinRoot } from '../../src/base/files/insideRoot.ts';
 import { type Loose, text } from '../../src/base/loose.ts';
+import type { ModelPlace } from '../../src/base/onPremises.ts';
 import type { TOOLS, ToolName } from '../contract.ts';
+import type { DataReader } from '../data/access.ts';
 import type { ToolDescription } from '../model/message.ts';
 import { nameOnDisk } from './nameOnDisk.ts';
 import type { Confinement } from './sandbox.ts';
+
+export interface CompanyData extends DataReader {
+  /** The agent's settings. */
+  readonly config: Loose;
+  /** Who reads the answers; absent when it isn't one model alone. */
+  readonly model?: ModelPlace | undefined;
+}
 
 export interface ToolContext {
   /** The session's working folder: relative paths start there. */
@@ -25,6 +34,8 @@ export interface ToolContext {
   readonly confinement?: Confinement | undefined;
   /** The files that the session knows, by path: a digest of the content that it last read or wrote. */
   readonly knownFiles: Map<string, string>;
+  /** Absent where there is none to ask. */
+  readonly companyData?: CompanyData | undefined;
   readonly signal: AbortSignal;
   /** What the model gets to see of a text. */
   readonly mask: (text: string) => string;

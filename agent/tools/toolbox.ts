@@ -1,6 +1,7 @@
 // All tools, and which of them a turn offers.
 
 import { NO_TOOLS, TOOLS, type ToolName, type ToolRow, type TurnFrame } from '../contract.ts';
+import { databaseTool } from './database.ts';
 import { editTool, readTool, writeTool } from './files.ts';
 import { listTool, searchTool } from './search.ts';
 import { terminalTool } from './terminal.ts';
@@ -13,13 +14,18 @@ const tools: { readonly [Name in ToolName]: Tool<Name> } = {
   list_directory: listTool,
   search_files: searchTool,
   terminal: terminalTool,
+  db_query: databaseTool,
 };
 
-/** Without `toolsets` all of them, as far as the turn's policy and the settings go. */
+/**
+ * Without `toolsets` all of them, as far as the turn's policy and the settings go. Who knows no database isn't offered to
+ * ask one.
+ */
 export function toolsFor(
   turn: TurnFrame,
   toolsets: readonly string[] | undefined,
   disabledToolsets: readonly unknown[],
+  knowsDatabases = false,
 ): readonly Tool[] {
   if (toolsets?.includes(NO_TOOLS)) return [];
   const isReadOnly = turn.approval_policy?.mode === 'read_only';
@@ -30,6 +36,7 @@ export function toolsFor(
     return (
       (!toolsets || toolsets.includes(toolset)) &&
       !disabledToolsets.includes(toolset) &&
+      (toolset !== 'data_query' || knowsDatabases) &&
       !isBlocked(does) &&
       !turn.disabled_tools?.includes(name)
     );

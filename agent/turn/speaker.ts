@@ -4,6 +4,7 @@
 import { list, number, record } from '../../src/base/loose.ts';
 import { i18nKey } from '../../src/base/texts/translate.ts';
 import { CODES, type CompleteFrame, QUEUED_DETAIL, type Usage } from '../contract.ts';
+import { knownDatabases } from '../data/access.ts';
 import { historyFor, makeRoom, tokensIn, totalOf, type Window } from '../memory/history.ts';
 import { type Endpoint, endpointFor } from '../model/endpoint.ts';
 import { ModelError } from '../model/failure.ts';
@@ -62,7 +63,9 @@ export class Speaker {
     this.#endpoint = endpoint;
     this.#own = endpoint.model;
     this.#threshold = number(record(home.config.compression).threshold) || DEFAULT_THRESHOLD;
-    this.#tools = toolsFor(frame, employee.toolsets, list(record(home.config.agent).disabled_toolsets));
+    const knowsDatabases = knownDatabases({ home: employee.home, variables: home.variables }).size > 0;
+    const disabled = list(record(home.config.agent).disabled_toolsets);
+    this.#tools = toolsFor(frame, employee.toolsets, disabled, knowsDatabases);
     this.#summariser = new Summariser(turn, endpoint, (usage) => this.#count(usage));
     this.#advisers = new Advisers(turn, (usage, model) => this.#count(usage, model));
     employee.session.reader = endpoint.model;

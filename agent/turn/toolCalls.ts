@@ -5,6 +5,7 @@ import { messageOf } from '../../src/base/errors/messageOf.ts';
 import type { Loose } from '../../src/base/loose.ts';
 import { untilAborted } from '../../src/base/untilAborted.ts';
 import { ENVIRONMENT, INTERRUPTED_TOOL_RESULT_TEXT, TOOLS, UNKNOWN_TOOL_RESULT_TEXT } from '../contract.ts';
+import { endpointFor } from '../model/endpoint.ts';
 import { offeredName, type ToolCall, type ToolMessage } from '../model/message.ts';
 import { readInput } from '../tools/input.ts';
 import { confinementOf } from '../tools/sandbox.ts';
@@ -61,6 +62,12 @@ async function run(tool: Tool, input: Loose, callId: string, turn: RunningTurn):
     applicationData: home.variables[ENVIRONMENT.dataFolder],
     confinement: confinementOf(turn.frame, employee.folder, home.variables),
     knownFiles: employee.knownFiles,
+    companyData: {
+      home: employee.home,
+      variables: home.variables,
+      config: home.config,
+      model: employee.combination ? undefined : endpointFor(employee.model, home),
+    },
     signal: desk.signal,
     mask: home.mask,
     onOutput: (stream, text) => live.add(stream, text),

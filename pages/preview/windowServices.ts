@@ -96,6 +96,7 @@ export function windowServices({ hear, push, conversations, running, approvals }
     ...usage(hear),
     showAppMenu: async () => {},
     onAnnouncement: hear('announcement'),
+    onMemoryDegraded: hear('memory-degraded'),
     requestAnnouncement: () => {},
     dismissAnnouncement: () => {},
   };

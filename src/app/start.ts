@@ -8,6 +8,7 @@ import { installIpcHandlerRegistry } from '../bridge/handlers.ts';
 import { AccountScope } from '../core/accounts/accountScope.ts';
 import { registerAuthHandlers } from '../core/accounts/commands/index.ts';
 import { SealedFields } from '../core/accounts/sealedFields.ts';
+import { ResidencyPolicies } from '../core/company-data/residency.ts';
 import { shutUntilKeysArrive } from '../core/models/settings/startupKey.ts';
 import { registerSettings } from '../core/settings/register.ts';
 import { registerAppMenu } from './appMenu.ts';
@@ -41,8 +42,10 @@ export async function start(desktop: Desktop): Promise<void> {
   host.on('closed-all', (crashed) => (crashed ? mainWindow.comeBack().catch(watch.failed) : host.quit()));
   try {
     const { preset = null, region, policyKey } = checkBuild(desktop) ?? {};
-    const offline = openOfflineEdition({ preset, userDataDir: installation.userDataDir, log });
     const scope = new AccountScope(installation.userDataDir);
+    const residency = new ResidencyPolicies(scope);
+    const privateHosts = () => residency.readResidencyPolicy().privateModelHosts;
+    const offline = openOfflineEdition({ preset, userDataDir: installation.userDataDir, privateHosts, log });
     await resolveAccount(scope, log);
     const openTrail = () => void openAuditTrail(scope.accountPath('audit'));
     openTrail();
@@ -68,7 +71,8 @@ export async function start(desktop: Desktop): Promise<void> {
     registerSettings(handlers, settings.settingsStore);
     registerAppMenu(handlers, host, log);
     openUiLanguage(handlers, { ...account, ...settings });
-    const needs = { desktop, region, policyKey, offline, mainWindow, scope, settings, account, handlers };
+    const company = { policyKey, offline, residency };
+    const needs = { desktop, region, ...company, mainWindow, scope, settings, account, handlers };
     const { accountModels } = await initRuntimes(needs);
     shutUntilKeysArrive(registerAuthHandlers(handlers, { ...account, models: accountModels }));
     done('运行时');

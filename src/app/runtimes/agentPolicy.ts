@@ -5,14 +5,18 @@ import { ALL_CONVERSATION_MODES, MODE_TO_AGENT } from '../../core/approvals/mode
 import type { Governance } from '../../core/governance/governance.ts';
 import { installDesktopPolicySync, type PolicySources } from '../../core/models/agentHome/policyDocuments.ts';
 import type { openApprovals } from './approvals.ts';
+import type { CompanyData } from './companyData.ts';
 import type { RuntimeNeeds } from './runtimeNeeds.ts';
 
 export interface AgentPolicyNeeds extends Pick<RuntimeNeeds, 'desktop' | 'scope' | 'settings'> {
   readonly agentHome: () => string;
   readonly approvals: Pick<ReturnType<typeof openApprovals>, 'execPolicy' | 'unattended'>;
+  readonly companyData: Pick<CompanyData, 'grants' | 'residency'>;
 }
 
-export function keepAgentPolicy({ agentHome, approvals, desktop, scope, settings }: AgentPolicyNeeds): void {
+export function keepAgentPolicy(needs: AgentPolicyNeeds): void {
+  const { agentHome, approvals, companyData, desktop, scope, settings } = needs;
+  const { grants, residency } = companyData;
   const { execPolicy, unattended } = approvals;
   const { governance } = settings;
   const sources: PolicySources = {
@@ -29,13 +33,15 @@ export function keepAgentPolicy({ agentHome, approvals, desktop, scope, settings
     hooksManagedOnly: () => hooksManagedOnly(governance),
     readOnlySubpaths: () => governance.getReadOnlySubpaths(),
     preauthorized: () => unattended.preauthorized(),
-    // Nobody grants company data yet: there is none.
-    dataSourceGrants: () => undefined,
+    dataSourceGrants: () => grants.allowedSourcesForCurrentUser() ?? undefined,
+    dataResidency: () => residency.readResidencyPolicy(),
   };
   const stop = installDesktopPolicySync({ agentHome, sources, log: desktop.log }, [
     // They also change with the company's policy.
     (changed) => execPolicy.onExecPolicyChanged((reason) => changed(`exec-policy:${reason}`)),
     (changed) => scope.onAccountKeyChange(() => changed('account-switch')),
+    (changed) => grants.onDataSourceGrantsChanged(() => changed('data-source-grants')),
+    (changed) => residency.onChange(() => changed('data-residency')),
   ]);
   onAppWillQuit('agent-policy', stop);
 }

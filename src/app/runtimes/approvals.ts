@@ -29,6 +29,7 @@ export function openApprovals({ desktop, handlers, scope, settings }: RuntimeNee
     readOnlyPaths: () => settings.governance.getReadOnlySubpaths(),
     getRules: (cwd) => execPolicy.getExecPolicyRules(cwd),
     isEnterpriseRule: (rule) => execPolicy.isEnterpriseExecRule(rule),
+    mayAddRules: () => execPolicy.mayAddRules(),
     appendPrefixRule: (request) => execPolicy.appendAllowPrefixRule(request),
   });
   const approvals = { gate, engine, chosenMode, unattended, execPolicy };

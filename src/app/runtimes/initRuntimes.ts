@@ -6,6 +6,7 @@ import { prepareAgentHome } from './agentHome.ts';
 import { keepAgentPolicy } from './agentPolicy.ts';
 import { openApprovalBridges } from './approvalBridges.ts';
 import { openApprovals } from './approvals.ts';
+import { answerCompanyData, openCompanyData } from './companyData.ts';
 import { openCompanyPolicy } from './companyPolicy.ts';
 import { openConversations } from './conversations.ts';
 import { openCouncil } from './council.ts';
@@ -33,10 +34,12 @@ export async function initRuntimes(needs: RuntimeNeeds) {
   const approvals = await required('审批', () => openApprovals(needs));
   const engines = await required('引擎', () => openEngines({ ...needs, agentHome, approvals }));
   openCompanyPolicy({ ...needs, ...engines, agentHome, approvals });
-  keepAgentPolicy({ ...needs, agentHome, approvals });
+  const companyData = openCompanyData({ ...needs, ...engines });
+  keepAgentPolicy({ ...needs, agentHome, approvals, companyData });
   const yelvoApiProc = await optional('运行时服务', () =>
     startRuntimeService({ ...needs, ...engines, agentHome, approvals }),
   );
+  const { loadResidency } = answerCompanyData({ ...needs, ...engines, agentHome, companyData, yelvoApiProc });
   const models = await required('模型', () => openModels({ ...needs, agentHome, yelvoApiProc }));
   const modelSettings = await required('模型设置', () =>
     openModelSettings({ ...needs, ...models, ...engines, agentHome, yelvoApiProc }),
@@ -64,7 +67,7 @@ export async function initRuntimes(needs: RuntimeNeeds) {
   openApprovalBridges({ ...needs, ...engines, ...conversations, agentHome, approvals, modelCalls });
   openPromptStudio({ ...needs, modelCalls });
   openCouncil({ ...needs, ...models, ...telemetry, modelCalls });
-  openTranslation({ ...needs, ...models, modelCalls });
+  openTranslation({ ...needs, ...models, modelCalls, loadResidency });
   return {
     agentHome,
     activity,

@@ -6,6 +6,7 @@ import type { AuthState } from '../../core/accounts/accountContext.ts';
 import type { AccountScope } from '../../core/accounts/accountScope.ts';
 import type { AccountServices } from '../../core/accounts/logout.ts';
 import type { ServiceAuth } from '../../core/accounts/service/serviceAuth.ts';
+import type { ResidencyPolicies } from '../../core/company-data/residency.ts';
 import type { OfflineNetwork } from '../../core/engines/agentVariables.ts';
 import type { Desktop } from '../desktop.ts';
 import type { MainWindow } from '../mainWindow/mainWindow.ts';
@@ -21,6 +22,8 @@ export interface RuntimeNeeds {
   readonly offline?: (() => OfflineNetwork) | undefined;
   readonly mainWindow: Pick<MainWindow, 'current' | 'navigate'>;
   readonly scope: AccountScope;
+  /** Which of the company's data may leave it, and where its own models are. */
+  readonly residency: ResidencyPolicies;
   readonly settings: Settings;
   readonly account: {
     readonly serviceAuth: ServiceAuth;

@@ -6,6 +6,7 @@ import { onAppWillQuit } from '../../base/quitCleanups.ts';
 import type { ChosenMode } from '../../core/approvals/chosenMode.ts';
 import type { AgentReport } from '../../core/engines/agentReport.ts';
 import type { AgentVariables } from '../../core/engines/agentVariables.ts';
+import { explainBlockedStart } from '../../core/engines/launch/blocked.ts';
 import { resolveAgentLaunch } from '../../core/engines/launch/forms.ts';
 import { agentVendorDir } from '../../core/engines/launch/installed.ts';
 import type { QuorvaneAgentEngine } from '../../core/engines/own/ownEngine.ts';
@@ -32,6 +33,7 @@ export function startRuntimeService(needs: RuntimeServiceNeeds): YelvoApiProc {
     packaged: installation.isPackagedApp,
     log,
     findLaunch: (options) => resolveAgentLaunch('server', options),
+    explainBlockedStart,
     agentHome,
     environment: () => ({ ...agentVariables.agentEnvDefaults(), ...agentVariables.sessionDynamicEnv() }),
     readAutomationChoices: () => ({ mode: { value: approvals.chosenMode.mode(), at: 0 } }),

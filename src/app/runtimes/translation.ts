@@ -1,6 +1,7 @@
 // Translations of what stands in conversations: by the runtime service when it runs, else by an agent.
 
 import { findSecretSpans } from '../../base/log/redaction.ts';
+import { mayLeave, type ResidencyMode } from '../../core/company-data/residency.ts';
 import { type LlmNeeds, llmOnce } from '../../core/models/calls/llmOnce.ts';
 import type { YelvoApiBridge } from '../../core/models/runtimeBridge/bridge.ts';
 import {
@@ -13,7 +14,11 @@ import type { RuntimeNeeds } from './runtimeNeeds.ts';
 
 const TIMEOUT_MS = 120_000;
 
-export interface TranslationRuntimeNeeds extends Pick<RuntimeNeeds, 'desktop' | 'handlers' | 'scope' | 'settings'> {
+const TIER = 'economy';
+
+export interface TranslationRuntimeNeeds
+  extends Pick<RuntimeNeeds, 'desktop' | 'handlers' | 'residency' | 'scope' | 'settings'> {
+  readonly loadResidency: () => Promise<Pick<ResidencyMode, 'residency'>>;
   readonly modelCalls: LlmNeeds;
   readonly yelvoApiBridge: Pick<YelvoApiBridge, 'isReady'>;
 }
@@ -29,15 +34,25 @@ export function openTranslation(needs: TranslationRuntimeNeeds): void {
     llm: () => translationCall(needs),
   });
   settings.accountResets.onAccountReset(() => translations.reset());
-  // As long as no data source is marked as one that stays in the company, everything may be translated.
-  const translationBlockedByResidency = async () => false;
+  const translationBlockedByResidency = async () => !(await mayBeTranslated(needs));
   registerContentTranslateHandlers(handlers, { translations, translationBlockedByResidency, log });
+}
+
+/** What stands in a chat may come from a source whose data only the company's own models may see. */
+async function mayBeTranslated({ loadResidency, modelCalls, residency }: TranslationRuntimeNeeds): Promise<boolean> {
+  const policy = residency.readResidencyPolicy();
+  if (policy.noEgressSources.length === 0) return true;
+  const { residency: mode } = await loadResidency();
+  const usual = modelCalls.resolveBrainForRole('general_assistant');
+  const ofTier = modelCalls.tierModel?.(TIER);
+  const models = [usual, ...(ofTier ? [modelCalls.applyModelOverride(usual, ofTier)] : [])];
+  return models.every((model) => mayLeave(policy, model, mode));
 }
 
 function translationCall({ modelCalls, yelvoApiBridge }: TranslationRuntimeNeeds): TranslationCall {
   const request = {
     purpose: 'content-translate',
-    tier: 'economy',
+    tier: TIER,
     plainCompletion: true,
     temperature: 0.1,
     timeoutMs: TIMEOUT_MS,

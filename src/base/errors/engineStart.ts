@@ -140,7 +140,7 @@ function says(pattern: RegExp): (text: string) => boolean {
 }
 
 /** Which kind of block a system's message speaks of. */
-function blockKindIn(text: string): BlockKind | undefined {
+export function blockKindIn(text: string): BlockKind | undefined {
   return blockTexts.find(([sign]) => sign.test(text))?.[1];
 }
 

@@ -9,7 +9,7 @@ export const agentMethods = {
   expertDelete: planned.ask('EXPERT_DELETE', fields('roleId')),
   roleSetBrainOverride: planned.ask('ROLE_SET_BRAIN_OVERRIDE', fields('roleId', 'profileId')),
   brainProfileUpdate: planned.ask('BRAIN_PROFILE_UPDATE', fields('profileId', 'updates')),
-  maskingTermsSet: planned.ask('MASKING_TERMS_SET', fields('terms')),
+  maskingTermsSet: ask('MASKING_TERMS_SET', fields('terms')),
   intentRoute: planned.ask('INTENT_ROUTE', copied),
   intentRouteSmart: planned.ask('INTENT_ROUTE_SMART', copied),
   intentRouteOverride: planned.ask('INTENT_ROUTE_OVERRIDE', fields('decisionId', 'changedTo')),

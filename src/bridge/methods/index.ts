@@ -28,7 +28,7 @@ import {
   projectInstructions,
 } from './conversations.ts';
 import { cronMethods, cronTask } from './cron.ts';
-import { dataAccessAudit, dataResidencyPolicy, dataSourceGrants, dbLoopback } from './dataGovernance.ts';
+import { companyData, dataAccessAudit, dataResidencyPolicy, dataSourceGrants, dbLoopback } from './dataGovernance.ts';
 import { desktopPet } from './desktopPet.ts';
 import { digitalHuman } from './digitalHuman.ts';
 import { cases, dataPack, intake } from './intake.ts';
@@ -108,6 +108,7 @@ export const bridgeMethods = {
   dbLoopback,
   dataResidencyPolicy,
   dataAccessAudit,
+  companyData,
   workflowTriggers,
   processLibrary,
   processGov,

@@ -1,7 +1,7 @@
 // The knowledge base and distilled memory.
 
 import { plainClone } from '../page/plainClone.ts';
-import { copied, fields, listOrNone, type MethodGroup, planned, unchanged } from './row.ts';
+import { copied, fields, hear, listOrNone, type MethodGroup, planned, unchanged } from './row.ts';
 
 export const knowledge = {
   preview: planned.ask('KNOWLEDGE_PREVIEW', copied),
@@ -41,7 +41,7 @@ export const knowledgeMethods = {
   saveMemoryFragment: planned.ask('MEMORY_SAVE_FRAGMENT', unchanged),
   deleteMemoryFragment: planned.ask('MEMORY_DELETE_FRAGMENT', unchanged),
   getMemoryStats: planned.ask('MEMORY_STATS'),
-  onMemoryDegraded: planned.hear('MEMORY_DEGRADED'),
+  onMemoryDegraded: hear('MEMORY_DEGRADED'),
   onMemoryDistillCompleted: planned.hear('MEMORY_DISTILL_COMPLETED'),
   onMemoryFragmentAdded: planned.hear('MEMORY_FRAGMENT_ADDED'),
 } satisfies MethodGroup;

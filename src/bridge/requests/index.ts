@@ -10,6 +10,7 @@ import type { ApprovalPushes, ApprovalRequests } from './approvals.ts';
 import type { BillingRequests } from './billing.ts';
 import type { CommandPaletteRequests } from './commandPalette.ts';
 import type { CommandRuleRequests } from './commandRules.ts';
+import type { CompanyDataRequests } from './companyData.ts';
 import type { ConversationPushes, ConversationRequests } from './conversations.ts';
 import type { CouncilPushes, CouncilRequests } from './council.ts';
 import type { GovernanceRequests } from './governance.ts';
@@ -20,6 +21,7 @@ import type { OnboardingRequests } from './onboarding.ts';
 import type { PromptStudioPushes, PromptStudioRequests } from './promptStudio.ts';
 import type { PromptRequests } from './prompts.ts';
 import type { SettingsPushes, SettingsRequests } from './settings.ts';
+import type { SharedMemoryPushes } from './sharedMemory.ts';
 import type { TranslationRequests } from './translations.ts';
 import type { UsagePushes, UsageRequests } from './usage.ts';
 import type { WorkFolderPushes, WorkFolderRequests } from './workFolders.ts';
@@ -35,6 +37,7 @@ export interface Requests
     BillingRequests,
     CommandPaletteRequests,
     CommandRuleRequests,
+    CompanyDataRequests,
     ConversationRequests,
     CouncilRequests,
     GovernanceRequests,
@@ -61,6 +64,7 @@ export interface Pushes
     ModelPushes,
     PromptStudioPushes,
     SettingsPushes,
+    SharedMemoryPushes,
     UsagePushes,
     WorkFolderPushes {}
 

@@ -82,7 +82,7 @@ export const masterRefOf = (user: unknown): string =>
 export const isAccountOwner = (user: unknown): boolean => isUserProfile(user) && !isSubAccount(user);
 
 /** The company or organisation that the account belongs to; empty for a private one. */
-function organisationIdOf(user: unknown): string {
+export function organisationIdOf(user: unknown): string {
   const { orgId, organizationId, company } = record(user);
   const { kind, id } = record(company);
   return fieldText(orgId) || fieldText(organizationId) || (kind === 'business' ? fieldText(id) : '');

@@ -2,6 +2,7 @@
 
 import { statSync } from 'node:fs';
 import { join } from 'node:path';
+import { POLICY_FOLDER } from '../../../agent/contract.ts';
 import { CodedError } from '../../base/codedError.ts';
 import { audit, listAudit } from '../../base/log/auditTrail.ts';
 import { numeric } from '../../base/loose.ts';
@@ -45,7 +46,6 @@ export interface GovernanceCommandNeeds {
   readonly isAgentPolicySyncSupported?: () => boolean;
 }
 
-const POLICY_FOLDER = 'desktop-policy';
 const POLICY_FILES = ['exec-policy.json', 'requirements.json', 'preauthorized.json'];
 const TOOL_OUTPUT_CAP_GOVERNANCE_KEY = 'approval.toolOutputMaxChars';
 const MOST_CAP_CHANGES = 30;

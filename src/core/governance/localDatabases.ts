@@ -1,5 +1,6 @@
 // Whether AI employees may connect to databases on this computer. The main account decides it for the device.
 
+import { ENVIRONMENT } from '../../../agent/contract.ts';
 import { CodedError } from '../../base/codedError.ts';
 import { StateFile } from '../../base/files/stateFile.ts';
 import { number, record, text } from '../../base/loose.ts';
@@ -8,7 +9,7 @@ import type { AccountScope } from '../accounts/accountScope.ts';
 import { isAccountOwner, phoneOf, userIdOf } from '../accounts/userRecord.ts';
 
 /** Tells agents: "1" when they may, else absent. */
-export const DB_ALLOW_LOOPBACK_ENV = 'QUORVANE_DB_ALLOW_LOOPBACK';
+export const DB_ALLOW_LOOPBACK_ENV = ENVIRONMENT.allowsLocalDatabases;
 
 export interface DbLoopbackPolicy {
   readonly allowLoopback: boolean;

@@ -48,6 +48,8 @@ export interface YelvoApiOptions {
   readonly environment?: () => unknown;
   /** Gets what each service says of itself once it is ready: its features and the state of its sandbox. */
   readonly onHealth?: (answer: unknown) => void;
+  /** What people should do when the system refused to start this program; nothing for other failures. */
+  readonly explainBlockedStart?: (failure: unknown, program: string) => Promise<string | undefined>;
   readonly timing?: Partial<ServiceTiming>;
 }
 
@@ -220,7 +222,11 @@ export class YelvoApiProc extends EventEmitter<{ status: [YelvoApiStatusEvent]; 
     child.once('exit', (code, by) => this.#handleExit(instance, code, by));
     child.on('error', (error) => {
       // Without a pid no exit follows.
-      if (child.pid === undefined) this.#lose(instance, error.message);
+      if (child.pid !== undefined) return;
+      this.#lose(instance, error.message);
+      void this.#options.explainBlockedStart?.(error, target.exe).then((guidance) => {
+        this.#spawnBlocked = guidance ?? this.#spawnBlocked;
+      });
     });
     return instance;
   }

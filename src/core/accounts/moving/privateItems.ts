@@ -85,6 +85,9 @@ const labelOfItem: Readonly<Record<string, string>> = {
   'cluster-memory-path.json': labels.cluster,
   'cluster-results-path.json': labels.cluster,
   audit: labels.usage,
+  'data-residency.json': labels.settings,
+  'data-access-audit': labels.usage,
+  'data-exports': labels.workflows,
 };
 
 export const PRIVATE_ITEMS: readonly string[] = Object.keys(labelOfItem);

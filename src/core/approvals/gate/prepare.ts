@@ -69,6 +69,8 @@ export interface PreparationOptions {
   /** The command rules in force for a working folder. */
   readonly getRules: (cwd?: string) => readonly ExecPolicyRule[] | Promise<readonly ExecPolicyRule[]>;
   readonly isEnterpriseRule: (rule: ExecPolicyRule) => boolean;
+  /** Whether people may have rules of their own; true unless it says otherwise. */
+  readonly mayAddRules?: () => boolean;
   /** The mode that a person chose for the conversation or session. */
   readonly conversationMode: (asker: Asker) => ConversationMode | undefined;
   /** Where agents may only read. */
@@ -140,7 +142,7 @@ export async function prepare(
     linkTargets: files.targets,
     userRequired,
     command,
-    suggestedPrefix: command === undefined ? undefined : (usablePrefix(ask, command) ?? prefixFor(command)),
+    suggestedPrefix: command === undefined || needs.mayAddRules?.() === false ? undefined : prefixOf(ask, command),
     scripts,
     reviewMode: reviewModeOf(ask, isAsked),
     cwd,
@@ -157,11 +159,12 @@ function reviewModeOf(ask: CheckedAsk, isAsked: boolean): ReviewMode {
   return isAsked || reviewedSubject(ask).length > SUBJECT_MAX ? 'advisory' : (ask.autoReview ?? 'decide');
 }
 
-/** What the agent proposes to allow from now on, if such a rule can be written. */
-function usablePrefix({ suggestedPrefix }: CheckedAsk, command: string): readonly string[] | undefined {
+/** What could be allowed from now on: as the agent proposes, if such a rule can be written. */
+function prefixOf({ suggestedPrefix }: CheckedAsk, command: string): readonly string[] | undefined {
   const prefix = normalizePrefix(suggestedPrefix);
-  if (!prefix || broadPrefixReason(prefix) !== undefined) return undefined;
-  return ruleMatchesCommand(prefixRule(prefix, ''), command) ? prefix : undefined;
+  const isUsable =
+    prefix && broadPrefixReason(prefix) === undefined && ruleMatchesCommand(prefixRule(prefix, ''), command);
+  return isUsable ? prefix : prefixFor(command);
 }
 
 /** Scripts are judged like the command that runs them, but can't make rules allow it. */

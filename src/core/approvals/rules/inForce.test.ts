@@ -75,6 +75,8 @@ test("the company's rules stand first, survive a mistake as far as they forbid, 
   assert.match(state.errors[0] ?? '', /approval\.execPolicy）/);
   const [first, , own] = state.rules as [ExecPolicyRule, ExecPolicyRule, ExecPolicyRule];
   assert.deepEqual([policy.isEnterpriseExecRule(first), policy.isEnterpriseExecRule(own)], [true, false]);
+  const asked = { prefix: ['npm', 'test'], command: 'npm test', toolName: 'terminal', actor: 'user' };
+  assert.deepEqual([policy.mayAddRules(), policy.appendAllowPrefixRule(asked).code], [false, 'locked']);
   assert.deepEqual(policy.setExecPolicyState({ localRules: [], autoReview: true }, 'user').errors, [
     '命令规则由企业策略管理，不能在本机修改',
   ]);

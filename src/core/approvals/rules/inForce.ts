@@ -126,6 +126,12 @@ export class ExecPolicy {
     return this.#companyRules.has(rule);
   }
 
+  /** Whether people may have rules of their own. */
+  mayAddRules(): boolean {
+    const { rulesLocked, ignoreLocalRules } = this.readEnterprise();
+    return !rulesLocked && !ignoreLocalRules;
+  }
+
   isIgnoringLocalExecRules(): boolean {
     return this.readEnterprise().ignoreLocalRules;
   }
@@ -164,9 +170,8 @@ export class ExecPolicy {
   appendAllowPrefixRule(request: PrefixRuleRequest): ExecPolicyAppendPrefixResult {
     // Whoever didn't look at the scripts allows only commands that run none.
     const { prefix, command, actor, scripts = '' } = request;
-    const { rulesLocked, ignoreLocalRules } = this.readEnterprise();
     const refused = (code: string, message: string) => ({ ok: false, code, message });
-    if (rulesLocked || ignoreLocalRules) return refused('locked', this.#refuseLocked('execPolicy.appendPrefix', actor));
+    if (!this.mayAddRules()) return refused('locked', this.#refuseLocked('execPolicy.appendPrefix', actor));
     const pattern = normalizePrefix(prefix);
     if (!pattern) return refused('invalid-prefix', t('命令前缀缺失或超出长度限制'));
     const isTooBroad = broadPrefixReason(pattern);

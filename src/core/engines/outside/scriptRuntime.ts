@@ -12,7 +12,8 @@ import { record, text } from '../../../base/loose.ts';
 import { launchManaged } from '../../../base/processes/managed.ts';
 import { t } from '../../../base/texts/translate.ts';
 import { withoutDebugger } from '../environment.ts';
-import { downloadNode, EXECUTABLE, isNodeVersion, type NodeDownloadProgress } from './nodeDownload.ts';
+import type { DownloadProgress } from './download.ts';
+import { downloadNode, EXECUTABLE, isNodeVersion } from './nodeDownload.ts';
 
 const VERSION_TIMEOUT_MS = 3000;
 const SOURCE = 'script-runtime';
@@ -109,7 +110,7 @@ export class ScriptRuntime {
   }
 
   /** The version is in use from the next start of a process on. */
-  async downloadScriptRuntime(version: string, onProgress: (progress: NodeDownloadProgress) => void): Promise<void> {
+  async downloadScriptRuntime(version: string, onProgress: (progress: DownloadProgress) => void): Promise<void> {
     const { userDataPath, activeVersionFile, downloadAddress } = this.#options;
     const name = await downloadNode(version, { folder: userDataPath, address: downloadAddress, onProgress });
     writeJsonAtomic(activeVersionFile, { version: name, verified: true });

@@ -1,6 +1,5 @@
 // Runs one command of the agent that prints its result as JSON and ends. A run settles once and leaves no process behind.
 
-import type { ChildProcess } from 'node:child_process';
 import { CodedError } from '../../../base/codedError.ts';
 import { createChunkDecoder } from '../../../base/documents/textDecoding.ts';
 import { jsonIn, record } from '../../../base/loose.ts';
@@ -10,13 +9,12 @@ import { terminateChild } from '../../../base/processes/tree.ts';
 import { i18nKey, t } from '../../../base/texts/translate.ts';
 import type { AgentProgram } from '../child/childSession.ts';
 import { humanizeExit, humanizeSpawnError } from '../errorTexts.ts';
-import { forceKillTree, startAgentProcess } from '../launch/agentProcess.ts';
+import { startAgentProcess } from '../launch/agentProcess.ts';
+import { endOf } from '../launch/processEnd.ts';
 import { startEventsLogTailer } from './eventsLog.ts';
 
 const ONESHOT_HARD_TIMEOUT_MS = 30 * 60_000;
 const STOP_GRACE_MS = 5000;
-/** Output that is still on its way when the process has ended. */
-const LAST_OUTPUT_MS = 1000;
 const KEPT_ERROR_OUTPUT = 4096;
 const SOURCE = 'quorvane-agent';
 
@@ -93,29 +91,13 @@ async function runToEnd({ launch, environment, home, log }: OneShotProgram, { ki
   if (signal?.aborted) stop();
   const events = startEventsLogTailer(home, log, kind);
   try {
-    const code = await endOf(child, home);
+    const { code } = await endOf(child, home);
     // On Windows a process that was ended by force has a usual code.
-    const exitCode = signal?.aborted ? -1 : code;
+    const exitCode = signal?.aborted ? -1 : (code ?? -1);
     return { exitCode, output: Buffer.concat(output).toString().trim(), errorOutput, hasTimedOut };
   } finally {
     clearTimeout(timer);
     signal?.removeEventListener('abort', stop);
     events.drainOnceAndStop();
   }
-}
-
-/** The exit code; -1 for a process that was ended by a signal. Fails when there was never a process. */
-function endOf(child: ChildProcess, home: string | undefined): Promise<number> {
-  const { promise, resolve, reject } = Promise.withResolvers<number>();
-  const ended = (code: number | null) => resolve(code ?? -1);
-  child.on('error', (error) => {
-    if (child.pid === undefined) reject(error);
-  });
-  child.once('exit', (code) => {
-    void forceKillTree(child, home);
-    // A process that goes on may hold the output open for ever.
-    setTimeout(ended, LAST_OUTPUT_MS, code).unref();
-  });
-  child.once('close', ended);
-  return promise;
 }

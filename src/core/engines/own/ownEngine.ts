@@ -70,6 +70,7 @@ export class QuorvaneAgentEngine implements AgentEngine {
   #executable: string | undefined;
   #health = new EngineHealthTracker();
   #service: WorkerService | null = null;
+  #welcome: (session: EngineSession) => void = () => {};
 
   constructor(options: OwnEngineOptions) {
     this.#options = options;
@@ -78,6 +79,11 @@ export class QuorvaneAgentEngine implements AgentEngine {
   /** From now on its workers carry new sessions, whenever it has one ready: that saves them the start of a process. */
   useService(service: WorkerService | null): void {
     this.#service = service;
+  }
+
+  /** The listener gets each new session before its first turn. */
+  onSession(listener: (session: EngineSession) => void): void {
+    this.#welcome = listener;
   }
 
   /** Understands `executablePath`, `allowPathFallback`, `quorvaneHome` and `defaultProvider`; others stay as they are. */
@@ -162,6 +168,7 @@ export class QuorvaneAgentEngine implements AgentEngine {
     const live: LiveSession = { session, isTaken: true, isOutdated: false };
     this.#sessions.set(session.sessionId, live);
     session.on('stateChange', ({ state }) => this.#follow(live, state));
+    this.#welcome(session);
     return session;
   }
 

@@ -27,6 +27,10 @@ export interface PolicySources {
     | undefined;
   readonly preauthorized: () => readonly string[];
   readonly dataSourceGrants: () => readonly string[] | undefined;
+  readonly dataResidency?: () => {
+    readonly noEgressSources: readonly string[];
+    readonly privateModelHosts: readonly string[];
+  };
 }
 
 export interface PolicySyncNeeds {
@@ -114,15 +118,28 @@ function documentsFrom(sources: PolicySources): { readonly [Name in PolicyName]:
   const timeout = sources.approvalTimeoutSeconds();
   const hasRules = rules.length > 0 || ignoreLocalRules || timeout !== undefined;
   const entries = sources.preauthorized();
-  const allowed = sources.dataSourceGrants();
   return {
     'exec-policy': hasRules
       ? present({ version: 1, rules, ignore_local_rules: ignoreLocalRules, approval_timeout_seconds: timeout } as const)
       : undefined,
     requirements: requirementsFrom(sources),
     preauthorized: entries.length > 0 ? { version: 1, entries } : undefined,
-    'data-source-grants': allowed && { version: 1, allowed },
+    'data-source-grants': companyDataFrom(sources),
   };
+}
+
+function companyDataFrom({
+  dataSourceGrants,
+  dataResidency,
+}: PolicySources): PolicyDocuments['data-source-grants'] | undefined {
+  const allowed = dataSourceGrants();
+  const { noEgressSources = [], privateModelHosts = [] } = dataResidency?.() ?? {};
+  const facts = {
+    ...(allowed && { allowed }),
+    ...(noEgressSources.length > 0 && { no_egress: noEgressSources }),
+    ...(privateModelHosts.length > 0 && { private_hosts: privateModelHosts }),
+  };
+  return Object.keys(facts).length > 0 ? { version: 1, ...facts } : undefined;
 }
 
 function requirementsFrom(sources: PolicySources): Requirements | undefined {

@@ -1,6 +1,7 @@
 // How much two posts have in common: with few seats, the closest go to one employee.
 
 import type { ProcessSlot } from '../definition/definition.ts';
+import { jaccard } from '../similarity.ts';
 
 const SAME_DEPARTMENT = 0.5;
 
@@ -12,12 +13,6 @@ export const keywordSet = (slots: readonly ProcessSlot[]): ReadonlySet<string> =
 
 const departmentsOf = (slots: readonly ProcessSlot[]): ReadonlySet<string> =>
   new Set(slots.flatMap(({ departments = [] }) => departments.map(normalized)));
-
-/** Shared items of all; two sets without any have nothing in common. */
-export function jaccard(one: ReadonlySet<string>, other: ReadonlySet<string>): number {
-  const all = one.union(other).size;
-  return all === 0 ? 0 : one.intersection(other).size / all;
-}
 
 /** From 0 to 1.5. */
 export const affinity = (one: readonly ProcessSlot[], other: readonly ProcessSlot[]): number =>

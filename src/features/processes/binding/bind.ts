@@ -70,8 +70,9 @@ export function bindProcessRoles(
 }
 
 function groupsFor(posts: Group, seatCap: number): Group[] {
+  const places = new Map(posts.map((post, at) => [post.id, at]));
   const byPlace = (one: ProcessSlot | undefined, other: ProcessSlot | undefined) =>
-    posts.findIndex((post) => post === one) - posts.findIndex((post) => post === other);
+    (places.get(one?.id ?? '') ?? 0) - (places.get(other?.id ?? '') ?? 0);
   let groups: Group[] = posts.map((post) => [post]);
   while (groups.length > seatCap) {
     const [one = [], other = []] = closestPair(groups);

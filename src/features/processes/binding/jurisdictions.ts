@@ -16,12 +16,12 @@ const REGION_NAME_MARKERS: readonly (readonly [countries: readonly string[], mar
   [GULF, /海湾|\bgcc\b|\bgulf\b/i],
 ];
 
-const REGION_ID_TOKENS: ReadonlyMap<string, readonly string[]> = new Map([
-  ...['cn', 'china'].map((token) => [token, ['CN']] as const),
-  ...['ae', 'uae'].map((token) => [token, ['AE']] as const),
-  ...['sa', 'ksa'].map((token) => [token, ['SA']] as const),
-  ...['gcc', 'gulf'].map((token) => [token, GULF] as const),
-]);
+const REGION_ID_TOKENS: ReadonlyMap<string, readonly string[]> = new Map(
+  Object.entries({
+    ...{ cn: ['CN'], china: ['CN'], ae: ['AE'], uae: ['AE'], sa: ['SA'], ksa: ['SA'] },
+    ...{ gcc: GULF, gulf: GULF },
+  }),
+);
 
 export const tokensOf = (id: string): string[] =>
   id

@@ -34,7 +34,7 @@ export function adaptSelection(
   return adapted;
 }
 
-export function acceptsValue(param: ProcessParam, value: unknown): boolean {
+function acceptsValue(param: ProcessParam, value: unknown): boolean {
   if (typeof value !== 'string' && typeof value !== 'number') return false;
   const entered = normalizeProcessParams({ params: [param] }, { [param.key]: value })[param.key];
   if (entered === undefined) return false;

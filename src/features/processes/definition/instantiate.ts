@@ -11,7 +11,7 @@ import {
   type WorkflowNode,
 } from '../../workflow/document/definition.ts';
 import { swapUpstreamRefs } from '../../workflow/document/references.ts';
-import { producedVariables } from '../../workflow/document/variables.ts';
+import { producedVariables, VAR_REF } from '../../workflow/document/variables.ts';
 import { fillRuleRefs, type RegionRule } from '../regions/rules.ts';
 import {
   allSteps,
@@ -51,7 +51,7 @@ export function instantiateProcess(
   options: InstantiateOptions,
 ): WorkflowDefinition {
   const { workflowId, now } = options;
-  const steps = effectiveSteps(definition, selection);
+  const steps = effectiveSteps(definition, selection).map((step) => readingVariables(step, definition));
   const filled = fillerOf(definition, selection, options);
   const nodes = steps.map((step) => nodeOf(step, steps, slotRoles[step.slot ?? ''], filled));
   readWhatIsThere(definition, selection, nodes);
@@ -59,7 +59,8 @@ export function instantiateProcess(
   const first = steps.filter(({ after }) => !after.some((id) => ids.has(id))).map(({ id }) => id);
   const { title, description, id: processId, version: processVersion, tier } = definition;
   return {
-    ...present({ id: workflowId, name: title, description, version: 1, agentMode: 'auto' as const }),
+    ...present({ id: workflowId, name: filled(title), description: filled(description), version: 1 }),
+    agentMode: 'auto',
     nodes: [
       { id: 'start', type: 'start', name: t('开始'), next: first.length > 0 ? first : ['end'], config: {} },
       ...nodes,
@@ -72,6 +73,13 @@ export function instantiateProcess(
   };
 }
 
+/** Processes may name a step as the source of data, workflows name its result. */
+function readingVariables(step: ProcessStep, definition: ProcessDefinition): ProcessStep {
+  const { dataSource } = step;
+  const source = dataSource?.kind === 'upstream' && allSteps(definition).find(({ id }) => id === dataSource.ref);
+  return source ? { ...step, dataSource: { ...dataSource, ref: resultKey(source.id) } } : step;
+}
+
 function inputsOf(definition: ProcessDefinition, selection: ProcessSelection): WorkflowInput[] {
   const values = normalizeProcessParams(definition, selection.params);
   return definition.params.map((param) => present({ ...param, defaultValue: values[param.key] }));
@@ -80,12 +88,16 @@ function inputsOf(definition: ProcessDefinition, selection: ProcessSelection): W
 /** Cites rules first: what people entered cites none. */
 function fillerOf(definition: ProcessDefinition, selection: ProcessSelection, options: InstantiateOptions): Filled {
   const { now, rules, regions, missingParamText } = options;
-  const values = normalizeProcessParams(definition, selection.params);
+  const entered = Object.entries(normalizeProcessParams(definition, selection.params));
+  // A value that looks like a reference is filled in when the workflow runs: then nobody reads it as one.
+  const isForLater = (value: unknown) => String(value).search(VAR_REF) >= 0;
+  const later = new Set(entered.flatMap(([key, value]) => (isForLater(value) ? key : [])));
+  const values = Object.fromEntries(entered.filter(([key]) => !later.has(key)));
   const params = new Map(definition.params.map((param) => [param.key, param]));
   const missing = (key: string) => {
     const param = params.get(key);
-    // The result of a step: it has its value when the workflow runs.
-    if (!param) return `\${${key}}`;
+    // The result of a step has its value when the workflow runs, too.
+    if (!param || later.has(key)) return `\${${key}}`;
     return missingParamText?.(param) ?? MISSING_PARAM;
   };
   const { jurisdiction } = definition;

@@ -39,7 +39,11 @@ export function localizeProcessDefinition(definition: ProcessDefinition, locale:
 export const own = <Entry>(entries: Readonly<Record<string, Entry>> | undefined, name: string): Entry | undefined =>
   entries && Object.hasOwn(entries, name) ? entries[name] : undefined;
 
+/** What a translation may replace: never what a step does. */
+const TEXTS = ['title', 'description', 'label', 'capability', 'goal', 'citation'];
+
 /** Empty texts change nothing. */
-function withTexts<Holder extends object>(holder: Holder, texts: { readonly [field: string]: unknown } = {}): Holder {
-  return { ...holder, ...Object.fromEntries(Object.entries(texts).filter(([, text]) => Boolean(text))) };
+function withTexts<Holder extends object>(holder: Holder, translated: object = {}): Holder {
+  const texts = Object.entries(translated).filter(([field, text]) => TEXTS.includes(field) && text);
+  return { ...holder, ...Object.fromEntries(texts) };
 }

@@ -8,48 +8,70 @@ import { allSteps, PARAM_TYPES, PROCESS_TIERS, type ProcessDefinition, STEP_KIND
 import { hasCycle } from './instanceSteps.ts';
 
 type Check = (value: unknown) => boolean;
-type Shape = Readonly<Record<string, Check | Shape>>;
+type Shape = Readonly<Record<string, Check>>;
 
 const text: Check = (value) => typeof value === 'string';
 const said: Check = (value) => typeof value === 'string' && value.trim() !== '';
-const texts: Check = (value) => Array.isArray(value) && value.every(text);
+const flag: Check = (value) => typeof value === 'boolean';
+const number: Check = Number.isFinite;
 const oneOf = (known: readonly unknown[]): Check => known.includes.bind(known);
 const like = (pattern: RegExp): Check => {
   return (value) => typeof value === 'string' && pattern.test(value);
 };
-const maybe = (check: Check): Check => {
-  return (value) => value === undefined || check(value);
+const listOf = (check: Check): Check => {
+  return (value) => Array.isArray(value) && value.every(check);
 };
-const maybeAll = (checks: string, check: Check): Shape =>
-  Object.fromEntries(checks.split(' ').map((field) => [field, maybe(check)]));
+const texts = listOf(text);
+/** A record whose fields all are such, whatever their names. */
+const each = (check: Check): Check => {
+  return (value) => isRecord(value) && Object.values(value).every(check);
+};
+const shaped = (shape: Shape): Check => {
+  return (value) => isRecord(value) && wrongFields(value, shape).length === 0;
+};
+const maybe = (fields: string, check: Check): Shape =>
+  Object.fromEntries(fields.split(' ').map((field) => [field, (value) => value === undefined || check(value)]));
 
 export const isProcessId = like(/^[A-Za-z][\w-]{0,63}$/);
-export const isProcessVersion = like(/^\d+\.\d+\.\d+$/);
-const isFlag: Check = (value) => typeof value === 'boolean';
+const isProcessVersion = like(/^\d+\.\d+\.\d+$/);
 
+const ITS_TEXTS = each(shaped(maybe('title description label capability goal citation', text)));
+const TRANSLATION: Shape = {
+  ...maybe('title description', text),
+  ...maybe('intents', texts),
+  ...maybe('params slots steps', ITS_TEXTS),
+};
+const REGULATION: Shape = { ...maybe('clause versionDate originalText', text), ...maybe('translations', each(text)) };
 const PROCESS: Shape = {
   ...{ title: said, intents: texts, tier: oneOf(PROCESS_TIERS) },
-  ...maybeAll('description defaultRoleId effectiveFrom effectiveTo', text),
-  ...maybeAll('jurisdiction ruleRefs', texts),
-  ...maybeAll('provenance review translations', isRecord),
-  ...maybeAll('regulationRefs', (value) => Array.isArray(value) && value.every(isRecord)),
-  ...maybeAll('minSeats', Number.isFinite),
+  ...maybe('description defaultRoleId effectiveFrom effectiveTo', text),
+  ...maybe('jurisdiction ruleRefs', texts),
+  ...maybe('regulationRefs', listOf(shaped(REGULATION))),
+  ...maybe('provenance', shaped(maybe('source citation', text))),
+  ...maybe('translations', each(shaped(TRANSLATION))),
+  ...maybe('minSeats', number),
 };
 const PARAM: Shape = {
   ...{ key: like(/^(?!__)\w+$/), label: text, type: oneOf(PARAM_TYPES) },
-  ...{ description: maybe(text), options: maybe(texts), required: maybe(isFlag) },
-  defaultValue: maybe((value) => text(value) || Number.isFinite(value)),
+  ...{ ...maybe('description', text), ...maybe('options', texts), ...maybe('required', flag) },
+  ...maybe('defaultValue', (value) => text(value) || number(value)),
 };
 const SLOT: Shape = {
   ...{ id: said, capability: text },
-  ...maybeAll('keywords departments preferredRoleIds', texts),
+  ...maybe('keywords departments preferredRoleIds', texts),
+};
+const SETTINGS: Shape = {
+  ...maybe('deliverable approveLabel rejectLabel approveEffect rejectEffect', text),
+  ...{ ...maybe('toolsets', texts), ...maybe('inputs', listOf(isRecord)), ...maybe('timeoutPolicy', isRecord) },
+  ...maybe('sideEffect', shaped(maybe('businessKey target description', text))),
 };
 const STEP: Shape = {
   ...{ kind: oneOf(STEP_KINDS), after: texts },
-  ...maybeAll('title goal slot citation modelTier outputKey toolName', text),
-  ...maybeAll('optional enabledByDefault involvesData', isFlag),
-  ...maybeAll('outputSchema scalable dataSource toolInput settings', isRecord),
-  ...maybeAll('acceptance', Array.isArray),
+  ...maybe('title goal slot citation modelTier outputKey toolName', text),
+  ...maybe('optional enabledByDefault involvesData', flag),
+  ...{ ...maybe('outputSchema scalable toolInput', isRecord), ...maybe('acceptance', listOf(isRecord)) },
+  ...maybe('dataSource', shaped({ kind: text, ...maybe('ref note', text) })),
+  ...maybe('settings', shaped(SETTINGS)),
 };
 
 /** Nothing when the process can be used. */
@@ -68,7 +90,8 @@ export function validateProcessDefinition(given: unknown): ProcessIssue[] {
 const LISTS = { params: PARAM, slots: SLOT, steps: STEP, catalog: STEP };
 
 function listIssues(definition: Loose, name: keyof typeof LISTS): ProcessIssue[] {
-  const entries = definition[name] ?? (name === 'catalog' ? [] : undefined);
+  const entries = definition[name];
+  if (name === 'catalog' && entries === undefined) return [];
   if (!Array.isArray(entries) || (name === 'steps' && entries.length === 0)) return [formIssue(name)];
   return entries.flatMap((entry, at) => {
     const place = `${name}[${at}]`;
@@ -84,15 +107,15 @@ function listIssues(definition: Loose, name: keyof typeof LISTS): ProcessIssue[]
 export const isStepId: Check = (id) => isProcessId(id) && id !== 'start' && id !== 'end';
 
 const wrongFields = (holder: Loose, shape: Shape): string[] =>
-  Object.entries(shape).flatMap(([field, check]) => (typeof check === 'function' && check(holder[field]) ? [] : field));
+  Object.entries(shape).flatMap(([field, check]) => (check(holder[field]) ? [] : field));
 
 function contentIssues(definition: ProcessDefinition): ProcessIssue[] {
-  const { params, slots, steps } = definition;
+  const { params, slots } = definition;
   const all = allSteps(definition);
   const ids = new Set(all.map(({ id }) => id));
   const posts = new Set(slots.map(({ id }) => id));
   return [
-    ...repeated([params.map(({ key }) => key), [...slots].map(({ id }) => id), all.map(({ id }) => id)]),
+    ...repeated([params.map(({ key }) => key), slots.map(({ id }) => id), all.map(({ id }) => id)]),
     ...params.flatMap(({ key, type, options = [] }) =>
       type === 'enum' && options.length === 0
         ? [{ code: 'param', message: t('参数 {p0} 没有写可选的值', { p0: key }) }]
@@ -114,7 +137,7 @@ function contentIssues(definition: ProcessDefinition): ProcessIssue[] {
           : [{ code: 'after', message: t('步骤 {p0} 要等的步骤 {p1} 不存在', { p0, p1: unknown }) }]),
       ];
     }),
-    ...(hasCycle(steps) || hasCycle(all) ? [{ code: 'cycle', message: t('步骤互相等待，流程走不下去') }] : []),
+    ...(hasCycle(all) ? [{ code: 'cycle', message: t('步骤互相等待，流程走不下去') }] : []),
     ...validateRegionFields(definition),
   ];
 }

@@ -89,16 +89,22 @@ function scrubStep(step: ProcessStep, scrub: Scrub): ProcessStep {
   const { title, goal, outputSchema, acceptance, scalable, dataSource, toolInput, settings } = step;
   const scrubSettings = <Value>(value: Value): Value =>
     withTextsChanged(value, (text) => (VARIABLE.test(text) ? text : scrub(text)));
-  // What is written to, and that nobody need confirm it, is this company's own business.
-  const { sideEffect, ...others } = settings ?? {};
+  // Where it is written to, who must confirm it and who is called are this company's own business.
+  const { sideEffect, timeoutPolicy, ...others } = settings ?? {};
   const { businessKey } = sideEffect ?? {};
   return present({
     ...{ id, kind, slot, after, optional, enabledByDefault, modelTier, involvesData, outputKey, toolName },
     ...{ title: title && scrub(title), goal: goal && scrub(goal) },
     ...scrubSettings({ outputSchema, acceptance, scalable }),
-    dataSource: dataSource?.kind === 'connector' ? { kind: 'upload' } : scrubSettings(dataSource),
+    dataSource: dataSource && scrubSource(dataSource, scrub),
     toolInput: toolInput && Object.fromEntries(Object.keys(toolInput).map((name) => [name, '〔由使用方配置〕'])),
     settings:
       settings && present({ ...scrubSettings(others), sideEffect: businessKey && { businessKey: scrub(businessKey) } }),
   }) as ProcessStep;
+}
+
+function scrubSource({ kind, ref, note }: NonNullable<ProcessStep['dataSource']>, scrub: Scrub) {
+  if (kind === 'connector') return { kind: 'upload' };
+  const isStep = kind === 'upstream' || kind === 'human';
+  return present({ kind, ref: isStep ? ref : undefined, note: note && scrub(note) });
 }

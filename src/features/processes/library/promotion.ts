@@ -11,6 +11,7 @@ import {
   type WorkflowInput,
   type WorkflowNode,
 } from '../../workflow/document/definition.ts';
+import { descendantsOf, graphOf } from '../../workflow/document/graph.ts';
 import { retargetRemovedNodeRefs, swapUpstreamRefs } from '../../workflow/document/references.ts';
 import { isPmSummaryNode } from '../../workflow/document/roles.ts';
 import { producedVariables } from '../../workflow/document/variables.ts';
@@ -24,6 +25,7 @@ import {
   type StepSettings,
 } from '../definition/definition.ts';
 import { isProcessId, isStepId, validateProcessDefinition } from '../definition/validate.ts';
+import { ruleRefsIn } from '../regions/rules.ts';
 
 export interface ProvenRun {
   readonly runId: string;
@@ -51,6 +53,7 @@ export function workflowToProcessDefinition(
   const { id, name: title, description } = workflow;
   const steps = nodes.map((node) => stepOf(node, nodes));
   const posts = [...new Set(steps.flatMap(({ slot }) => slot ?? []))];
+  const cited = [...new Set(steps.flatMap(({ goal = '' }) => ruleRefsIn(goal)))];
   const finished = new Date(completedAt).toISOString();
   const def = present({
     id: isProcessId(id) ? id : `process_${sha256Hex(id).slice(0, 12)}`,
@@ -61,6 +64,7 @@ export function workflowToProcessDefinition(
       const name = roleNames[role] ?? role;
       return { id: role, capability: name, keywords: [name], preferredRoleIds: [role] };
     }),
+    ruleRefs: cited.length > 0 ? cited : undefined,
     provenance: {
       source: t('由运行成功的工作流整理而来'),
       citation: t('运行 {p0}，完成于 {p1}', { p0: runId, p1: finished }),
@@ -70,14 +74,16 @@ export function workflowToProcessDefinition(
   return issue ? { error: t('这个工作流还不能存成流程：{p0}', { p0: issue.message }) } : { def };
 }
 
-/** The steps that do something. The manager's summary isn't among them: each workflow gets its own. */
+/** The steps that did something. The manager's summary isn't among them: each workflow gets its own. */
 function workNodes(workflow: WorkflowDefinition): WorkflowNode[] {
   const nodes = structuredClone(workflow.nodes);
   for (const summary of nodes.filter(isPmSummaryNode)) {
     retargetRemovedNodeRefs(nodes, summary.id);
     for (const node of nodes) node.next = node.next.flatMap((next) => (next === summary.id ? summary.next : next));
   }
-  const work = nodes.filter((node) => node.type !== 'start' && node.type !== 'end' && !isPmSummaryNode(node));
+  const start = nodes.find(({ type }) => type === 'start');
+  const reached = start ? new Set(descendantsOf(graphOf(nodes), start.id)) : new Set();
+  const work = nodes.filter((node) => reached.has(node) && node.type !== 'end' && !isPmSummaryNode(node));
   const ids = new Set(work.map(({ id }) => id));
   for (const [at, node] of work.entries()) {
     if (isStepId(node.id)) continue;

@@ -2,7 +2,7 @@
 // that processes should cover one day.
 
 import { headOf } from '../../../base/texts/clip.ts';
-import { jaccard } from '../binding/affinity.ts';
+import { jaccard, overlap } from '../similarity.ts';
 
 const SAME_REQUEST = 0.5;
 const MIN_MAP_SIMILARITY = 0.15;
@@ -45,12 +45,6 @@ export const pairsOf = (run: string): string[] => {
   const characters = [...run];
   return characters.slice(1).map((character, at) => `${characters[at]}${character}`);
 };
-
-/** The share of the smaller set that the other has too. */
-function overlap(one: ReadonlySet<string>, other: ReadonlySet<string>): number {
-  const smaller = Math.min(one.size, other.size);
-  return smaller === 0 ? 0 : one.intersection(other).size / smaller;
-}
 
 interface Growing extends RequirementCluster {
   readonly features: ReadonlySet<string>;

@@ -45,13 +45,12 @@ export function processTokens(text: string): ReadonlySet<string> {
 export function queryCoverageOf(query: string, vocabulary: ReadonlySet<string>): number {
   const lower = query.toLowerCase();
   const words = (lower.match(WORD) ?? []).filter((word) => !/^\d+$/.test(word) && !FILLER_WORD.has(word));
-  const characters = (lower.match(CJK_RUN) ?? []).flatMap((run) =>
-    [...run].flatMap((character, at, all) => {
-      if (FILLER_CHAR.has(character)) return [];
-      const pairs = all.length === 1 ? [character] : [`${all[at - 1]}${character}`, `${character}${all[at + 1]}`];
-      return [pairs.some((pair) => vocabulary.has(pair))];
-    }),
-  );
+  const characters = (lower.match(CJK_RUN) ?? []).flatMap((run) => {
+    // The pair before a character and the one after it; a character alone stands for itself.
+    const units = run.length === 1 ? [run] : pairsOf(run);
+    const isFound = (at: number) => units.slice(Math.max(0, at - 1), at + 1).some((unit) => vocabulary.has(unit));
+    return [...run].flatMap((character, at) => (FILLER_CHAR.has(character) ? [] : isFound(at)));
+  });
   const found = [...words.map((word) => vocabulary.has(word)), ...characters];
   return found.length === 0 ? 1 : found.filter(Boolean).length / found.length;
 }

@@ -31,7 +31,7 @@ export function regionRuleDisplay(rule: RegionRule, locale?: string): RuleDispla
   const untranslated = originalText && originalText !== title ? `${originalText}\n${title}` : title;
   return {
     label: ruleField(rule, 'label', locale) || rule.label,
-    value: valueOf(rule, locale),
+    value: shownValue(rule, locale),
     source: cited([issuerDisplay(issuer, locale), titleOf(rule.source, locale), localizeClause(clause, locale)]),
     sourceOriginal: cited([issuer, untranslated, clause]),
   };
@@ -41,7 +41,7 @@ export function regionRuleDisplay(rule: RegionRule, locale?: string): RuleDispla
 export const ruleField = (rule: RegionRule, field: 'label' | 'value', locale?: string): string | undefined =>
   pickLocaleTranslation(rule.translations, locale)?.[field];
 
-function valueOf(rule: RegionRule, locale?: string): string {
+function shownValue(rule: RegionRule, locale?: string): string {
   const { value, unit } = rule;
   const said = typeof value === 'string' ? ruleField(rule, 'value', locale) || value : [value].flat().join(', ');
   return unit ? `${said} ${unit}` : said;
@@ -65,7 +65,7 @@ export function issuerDisplay(given: string, locale: string = SOURCE_LOCALE): st
 export function ruleValueText(rule: RegionRule, locale?: string): string {
   const { issuer, title, clause } = rule.source;
   const source = [issuer, title, clause].filter(isThere).join(' ');
-  return `${valueOf(rule, locale)}（${[rule.label, source, `v${rule.version}`].join('，')}）`;
+  return `${shownValue(rule, locale)}（${[rule.label, source, `v${rule.version}`].join('，')}）`;
 }
 
 export interface RegulationDisplay {

@@ -1,0 +1,143 @@
+// Finds the program of the RuzuRida engine: a downloaded version whose bytes were verified, else the copy that ships with
+// the application. What was found stays in use until another version is downloaded.
+
+import { existsSync, mkdirSync, mkdtempSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { CodedError } from '../../../base/codedError.ts';
+import { messageOf } from '../../../base/errors/messageOf.ts';
+import { renameWithRetry, writeJsonAtomic } from '../../../base/files/atomicWrite.ts';
+import { removeTreeQuietly } from '../../../base/files/removeTree.ts';
+import type { Log } from '../../../base/log/log.ts';
+import { type Loose, present, record, text } from '../../../base/loose.ts';
+import { t } from '../../../base/texts/translate.ts';
+import { type DownloadProgress, download, request } from './download.ts';
+
+const SOURCE = 'ruzurida-runtime';
+const PLATFORM = `${process.platform}-${process.arch}`;
+const isWindows = process.platform === 'win32';
+const PROGRAMS = isWindows ? ['claude.cmd', 'claude.exe', 'claude'] : ['claude'];
+const DOWNLOADED_PROGRAM = isWindows ? 'claude.exe' : 'claude';
+
+export interface RuntimeActivation {
+  readonly executablePath: string;
+  /** "bundled" for the copy that ships with the application. */
+  readonly version: string;
+  readonly source: 'bundled' | 'downloaded';
+  /** SHA-256 of a download. */
+  readonly checksum?: string;
+}
+
+export interface RuzuRidaRuntimeOptions {
+  /** The shipped copy: in a folder named by platform and processor, or directly. */
+  readonly bundledPath: string;
+  /** One folder for each downloaded version. */
+  readonly downloadsPath: string;
+  readonly activeVersionFile: string;
+  /** The list of published versions; empty when there is none. */
+  readonly manifestUrl: string;
+  readonly allowOnlineDownload: boolean;
+  readonly log: Log;
+}
+
+export type UpdateCheck =
+  | { readonly available: false }
+  | { readonly available: true; readonly version: string; readonly url: string };
+
+/** Versions name folders, so nothing else may pass for one. */
+const isVersion = (version: string) => /^\w[\w+-]*(?:\.[\w+-]+)*$/.test(version) && version.length <= 64;
+
+export class RuzuRidaRuntime {
+  readonly #options: RuzuRidaRuntimeOptions;
+  #activation: RuntimeActivation | undefined;
+
+  constructor(options: RuzuRidaRuntimeOptions) {
+    this.#options = options;
+  }
+
+  resolveActivation(): RuntimeActivation {
+    this.#activation ??= this.resolveDownloadedRuntime() ?? this.resolveBundledRuntime();
+    if (this.#activation) return this.#activation;
+    const message = t('无法找到可用的 AI 引擎，请重新安装应用或在设置中下载引擎。');
+    throw new CodedError('ENGINE_MISSING', message);
+  }
+
+  getRuntimeInfo(): RuntimeActivation {
+    return this.resolveActivation();
+  }
+
+  resolveDownloadedRuntime(): RuntimeActivation | undefined {
+    const { activeVersionFile, log } = this.#options;
+    if (!existsSync(activeVersionFile)) return undefined;
+    try {
+      const active = record(JSON.parse(readFileSync(activeVersionFile, 'utf8')));
+      const [version, executablePath] = [text(active.version), text(active.path)];
+      if (!version || !executablePath || active.verified !== true || !existsSync(executablePath)) return undefined;
+      return present({ executablePath, version, source: 'downloaded', checksum: text(active.checksum) || undefined });
+    } catch (error) {
+      log.warn(SOURCE, `The active version can't be read: ${messageOf(error)}`);
+      return undefined;
+    }
+  }
+
+  resolveBundledRuntime(): RuntimeActivation | undefined {
+    const { bundledPath } = this.#options;
+    const places = [join(bundledPath, PLATFORM), bundledPath].flatMap((folder) =>
+      PROGRAMS.map((name) => join(folder, name)),
+    );
+    const executablePath = places.find(existsSync);
+    return executablePath ? { executablePath, version: 'bundled', source: 'bundled' } : undefined;
+  }
+
+  /** Any other version than the one in use counts, an older one too: the publisher may have taken a version back. */
+  async checkForUpdate(): Promise<UpdateCheck> {
+    if (!this.#options.allowOnlineDownload) return { available: false };
+    try {
+      const manifest = await this.fetchManifest();
+      const version = text(manifest.latest);
+      if (!version || version === (this.#activation?.version ?? 'bundled')) return { available: false };
+      return { available: true, version, url: text(publishedIn(manifest, version).url) };
+    } catch (error) {
+      this.#options.log.warn(SOURCE, `Nobody knows whether there is a new version: ${messageOf(error)}`);
+      return { available: false };
+    }
+  }
+
+  async fetchManifest(): Promise<Loose> {
+    const address = this.#options.manifestUrl.trim();
+    if (!address) {
+      throw new CodedError('NO_DOWNLOAD_ADDRESS', t('未配置引擎下载地址，请联系管理员或检查应用配置。'));
+    }
+    return record(await (await request(address)).json());
+  }
+
+  /** The version is in use from the next session on. */
+  async downloadRuntime(version: string, onProgress: (progress: DownloadProgress) => void): Promise<void> {
+    if (!isVersion(version)) throw new CodedError('BAD_VERSION', t('运行时版本号“{version}”无效', { version }));
+    const { url, sha256 } = publishedIn(await this.fetchManifest(), version);
+    if (!text(url) || !/^[0-9a-f]{64}$/i.test(text(sha256))) {
+      throw new CodedError('VERSION_NOT_FOUND', t('这个运行时版本没有适合本机的下载，请换一个版本'));
+    }
+    const { activeVersionFile, downloadsPath } = this.#options;
+    mkdirSync(downloadsPath, { recursive: true });
+    const workshop = mkdtempSync(join(downloadsPath, '.download-'));
+    try {
+      await download(text(url), text(sha256), join(workshop, DOWNLOADED_PROGRAM), onProgress);
+      const folder = join(downloadsPath, version);
+      removeTreeQuietly(folder);
+      // Virus scanners look at new programs first.
+      await renameWithRetry(workshop, folder);
+      const path = join(folder, DOWNLOADED_PROGRAM);
+      writeJsonAtomic(activeVersionFile, { version, path, verified: true, checksum: text(sha256) });
+      this.#activation = undefined;
+    } finally {
+      removeTreeQuietly(workshop);
+    }
+  }
+}
+
+/** Address and SHA-256 for this computer, else those for all. */
+function publishedIn(manifest: Loose, version: string): Loose {
+  const published = record(record(manifest.versions)[version]);
+  const own = record(published[PLATFORM]);
+  return text(own.url) ? own : published;
+}
