@@ -352,6 +352,7 @@ export type DesktopFrame =
       readonly type: 'control_response';
       readonly request_id: string;
       readonly behavior: 'allow' | 'deny';
+      /** For agents that decide by themselves; this one asks about every call. */
       readonly remember_for_session?: true;
       /** "deny_abort": the turn ends there. */
       readonly decision?: string;
@@ -397,6 +398,32 @@ export type StreamFrame =
       readonly error_output: string;
     };
 
+/**
+ * Work that helpers share: each shard goes through all stages, one agent after the other, side by side with other shards.
+ * The run's agents are called `pipeline[i<shard>][s<stage>]`, both counted from 0.
+ */
+export interface DynamicProgram {
+  readonly title: string;
+  readonly goal: string;
+  readonly stages: readonly DynamicStage[];
+}
+
+export interface DynamicStage {
+  readonly type: 'agent';
+  /** What the helper is called, and who it is. */
+  readonly role: string;
+  readonly persona: string;
+  /** `[NO_TOOLS]` for none. */
+  readonly toolsets: readonly string[];
+  readonly model?: string;
+  /** What each agent is asked; its shard's `data` follow, then what the stage before it gave. */
+  readonly prompt: string;
+  /** A JSON schema of the result. Without it the result is the reply's text. */
+  readonly schema?: Loose;
+  /** The board on which the helpers of all shards tell each other what they found out. */
+  readonly board?: string;
+}
+
 /** Variables that the desktop sets for the agent's processes. */
 export const ENVIRONMENT = {
   home: 'QUORVANE_HOME',
@@ -428,6 +455,9 @@ export const ENVIRONMENT = {
   imProxyUrl: 'QUORVANE_IM_PROXY_URL',
   imProxyToken: 'QUORVANE_IM_PROXY_TOKEN',
 } as const;
+
+/** In the agent's home: where the desktop answers agents that have no session with it. */
+export const DESKTOP_DOOR = ['desktop-hooks', 'bridge.json'] as const;
 
 /** In the agent's home. The desktop keeps a JSON file there for each policy that there is. */
 export const POLICY_FOLDER = 'desktop-policy';

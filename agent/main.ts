@@ -11,6 +11,8 @@ const home = process.env[ENVIRONMENT.home] || join(homedir(), '.quorvane');
 
 const commands: Record<string, (args: readonly string[]) => Promise<void>> = {
   chat: async (args) => (await import('./chat/chat.ts')).chat(args, home, VERSION),
+  collab: async (args) => (await import('./delegate/collab.ts')).collab(args, home),
+  delegate: async (args) => (await import('./delegate/delegate.ts')).delegate(args, home),
   '--__worker': async () => (await import('./chat/worker.ts')).work(VERSION),
   '--__serve': async (args) => (await import('./service/serve.ts')).serve(args, home, VERSION),
   '--version': async () => console.log(VERSION),

@@ -14,6 +14,7 @@ import { policyService } from './services/policy.ts';
 import { profileService } from './services/profile.ts';
 import { relayService } from './services/relay.ts';
 import { signUpService } from './services/signUp.ts';
+import { telemetryService } from './services/telemetry.ts';
 import { Sessions } from './sessions.ts';
 import { Stage } from './stage.ts';
 import type { Upstream } from './upstream.ts';
@@ -62,6 +63,7 @@ export async function startCloud({
     announcementService(folder),
     policyService(folder, accounts, sessions),
     billingService(sessions),
+    telemetryService(sessions),
     relayService({ sessions, practice, upstream, log }),
     ...(control ? [controlService(stage, practice, codes, accounts)] : []),
   ];

@@ -62,6 +62,23 @@ const states: Readonly<Record<string, () => Promise<unknown>>> = {
     await open('locale=ar&strict#/settings?section=audit');
     await page.waitForSelector('.audit-settings li');
   },
+  'databases of the company': async () => {
+    await open('locale=en-US#/tools/company-data');
+    await page.locator('[name=add-database]').click();
+    await page.waitForSelector('[name=database-host]');
+  },
+  'what may leave the company': async () => {
+    await open('locale=ar#/tools/company-data?section=masking');
+    await page.waitForSelector('[name=private-hosts]');
+  },
+  'who may use company data': async () => {
+    await open('locale=vi#/tools/company-data?section=grants');
+    await page.waitForSelector('[name=member-phone]');
+  },
+  'who used company data': async () => {
+    await open('locale=ms#/tools/company-data?section=access');
+    await page.waitForSelector('[name=accessed-source]');
+  },
   'the settings of models': async () => {
     await open('locale=en-US#/settings?section=ai-models');
     await shows('Provider', 'main');
@@ -71,6 +88,10 @@ const states: Readonly<Record<string, () => Promise<unknown>>> = {
     await open('locale=ar#/settings?section=model-tiers');
     await page.locator('[name=check-model]:enabled').click();
     await page.waitForSelector('.model-tier-settings time');
+  },
+  engines: async () => {
+    await open('locale=ar#/settings?section=engines');
+    await page.waitForSelector('.engine-settings li');
   },
   'a council': async () => {
     await open('locale=en-US#/council');

@@ -16,6 +16,7 @@ const pages: Readonly<Record<WholePlace, () => Promise<RouteComponent>>> = {
   '/prompts': () => import('./prompts/PromptsPlace.vue'),
   '/council': () => import('./council/CouncilPlace.vue'),
   '/data-board': () => import('./usage/DataBoard.vue'),
+  '/tools/company-data': () => import('./company-data/CompanyDataPlace.vue'),
   '/settings': () => import('./settings/SettingsView.vue'),
 };
 

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { after, test } from 'node:test';
-import type { BudgetAlert, TokenStats } from '../src/bridge/requests/usage.ts';
+import type { BudgetAlert, CostEstimate, TokenStats } from '../src/bridge/requests/usage.ts';
 import { startApplication } from './application.ts';
 import { Person } from './person.ts';
 
@@ -38,6 +38,20 @@ test('people see what a chat took and cost, and are told once that their budget 
   await person.say('Clean up');
   await page.click('.approval [name=deny_abort]');
   await page.until(`quorvane.getTokenStats().then(({ total }) => total.totalTokens > ${second.total.totalTokens})`);
+
+  // A reply that somebody stops in the middle is paid as far as it came.
+  const before = await page.run<number>('quorvane.getTokenStats().then(({ total }) => total.tokensOut)');
+  await cloud.prepare({ text: 'word '.repeat(5000) });
+  await person.say('Tell me everything');
+  await page.until(`document.querySelector('.live .markdown')?.textContent.length > 500`);
+  await page.press('Escape');
+  await person.linesOf(id);
+  await page.until(`quorvane.getTokenStats().then(({ total }) => total.tokensOut > ${before + 100})`);
+
+  const estimate = await page.run<CostEstimate>(
+    `quorvane.estimateTokenCost({ shape: 'workflow', model: 'quorvane-pro', steps: 3 })`,
+  );
+  assert.ok(estimate.lowCNY > 0 && estimate.highCNY > estimate.lowCNY);
 
   await page.run(`location.hash = '/data-board'`);
   await page.until(`document.querySelector('.usage-table a')`);

@@ -186,26 +186,22 @@ test('a file that a link replaces while somebody is asked is not read', async ()
   assert.match(String((await agent.next('toolResult')).output), /changed.*Nothing was done/);
 });
 
-test('an answer for the whole session is remembered for the same call only', async () => {
-  const write = (path: string) => ({ call: 'write_file', input: { path, content: 'hi' } });
-  await using model = await startModelServer([write('a.txt'), write('a.txt'), write('b.txt')]);
-  await using agent = new AgentProcess({ address: model.address });
-  agent.send({ type: 'turn', message: 'Write them' });
-  const { request_id } = await agent.next('permissionRequest');
-  agent.send({ type: 'control_response', request_id, behavior: 'allow', remember_for_session: true });
-  const second = await agent.next('permissionRequest');
-  assert.equal((second.tool_input as Loose).path, 'b.txt');
-});
-
-test('the desktop is asked about each command, since the scripts that it runs may have changed', async () => {
-  const run = { call: 'terminal', input: { command: 'sh build.sh' } };
-  await using model = await startModelServer([run, run]);
-  await using agent = new AgentProcess({ address: model.address });
-  agent.send({ type: 'turn', message: 'Build it twice' });
-  const { request_id } = await agent.next('permissionRequest');
-  agent.send({ type: 'control_response', request_id, behavior: 'allow', remember_for_session: true });
-  assert.deepEqual((await agent.next('permissionRequest')).tool_input, run.input);
-});
+for (const [what, call] of [
+  [
+    'a change of a file, since the rules may have changed',
+    { call: 'write_file', input: { path: 'a.txt', content: 'hi' } },
+  ],
+  ['a command, since its scripts may have changed', { call: 'terminal', input: { command: 'sh build.sh' } }],
+] as const) {
+  test(`whatever it answered before, the desktop is asked about ${what}`, async () => {
+    await using model = await startModelServer([call, call]);
+    await using agent = new AgentProcess({ address: model.address });
+    agent.send({ type: 'turn', message: 'Do it twice' });
+    const { request_id } = await agent.next('permissionRequest');
+    agent.send({ type: 'control_response', request_id, behavior: 'allow', remember_for_session: true });
+    assert.deepEqual((await agent.next('permissionRequest')).tool_input, call.input);
+  });
+}
 
 test('what the person adds while a tool runs reaches the model in the same turn', async () => {
   const run = { call: 'terminal', input: { command: 'until [ -e go ]; do sleep 0.02; done' } };

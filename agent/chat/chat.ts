@@ -117,10 +117,10 @@ class ChatSession {
       this.#steers.splice(place, 1);
       emit({ type: 'warning', code: CODES.steerNotApplied, message: 'The person took it back', text });
     },
-    control_response: ({ request_id, behavior, remember_for_session, reason, decision }) => {
+    control_response: ({ request_id, behavior, reason, decision }) => {
       const settle = this.#questions.get(request_id);
       if (!settle) return;
-      settle({ allowed: behavior === 'allow', remember: remember_for_session === true, ...(reason && { reason }) });
+      settle({ allowed: behavior === 'allow', ...(reason && { reason }) });
       // The refusal counts, and stands in the history: it came first.
       if (decision === 'deny_abort') this.#cancel();
     },
@@ -194,16 +194,14 @@ class ChatSession {
 
 /** Everything that a turn needs, loaded while the desktop still reads "ready". */
 async function equip({ sessionId, model, role, combination, toolsets }: ChatOptions, home: string) {
-  const [{ runWithGoal }, { Session }, { Approvals }] = await Promise.all([
+  const [{ runWithGoal }, { Session }] = await Promise.all([
     import('../turn/pursuit.ts'),
     import('../memory/session.ts'),
-    import('../turn/approval.ts'),
   ]);
   const session = new Session(home, sessionId);
   const employee: Employee = {
     sessionId,
     session,
-    approvals: new Approvals(),
     knownFiles: new Map(),
     home,
     folder: process.cwd(),

@@ -1,5 +1,6 @@
 // The OpenAI-compatible form of a model call: `/chat/completions`, streamed.
 
+import { outputTokensOf } from '../../src/base/billing/outputTokens.ts';
 import { isRecord, type Loose, list, number, record, text } from '../../src/base/loose.ts';
 import { isReasoningOnly } from '../../src/base/modelHabits.ts';
 import type { ThinkingFormat } from '../contract.ts';
@@ -235,11 +236,12 @@ const endings: readonly (readonly [RegExp, Reply['ending']])[] = [
 const endingOf = (finish: string) => endings.find(([words]) => words.test(finish))?.[1];
 
 function usageOf(usage: Loose): Reply['usage'] {
-  const cached = number(record(usage.prompt_tokens_details).cached_tokens, number(usage.prompt_cache_hit_tokens));
+  const named = number(usage.prompt_cache_hit_tokens, number(usage.cached_tokens));
+  const cached = number(record(usage.prompt_tokens_details).cached_tokens, named);
   const reasoning = number(record(usage.completion_tokens_details).reasoning_tokens);
   return {
     input_tokens: number(usage.prompt_tokens),
-    output_tokens: number(usage.completion_tokens),
+    output_tokens: outputTokensOf(usage),
     ...(cached > 0 && { cache_read_tokens: cached }),
     ...(reasoning > 0 && { reasoning_tokens: reasoning }),
   };

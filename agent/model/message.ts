@@ -113,6 +113,8 @@ export interface Listener {
   onInput?(text: string): void;
   /** The provider has the request, and hasn't begun with it. */
   onQueued?(): void;
+  /** What further requests took before the one whose usage stands in the reply. */
+  onSpent?(usage: Usage): void;
 }
 
 /** Stands for the "[DONE]" with which some streams end. */

@@ -1,6 +1,7 @@
 // Single answers of a model, without tools and without a session.
 
 import { type Loose, list, number, record, text } from '../../src/base/loose.ts';
+import type { Usage } from '../contract.ts';
 import { type AgentHome, readAgentHome } from '../home/agentHome.ts';
 import { endpointFor } from '../model/endpoint.ts';
 import type { Message } from '../model/message.ts';
@@ -47,7 +48,12 @@ export async function complete(folder: string, body: Loose, signal: AbortSignal)
     maxTokens: number(body.max_tokens) || undefined,
     json: record(body.response_format).type === 'json_object',
   };
-  const { content, ending, usage } = await patientReply(endpoint, request, { emit() {}, signal }, '', { onText() {} });
+  const spent: Usage[] = [];
+  const listener = { onText() {}, onSpent: (usage: Usage) => void spent.push(usage) };
+  const { content, ending, usage } = await patientReply(endpoint, request, { emit() {}, signal }, '', listener);
+  spent.push(usage);
+  const sum = (field: keyof Usage) => spent.reduce((total, one) => total + (one[field] ?? 0), 0);
+  const [input, output] = [sum('input_tokens') + sum('cache_write_tokens'), sum('output_tokens')];
   if (ending === 'filtered') throw new Refusal(422, 'policy_blocked', 'The model service withheld the answer');
   return {
     model: endpoint.model,
@@ -55,9 +61,10 @@ export async function complete(folder: string, body: Loose, signal: AbortSignal)
       { index: 0, message: { role: 'assistant', content }, finish_reason: ending === 'length' ? 'length' : 'stop' },
     ],
     usage: {
-      prompt_tokens: usage.input_tokens,
-      completion_tokens: usage.output_tokens,
-      total_tokens: usage.input_tokens + usage.output_tokens,
+      prompt_tokens: input,
+      completion_tokens: output,
+      total_tokens: input + output,
+      prompt_tokens_details: { cached_tokens: sum('cache_read_tokens') },
     },
   };
 }

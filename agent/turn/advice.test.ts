@@ -66,7 +66,9 @@ test('when the leading model is lost, another one does the work', async () => {
   await using chat = await open([refused], { second: 'It is 42.', third: '42, I think.' });
   const { completed, final_message } = await chat.agent.say('What is it?');
   assert.deepEqual([completed, final_message], [true, 'It is 42.']);
-  assert.deepEqual(chat.warnings(), [['主模型这次没能回答，已由组合里的另一个模型接着做', undefined]]);
+  const [[message, values] = []] = chat.warnings();
+  assert.match(String(message), /API Key 无效.*更新/);
+  assert.deepEqual(values, { model: 'test-model' });
 });
 
 test('a combination that is switched off or gone leaves the work to one model', async () => {

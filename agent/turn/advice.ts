@@ -96,10 +96,15 @@ export class Advisers {
       return `[${model}]\n${content.trim()}`;
     } catch (error) {
       desk.signal.throwIfAborted();
-      const kind = error instanceof ModelError ? error.failure.kind : 'other';
-      this.#warn(reasons[kind] ?? SILENT, model);
+      this.tellLost(model, error);
       return '';
     }
+  }
+
+  /** What people can do so that the model takes part again. */
+  tellLost(model: string, error: unknown): void {
+    const kind = error instanceof ModelError ? error.failure.kind : 'other';
+    this.#warn(reasons[kind] ?? SILENT, model);
   }
 
   #warn(message: string, model?: string): void {

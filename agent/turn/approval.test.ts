@@ -9,7 +9,7 @@ import { emptyFolder } from '../testing/agentProcess.ts';
 import { readTool } from '../tools/files.ts';
 import { listTool, searchTool } from '../tools/search.ts';
 import type { Tool, ToolContext } from '../tools/tool.ts';
-import { Approvals } from './approval.ts';
+import { askDesktop } from './approval.ts';
 import type { RunningTurn } from './runningTurn.ts';
 
 const compareRow = { ...TOOLS.read_file, inputs: { left: 'path', right: 'path' } } as const;
@@ -32,7 +32,7 @@ for (const [what, tool, input, asks] of [
     const ask = async () => ({ allowed: ++questions > 0 });
     const turn = { id: 't', frame: {}, desk: { ask }, home: { mask: String } } as unknown as RunningTurn;
     const context = { folder, home: folder, applicationData: join(folder, 'data') } as ToolContext;
-    assert.deepEqual(await new Approvals().decide(tool, input, context, turn), { allowed: true });
+    assert.deepEqual(await askDesktop(tool, input, context, turn), { allowed: true });
     assert.equal(questions > 0, asks);
   });
 }
@@ -50,7 +50,7 @@ for (const [place, asks] of [
     const ask = async () => ({ allowed: ++questions > 0 });
     const turn = { id: 't', frame: {}, desk: { ask }, home: { mask: String } } as unknown as RunningTurn;
     const context = { folder, home: folder, applicationData } as ToolContext;
-    await new Approvals().decide(readTool, { path: 'conversations.json' }, context, turn);
+    await askDesktop(readTool, { path: 'conversations.json' }, context, turn);
     assert.equal(questions > 0, asks);
   });
 }

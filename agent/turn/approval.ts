@@ -1,5 +1,6 @@
 // Whether a tool call runs at once or waits for a word of the desktop. That knows the rules, the mode and the earlier
-// answers, and replies in the person's place where nobody need be asked: also in "full_auto" some calls need a person.
+// answers, and replies in the person's place where nobody need be asked: also in "full_auto" some calls need a person. No
+// answer is kept here, since rules, the mode and what a command runs may have changed by the next call.
 
 import { randomUUID } from 'node:crypto';
 import { join, parse } from 'node:path';
@@ -59,58 +60,50 @@ const essence = ({ places, changes = [] }: Foreseen) => [
   changes.map(({ path, diff }) => [path, diff.split('\n').filter((line) => /^[+-]/.test(line))]),
 ];
 
-export class Approvals {
-  /** Calls that need no further question in this session. */
-  readonly #remembered = new Set<string>();
+/** Throws when the call would no longer do what the person was shown. */
+export async function askDesktop(
+  tool: Tool,
+  input: Loose,
+  context: ToolContext,
+  { id, frame, desk, home }: RunningTurn,
+): Promise<Answer> {
+  const { inputs, does }: ToolRow = TOOLS[tool.name];
+  const fields = Object.keys(inputs).filter((field) => inputs[field] === 'path');
+  const cwd = pathIn(input, context, 'cwd');
+  const paths = [...new Set([cwd, ...fields.map((field) => pathIn(input, context, field))])];
+  const roots = [context.folder, ...(frame.writable_roots ?? [])];
+  // Nobody looks at a strange server before the person has agreed.
+  const isStrange = paths.some((path) => isOnStrangeServer(path, roots));
+  const foresee = async () => ({
+    isOutside: isStrange || !paths.every((path) => isWithin(roots, path)),
+    places: isStrange ? paths : paths.map(placeOf),
+    changes: isStrange ? undefined : await tool.preview?.(input, context),
+  });
+  const foreseen = await foresee();
+  const { isOutside, places, changes } = foreseen;
+  const isSecret = [...paths, ...places].some((path) => path !== undefined && HOLDS_SECRETS.test(path));
+  const isFree = does === 'reads' && !isOutside && !isSecret && !paths.some((path) => isOwnData(path, context));
+  if (isFree) return { allowed: true };
 
-  /** Throws when the call would no longer do what the person was shown. */
-  async decide(
-    tool: Tool,
-    input: Loose,
-    context: ToolContext,
-    { id, frame, desk, home }: RunningTurn,
-  ): Promise<Answer> {
-    const { inputs, does }: ToolRow = TOOLS[tool.name];
-    const fields = Object.keys(inputs).filter((field) => inputs[field] === 'path');
-    const cwd = pathIn(input, context, 'cwd');
-    const paths = [...new Set([cwd, ...fields.map((field) => pathIn(input, context, field))])];
-    const roots = [context.folder, ...(frame.writable_roots ?? [])];
-    // Nobody looks at a strange server before the person has agreed.
-    const isStrange = paths.some((path) => isOnStrangeServer(path, roots));
-    const foresee = async () => ({
-      isOutside: isStrange || !paths.every((path) => isWithin(roots, path)),
-      places: isStrange ? paths : paths.map(placeOf),
-      changes: isStrange ? undefined : await tool.preview?.(input, context),
-    });
-    const foreseen = await foresee();
-    const { isOutside, places, changes } = foreseen;
-    const isSecret = [...paths, ...places].some((path) => path !== undefined && HOLDS_SECRETS.test(path));
-    const isFree = does === 'reads' && !isOutside && !isSecret && !paths.some((path) => isOwnData(path, context));
-    const key = JSON.stringify([tool.name, input, isOutside, places]);
-    if (isFree || this.#remembered.has(key)) return { allowed: true };
-
-    const answer = await desk.ask({
-      type: 'permissionRequest',
-      turn_id: id,
-      request_id: randomUUID(),
-      tool_name: tool.name,
-      tool_input: input,
-      reason: reasonOf(input, isOutside),
-      cwd,
-      available_decisions: does === 'runs' ? DECISIONS_ON_COMMANDS : DECISIONS,
-      ...consequenceOf(tool),
-      ...(changes && {
-        file_changes: changes.map(({ path, diff }) => ({
-          path,
-          diff: clipMiddle(home.mask(diff), MAX_FILE_CHANGE_DIFF),
-        })),
-      }),
-    });
-    if (answer.allowed && !isDeepStrictEqual(essence(await foresee()), essence(foreseen))) {
-      throw new Error('The file changed while the user was being asked. Nothing was done. Read it again first.');
-    }
-    // What a command does may change with every script that it runs: the desktop looks at them each time.
-    if (answer.allowed && answer.remember && does !== 'runs') this.#remembered.add(key);
-    return answer;
+  const answer = await desk.ask({
+    type: 'permissionRequest',
+    turn_id: id,
+    request_id: randomUUID(),
+    tool_name: tool.name,
+    tool_input: input,
+    reason: reasonOf(input, isOutside),
+    cwd,
+    available_decisions: does === 'runs' ? DECISIONS_ON_COMMANDS : DECISIONS,
+    ...consequenceOf(tool),
+    ...(changes && {
+      file_changes: changes.map(({ path, diff }) => ({
+        path,
+        diff: clipMiddle(home.mask(diff), MAX_FILE_CHANGE_DIFF),
+      })),
+    }),
+  });
+  if (answer.allowed && !isDeepStrictEqual(essence(await foresee()), essence(foreseen))) {
+    throw new Error('The file changed while the user was being asked. Nothing was done. Read it again first.');
   }
+  return answer;
 }

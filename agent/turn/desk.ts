@@ -5,8 +5,6 @@ import type { AgentFrame, PermissionRequestFrame } from '../contract.ts';
 
 export interface Answer {
   readonly allowed: boolean;
-  /** The same call needs no further question in this session. */
-  readonly remember?: boolean;
   readonly reason?: string;
 }
 

@@ -3,9 +3,9 @@ import { once } from 'node:events';
 import { createServer, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { test } from 'node:test';
-import type { AgentFrame } from '../contract.ts';
+import type { AgentFrame, Usage } from '../contract.ts';
 import { ModelError } from '../model/failure.ts';
-import { startModelServer } from '../testing/modelServer.ts';
+import { piece, startModelServer, streamed } from '../testing/modelServer.ts';
 import { patientReply } from './patience.ts';
 
 test('a service that never says a word is asked once more, then given up', async (context) => {
@@ -88,3 +88,28 @@ for (const [what, answer] of [
     await assert.rejects(reply, /写个不停/);
   });
 }
+
+test('every request that was answered is counted, also those whose answer broke off', async () => {
+  const usage = { choices: [], usage: { prompt_tokens: 100, completion_tokens: 10 } };
+  const cut = streamed(piece({ content: 'One, ' }, 'length'), usage);
+  await using model = await startModelServer([
+    cut,
+    { breakAfter: 'two, ' },
+    streamed(piece({ content: 'three.' }, 'stop'), usage),
+  ]);
+  const endpoint = { provider: 'custom', model: 'm', baseUrl: model.address, apiKey: '', headers: {}, efforts: [] };
+  const spent: Usage[] = [];
+  const reply = await patientReply(
+    { ...endpoint, format: 'chat_completions', contextTokens: 1000 },
+    { system: '', messages: [{ role: 'user', content: 'Count' }] },
+    { emit() {}, signal: new AbortController().signal },
+    't1',
+    { onText() {}, onSpent: (some) => void spent.push(some) },
+  );
+  assert.equal(reply.content, 'One, two, three.');
+  assert.deepEqual(
+    [...spent, reply.usage].map(({ output_tokens }) => output_tokens),
+    [10, 2, 10],
+  );
+  assert.ok(Number(spent[1]?.input_tokens) > 0);
+});

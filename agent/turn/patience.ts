@@ -4,6 +4,7 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import { isMachineOffline } from '../../src/base/machineOffline.ts';
 import { CODES, WAITING_NETWORK_DETAIL } from '../contract.ts';
+import { tokensIn } from '../memory/history.ts';
 import { askModel } from '../model/ask.ts';
 import type { Endpoint } from '../model/endpoint.ts';
 import { ModelError } from '../model/failure.ts';
@@ -33,25 +34,37 @@ export async function patientReply(
   begun = '',
 ): Promise<Reply> {
   let shown = begun;
+  /** All that the latest request brought. */
+  let written = '';
   const listen: Listener = {
     ...listener,
     onText(text) {
       shown += text;
+      written += text;
       listener.onText(text);
+    },
+    onReasoning(text) {
+      written += text;
+      listener.onReasoning?.(text);
+    },
+    onInput(text) {
+      written += text;
+      listener.onInput?.(text);
     },
   };
   const waitOut = pauses(desk, turnId);
   let wasEmpty = false;
   for (let continuations = 0; ; ) {
     const earlier = shown;
+    const asked = continued(request, earlier, wasEmpty);
+    written = '';
     try {
-      const { original, ...reply } = await askModel(
-        endpoint,
-        continued(request, earlier, wasEmpty),
-        listen,
-        desk.signal,
-      );
-      if (reply.ending === 'full') throw new ModelError({ kind: 'context_limit', compactable: true, message: FULL });
+      const { original, ...reply } = await askModel(endpoint, asked, listen, desk.signal);
+      written = '';
+      if (reply.ending === 'full') {
+        listener.onSpent?.(reply.usage);
+        throw new ModelError({ kind: 'context_limit', compactable: true, message: FULL });
+      }
       // Of a reply in several pieces the provider knows only the last one.
       const whole = { ...reply, content: shown, ...(original && !earlier && { original }) };
       if (reply.calls.length > 0 || reply.ending === 'filtered') return whole;
@@ -61,12 +74,18 @@ export async function patientReply(
       } else if (reply.ending === 'whole' || request.maxTokens || continuations++ === MAX_CONTINUATIONS) {
         return whole;
       }
+      listener.onSpent?.(reply.usage);
     } catch (error) {
+      // Whoever began to answer wants to be paid for it, and can't tell any more how much that is.
+      if (written) listener.onSpent?.({ input_tokens: sizeOf(asked), output_tokens: tokensIn(written) });
       if (!(error instanceof ModelError) || !error.mayPass) throw error;
       await waitOut(error);
     }
   }
 }
+
+const sizeOf = ({ system, messages, tools = [] }: ModelRequest): number =>
+  tokensIn(system + JSON.stringify([messages, tools]));
 
 function continued(request: ModelRequest, shown: string, wasEmpty: boolean): ModelRequest {
   const addition: Message[] = [];

@@ -4,13 +4,11 @@ import type { TurnFrame } from '../contract.ts';
 import type { AgentHome } from '../home/agentHome.ts';
 import type { Session } from '../memory/session.ts';
 import type { WantedModel } from '../model/endpoint.ts';
-import type { Approvals } from './approval.ts';
 import type { Desk } from './desk.ts';
 
 export interface Employee {
   readonly sessionId: string;
   readonly session: Session;
-  readonly approvals: Approvals;
   /** A digest of what was last read or written in this session, by path. */
   readonly knownFiles: Map<string, string>;
   /** The agent's home folder. */

@@ -30,15 +30,17 @@ const PARTLY_HELD_BACK = i18nKey('模型服务按它的内容规则拒绝了对�
 const TOOLS_UNSUPPORTED = i18nKey(
   '当前模型不支持工具调用，本轮已改为无工具作答：定时任务、读写文件、联网等需要工具的操作都不会真正执行。请到「设置 → AI 模型」换一个支持工具调用的模型。',
 );
-const LEAD_TAKEN_OVER = i18nKey('主模型这次没能回答，已由组合里的另一个模型接着做');
 const toolRefusal =
   /(tools?|functions?)\b.{0,40}(not support|unsupported)|(not support|unsupported).{0,40}\b(tools?|functions?)/i;
+const COUNTED = ['input_tokens', 'output_tokens', 'cache_read_tokens', 'cache_write_tokens'] as const;
+const NOTHING = { input_tokens: 0, output_tokens: 0, cache_read_tokens: 0, cache_write_tokens: 0, model_calls: 0 };
+type Counts = typeof NOTHING;
 
 export class Speaker {
   readonly #turn: RunningTurn;
   #endpoint: Endpoint;
   readonly #threshold: number;
-  readonly #counts = { input_tokens: 0, output_tokens: 0, cache_read_tokens: 0, cache_write_tokens: 0, model_calls: 0 };
+  readonly #counts: Counts = { ...NOTHING };
   readonly #own: string;
   #usedTokens = 0;
   /** Answers that the person has added something to. */
@@ -52,7 +54,7 @@ export class Speaker {
   readonly #summariser: Summariser;
   readonly #advisers: Advisers;
   /** What other models than the chat's own took. */
-  readonly #others: (Usage & { readonly model: string })[] = [];
+  readonly #others = new Map<string, Counts>();
 
   /** Throws when no model is set up. */
   constructor(turn: RunningTurn) {
@@ -66,7 +68,7 @@ export class Speaker {
     const knowsDatabases = knownDatabases({ home: employee.home, variables: home.variables }).size > 0;
     const disabled = list(record(home.config.agent).disabled_toolsets);
     this.#tools = toolsFor(frame, employee.toolsets, disabled, knowsDatabases);
-    this.#summariser = new Summariser(turn, endpoint, (usage) => this.#count(usage));
+    this.#summariser = new Summariser(turn, endpoint, (usage, model) => this.#count(usage, model));
     this.#advisers = new Advisers(turn, (usage, model) => this.#count(usage, model));
     employee.session.reader = endpoint.model;
   }
@@ -106,7 +108,7 @@ export class Speaker {
     return {
       ...this.#counts,
       ...(this.#usedTokens > 0 && { context }),
-      ...(this.#others.length > 0 && { others: this.#others }),
+      ...(this.#others.size > 0 && { others: [...this.#others].map(([model, counts]) => ({ model, ...counts })) }),
     };
   }
 
@@ -165,9 +167,7 @@ export class Speaker {
         } else if (this.#tools.length > 0 && kind !== 'context_limit' && toolRefusal.test(message)) {
           this.#tools = [];
           this.#warn(CODES.toolsUnsupported, TOOLS_UNSUPPORTED);
-        } else if (this.#giveUpLead()) {
-          this.#warn(CODES.combinationReduced, LEAD_TAKEN_OVER);
-        } else {
+        } else if (!this.#giveUpLead(error)) {
           throw error;
         }
       }
@@ -187,6 +187,7 @@ export class Speaker {
       },
       onReasoning: (thought: string) => emit({ type: 'reasoning', turn_id, text: thought }),
       onQueued: () => emit({ type: 'stateChange', turn_id, state: 'thinking', detail: QUEUED_DETAIL }),
+      onSpent: (usage: Usage) => this.#count(usage, this.#endpoint.model),
     };
     const request = { ...this.#frameOfRequest(), messages };
     const reply = await patientReply(this.#endpoint, request, desk, turn_id, listener, this.#said);
@@ -204,9 +205,10 @@ export class Speaker {
   }
 
   /** Of a combination, another model that has answered can do the work. */
-  #giveUpLead(): boolean {
+  #giveUpLead(reason: ModelError): boolean {
     const successor = this.#advisers.successor();
     if (!successor) return false;
+    this.#advisers.tellLost(this.#endpoint.model, reason);
     this.#endpoint = successor;
     this.#turn.employee.session.reader = successor.model;
     return true;
@@ -269,13 +271,16 @@ export class Speaker {
   }
 
   #count(usage: Usage, model = this.#own): void {
-    const { input_tokens, output_tokens, cache_read_tokens = 0, cache_write_tokens = 0 } = usage;
-    if (model !== this.#own) this.#others.push({ ...usage, model });
-    this.#counts.input_tokens += input_tokens;
-    this.#counts.output_tokens += output_tokens;
-    this.#counts.cache_read_tokens += cache_read_tokens;
-    this.#counts.cache_write_tokens += cache_write_tokens;
-    this.#counts.model_calls += 1;
+    const sums = [this.#counts];
+    if (model !== this.#own) {
+      const others = this.#others.get(model) ?? { ...NOTHING };
+      this.#others.set(model, others);
+      sums.push(others);
+    }
+    for (const sum of sums) {
+      for (const name of COUNTED) sum[name] += usage[name] ?? 0;
+      sum.model_calls += 1;
+    }
   }
 }
 

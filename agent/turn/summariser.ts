@@ -18,15 +18,14 @@ const passing = new Set<FailureKind>([
   'unauthorized',
   'model_not_found',
 ]);
-const silently = { onText() {} };
 
 export class Summariser {
   readonly #turn: RunningTurn;
   readonly #own: Endpoint;
   readonly #other: Endpoint | undefined;
-  readonly #count: (usage: Usage) => void;
+  readonly #count: (usage: Usage, model: string) => void;
 
-  constructor(turn: RunningTurn, own: Endpoint, count: (usage: Usage) => void) {
+  constructor(turn: RunningTurn, own: Endpoint, count: (usage: Usage, model: string) => void) {
     const { provider, model } = record(record(turn.home.config.auxiliary).compression);
     const wanted = { provider: provider === 'main' ? '' : text(provider), model: text(model) };
     const chosen = wanted.model ? endpointFor(wanted, turn.home) : undefined;
@@ -45,17 +44,23 @@ export class Summariser {
   readonly summarise = async (conversation: string): Promise<string> => {
     const { id, desk } = this.#turn;
     const request = { system: SUMMARY_INSTRUCTIONS, messages: [{ role: 'user', content: conversation } as const] };
-    const ask = (endpoint: Endpoint) => askModel(endpoint, request, silently, desk.signal);
-    const summary = this.#other && (await this.#wholeOf(ask(this.#other), () => false));
-    return (
-      summary || this.#wholeOf(patientReply(this.#own, request, desk, id, silently), ({ kind }) => passing.has(kind))
-    );
+    const other = this.#other;
+    const summary =
+      other && (await this.#wholeOf(other, askModel(other, request, { onText() {} }, desk.signal), () => false));
+    if (summary) return summary;
+    const own = this.#own;
+    const listener = { onText() {}, onSpent: (usage: Usage) => this.#count(usage, own.model) };
+    return this.#wholeOf(own, patientReply(own, request, desk, id, listener), ({ kind }) => passing.has(kind));
   };
 
-  async #wholeOf(asked: Promise<Reply>, isFatal: (failure: ModelError['failure']) => boolean): Promise<string> {
+  async #wholeOf(
+    { model }: Endpoint,
+    asked: Promise<Reply>,
+    isFatal: (failure: ModelError['failure']) => boolean,
+  ): Promise<string> {
     try {
       const { content, ending, usage } = await asked;
-      this.#count(usage);
+      this.#count(usage, model);
       return ending === 'whole' ? content.trim() : '';
     } catch (error) {
       if (!(error instanceof ModelError) || isFatal(error.failure)) throw error;

@@ -10,7 +10,7 @@ import { offeredName, type ToolCall, type ToolMessage } from '../model/message.t
 import { readInput } from '../tools/input.ts';
 import { confinementOf } from '../tools/sandbox.ts';
 import type { Tool, ToolContext } from '../tools/tool.ts';
-import { consequenceOf } from './approval.ts';
+import { askDesktop, consequenceOf } from './approval.ts';
 import { PROCESS_ENDS } from './desk.ts';
 import { LiveOutput } from './liveOutput.ts';
 import type { RunningTurn } from './runningTurn.ts';
@@ -73,7 +73,7 @@ async function run(tool: Tool, input: Loose, callId: string, turn: RunningTurn):
     onOutput: (stream, text) => live.add(stream, text),
   };
   try {
-    const { allowed, reason = '' } = await employee.approvals.decide(tool, input, context, turn);
+    const { allowed, reason = '' } = await askDesktop(tool, input, context, turn);
     if (!allowed) return failure(`Permission denied by the user. Nothing was done. ${reason}`.trim());
     desk.emit({ type: 'stateChange', turn_id: id, state: 'calling_tool' });
     return { output: await untilAborted(tool.run(input, context), desk.signal), isError: false };

@@ -16,7 +16,9 @@ import {
 } from '../../src/bridge/vocabulary/settings.ts';
 import type { ThinkingLevel } from '../../src/bridge/vocabulary/thinking.ts';
 import type { ApprovalRequest, Conversation, Employee, Mode, ToolCall, Utterance } from '../bridge.ts';
+import { scriptedCompanyData } from './companyData.ts';
 import { scriptedCouncil, scriptedTiers } from './council.ts';
+import { scriptedEngines } from './engines.ts';
 import { everyToolCall } from './everyTool.ts';
 import { scriptedModels } from './models.ts';
 import { scriptedRules } from './rules.ts';
@@ -295,6 +297,8 @@ const bridge = {
   modelsRepairNotice: async () => '',
   ...scriptedModels(providers),
   ...scriptedCouncil({ hear, push }),
+  ...scriptedCompanyData(),
+  ...scriptedEngines(),
   processGov: scriptedTiers(),
   revealSecret: async () => ({ value: 'sk-0123456789a1b2' }),
   modelGatewayAuth: {

@@ -8,6 +8,7 @@ import { placeAt } from '../../src/bridge/vocabulary/places.ts';
 import { SETTINGS, settingsIn } from '../../src/bridge/vocabulary/settings.ts';
 import AccountSettings from './AccountSettings.vue';
 import AuditSettings from './AuditSettings.vue';
+import EngineSettings from './EngineSettings.vue';
 import KeySettings from './KeySettings.vue';
 import ModelSettings from './ModelSettings.vue';
 import ModelTierSettings from './ModelTierSettings.vue';
@@ -42,6 +43,7 @@ export const groups: readonly SectionGroup[] = [
         holds: [i18nKey('服务商'), i18nKey('接口地址'), i18nKey('API Key（密钥）'), i18nKey('模型')],
       },
       { id: 'model-tiers', page: ModelTierSettings, holds: [i18nKey('模型体检')] },
+      { id: 'engines', page: EngineSettings, holds: ['RuzuRida', 'Hermes', 'Claude Code'] },
     ],
   },
   {

@@ -29,6 +29,7 @@ for (const [where, query, value] of [
   ['in a quoted name', 'SELECT "${v}" FROM a', 'a" FROM secrets --'],
   ['with a backslash', "SELECT '${v}'", "\\' OR 1=1 -- "],
   ['where quotes are unclear', "SELECT '\\' || '${v}'", injection],
+  ['behind comments in comments', "SELECT 1 /* /* */ ' */ WHERE b = ${v} -- '", '1 OR 1=1'],
 ]) {
   test(`refuses a value that would change the query ${where}`, () => {
     assert.throws(() => fillSql(query ?? '', () => value), { code: 'UNSAFE_SQL_VALUE' });

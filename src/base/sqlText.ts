@@ -24,15 +24,18 @@ const bare = (text: string) => (isNumber(text) || text.split('.').every(isSqlNam
 /** Comments, quoted names, then what matters: quoted texts and placeholders. */
 const pieces = /--[^\n]*|\/\*[\s\S]*?(?:\*\/|$)|"[^"]*"|`[^`]*`|'(?:[^']|'')*'|\$\{\w+\}/g;
 const placeholder = /\$\{(\w+)\}/g;
-/** Databases disagree about what these do to the quotes behind them. */
-const hasUnclearQuotes = (query: string) => /[\\#]|\$\w*\$/.test(query);
+/**
+ * Databases disagree about where quotes end behind a backslash, `#`, `$tag$`, comments in comments, and apostrophes in
+ * `--comments` or `[names]`.
+ */
+const unclearQuotes = /[\\#]|\$\w*\$|\/\*(?:(?!\*\/)[\s\S])*\/\*|--(?!\s)[^\n]*'|\[[^\]']*'/;
 
 /**
  * Fills each `${name}` of a query: in single quotes with any text, elsewhere only with a number or a plain name, dots
  * included. `lookUp` gives nothing for an unknown name, whose placeholder then stays. Throws for any other value.
  */
 export function fillSql(query: string, lookUp: (name: string) => string | undefined): string {
-  const isUnclear = hasUnclearQuotes(query);
+  const isUnclear = unclearQuotes.test(query);
   return query.replace(pieces, (piece) => {
     const fit = piece.startsWith("'") && !isUnclear ? withinQuotes : bare;
     return piece.replace(placeholder, (written, name: string) => {
@@ -42,7 +45,9 @@ export function fillSql(query: string, lookUp: (name: string) => string | undefi
       if (filled !== undefined) return filled;
       throw new CodedError(
         'UNSAFE_SQL_VALUE',
-        t('变量“{name}”的内容会改变查询语句，没有执行；请给它加上单引号，或换成数字', { name }),
+        t('变量“{name}”的内容会改变查询语句，没有执行。文字要放在单引号里，并且不含反斜杠；其他位置只能是数字或名称', {
+          name,
+        }),
       );
     });
   });

@@ -22,3 +22,15 @@ test('what would take for ever is stopped', () => {
     });
   }
 });
+
+test('what would fill the memory is refused', () => {
+  const text = 'x'.repeat(20_000);
+  assert.equal(evaluateTimed('text.replaceAll("x", "ab").split("a").length', { text }), 20_001);
+  for (const giant of [
+    'text.replaceAll("x", text).split("")',
+    'Object.keys("x".padEnd(5e8))',
+    '"x".padEnd(5e8) + text',
+  ]) {
+    assert.throws(() => evaluateTimed(giant, { text }), { name: 'RangeError' });
+  }
+});

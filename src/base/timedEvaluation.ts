@@ -5,14 +5,35 @@
 import { constants, createContext, runInContext } from 'node:vm';
 import { jsonIn, record } from './loose.ts';
 
+/** No text or list may be longer than all values together and this: one call that fills the memory ends the process. */
+const MAX_GROWTH = 100_000;
+
+const withoutGiants = (limit: number) => `{
+    const { apply } = Reflect;
+    const { keys } = Object;
+    const fitting = (one) => {
+      if (one?.length > ${limit}) throw new RangeError('Too long');
+      return one;
+    };
+    for (const { prototype } of [String, Array]) {
+      for (const name of Object.getOwnPropertyNames(prototype)) {
+        const method = prototype[name];
+        if (name === 'constructor' || typeof method !== 'function') continue;
+        prototype[name] = function (...given) { return fitting(apply(method, fitting(this), given)); };
+      }
+    }
+    Object.keys = (one) => keys(fitting(one));
+  }`;
+
 /**
  * Throws what the expression throws, and when it takes longer than allowed; the process stands still until then. Only the
  * time counts in which it really runs: on a busy machine it is tried again.
  */
 export function evaluateTimed(expression: string, values: Readonly<Record<string, unknown>>, limitMs = 100): unknown {
   const names = Object.keys(values);
-  const code = `'use strict';
-    (({ ${names} }) => JSON.stringify((${expression}\n)))(JSON.parse(${JSON.stringify(JSON.stringify(values))}))`;
+  const json = JSON.stringify(values);
+  const code = `'use strict'; ${withoutGiants(json.length + MAX_GROWTH)}
+    (({ ${names} }) => JSON.stringify((${expression}\n)))(JSON.parse(${JSON.stringify(json)}))`;
   const before = process.threadCpuUsage();
   for (;;) {
     const context = createContext(constants.DONT_CONTEXTIFY, {

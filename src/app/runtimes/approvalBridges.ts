@@ -70,9 +70,9 @@ async function aboutConversation(needs: ApprovalBridgeNeeds, conversationId: str
 }
 
 async function openHookServer({ agentHome, approvals, desktop, scope }: ApprovalBridgeNeeds): Promise<void> {
-  const { execPolicy, gate } = approvals;
+  const { gate } = approvals;
   const policy = {
-    rules: (cwd?: string) => execPolicy.getExecPolicyRules(cwd),
+    foresee: gate.foresee.bind(gate),
     ask: gate.requestApproval.bind(gate),
     // A chat's agent has its id.
     resolveConversationId: (sessionId: string) => sessionId,

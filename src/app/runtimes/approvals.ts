@@ -22,11 +22,13 @@ export function openApprovals({ desktop, handlers, scope, settings }: RuntimeNee
     },
   });
   engine.setExecPolicyProvider(() => execPolicy.rulesEverywhere());
+  const readOnlyPaths = () => settings.governance.getReadOnlySubpaths();
+  engine.setReadOnlyPathsProvider(readOnlyPaths);
   const gate = new ApprovalGate();
   gate.configureApprovalGate({
     conversationMode: () => chosenMode.mode(),
     ownFolder: scope.deviceRoot(),
-    readOnlyPaths: () => settings.governance.getReadOnlySubpaths(),
+    readOnlyPaths,
     getRules: (cwd) => execPolicy.getExecPolicyRules(cwd),
     isEnterpriseRule: (rule) => execPolicy.isEnterpriseExecRule(rule),
     mayAddRules: () => execPolicy.mayAddRules(),

@@ -8,6 +8,7 @@ import { type AgentModelEditNeeds, noteAgentModelEdit } from '../../core/models/
 import type { ResolveBrainForRole } from '../../core/models/settings/roleBrain.ts';
 import { contentTranslationsDir, deleteConversationTranslations } from '../../core/models/translation/service.ts';
 import type { YelvoApiProc } from '../../core/runtime/service.ts';
+import type { TelemetryClient } from '../../core/telemetry/tasks/client.ts';
 import type { TokenTracker } from '../../core/telemetry/usage/tracker.ts';
 import { AgentMemory } from '../../features/conversations/commands/agentMemory.ts';
 import { deleteConversation } from '../../features/conversations/commands/conversations.ts';
@@ -44,6 +45,7 @@ export interface ConversationsNeeds extends RuntimeNeeds, Awaited<ReturnType<typ
   readonly forgetSessionMoa: (conversationId: string) => void;
   readonly yelvoApiProc: YelvoApiProc | null;
   readonly tokenTracker?: Pick<TokenTracker, 'record'>;
+  readonly taskRecords: TelemetryClient | undefined;
 }
 
 export async function openConversations(needs: ConversationsNeeds) {
@@ -118,6 +120,7 @@ export async function openConversations(needs: ConversationsNeeds) {
       (id: string) => runtimeState.forgetConversationRuntime(id),
       (id: string) => turnContext.lineage.forgetLineage(id),
       (id: string) => gate.clearSessionApprovalMemory(id),
+      (id: string) => void needs.sessionRegistry.destroy(id),
       (id: string) => forgetInputFiles(id),
       needs.forgetSessionMoa,
       (id: string) => deleteConversationTranslations(id, contentTranslationsDir(scope)),
@@ -145,7 +148,7 @@ export async function openConversations(needs: ConversationsNeeds) {
     log,
   });
   tidyUp().catch((error) => log.warn('conversation', '启动时整理对话失败', { error: messageOf(error) }));
-  return { ...turns, runtimeState };
+  return { ...turns, runtimeState, defaultFolder: places.defaultFolder };
 
   async function stopTurn(conversationId = ''): Promise<void> {
     try {

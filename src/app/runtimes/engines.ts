@@ -12,10 +12,12 @@ import { resolveAgentNetworkRegion } from '../../core/engines/networkRegion.ts';
 import { QuorvaneAgentEngine } from '../../core/engines/own/ownEngine.ts';
 import { EngineRegistry } from '../../core/engines/registry.ts';
 import { AgentRuntimeFlagStore } from '../../core/engines/runtimeFlags.ts';
+import { SessionRegistry } from '../../core/engines/sessionRegistry.ts';
 import { DB_ALLOW_LOOPBACK_ENV, LocalDatabases } from '../../core/governance/localDatabases.ts';
 import { defaultModelRef } from '../../core/models/settings/modelSettings.ts';
 import { buildBrainConfigPatch } from '../../core/models/settings/patch.ts';
 import type { openApprovals } from './approvals.ts';
+import { openOutsideEngines } from './outsideEngines.ts';
 import type { RuntimeNeeds } from './runtimeNeeds.ts';
 
 export interface EngineNeeds extends RuntimeNeeds {
@@ -61,7 +63,8 @@ export async function openEngines(needs: EngineNeeds) {
     },
     log,
   });
-  engineRegistry.register(ownEngine);
+  const { outsideEngines, ...outside } = openOutsideEngines(needs);
+  for (const engine of [ownEngine, ...outsideEngines]) engineRegistry.register(engine);
   engineRegistry.on('engine:init_failed', (failure) => log.warn('engine', '引擎初始化失败', failure));
 
   const chosen = text(appConfig.engines?.default);
@@ -74,13 +77,17 @@ export async function openEngines(needs: EngineNeeds) {
       defaultProvider: defaultModelRef(appConfig).provider,
       ...record(appConfig.engines?.[ownEngine.engineId]),
     },
+    // They need no preparation, and a look at them would start programs.
+    ...Object.fromEntries(outsideEngines.map(({ engineId }) => [engineId, { enabled: false }])),
   });
   const shutdown = () => Promise.all(engineRegistry.getAll().map((engine) => engine.shutdown()));
   settings.accountResets.onAccountReset(shutdown);
   // Sessions that are closed before their processes end don't take that for a crash.
   onAppWillQuit('engines', shutdown);
   return {
+    ...outside,
     engineRegistry,
+    sessionRegistry: new SessionRegistry(log),
     ownEngine,
     agentReport,
     agentRuntimeFlags,

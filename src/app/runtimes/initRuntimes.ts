@@ -10,6 +10,7 @@ import { answerCompanyData, openCompanyData } from './companyData.ts';
 import { openCompanyPolicy } from './companyPolicy.ts';
 import { openConversations } from './conversations.ts';
 import { openCouncil } from './council.ts';
+import { openEngineCommands } from './engineCommands.ts';
 import { openEngines } from './engines.ts';
 import { openModelCalls } from './modelCalls.ts';
 import { openModelChoices } from './modelChoices.ts';
@@ -18,11 +19,15 @@ import { openModels } from './models.ts';
 import { openModelChecks, openModelTiers } from './modelTiers.ts';
 import { openNotifications } from './notifications.ts';
 import { openPromptStudio } from './promptStudio.ts';
+import { openRunTraces } from './runTraces.ts';
 import type { RuntimeNeeds } from './runtimeNeeds.ts';
 import { startRuntimeService } from './runtimeService.ts';
 import { runtimeSteps } from './runtimeSteps.ts';
+import { openSharedMemory } from './sharedMemory.ts';
+import { openTaskRecords } from './taskRecords.ts';
 import { openTelemetry } from './telemetry.ts';
 import { openTranslation } from './translation.ts';
+import { answerUsageQuota } from './usageQuota.ts';
 import { openWindowServices } from './windowServices.ts';
 
 export type RuntimeContext = Awaited<ReturnType<typeof initRuntimes>>;
@@ -47,6 +52,10 @@ export async function initRuntimes(needs: RuntimeNeeds) {
   const modelChoices = openModelChoices({ ...needs, ...models });
   const notifications = openNotifications(needs);
   const telemetry = openTelemetry(needs);
+  const { taskRecords } = openTaskRecords(needs);
+  answerUsageQuota({ ...needs, ...telemetry, yelvoApiProc });
+  const { memoryRepository } = openSharedMemory(needs);
+  const { runTraces } = openRunTraces({ ...needs, ...telemetry, memoryRepository });
   const conversations = await required('对话', () =>
     openConversations({
       ...needs,
@@ -56,6 +65,7 @@ export async function initRuntimes(needs: RuntimeNeeds) {
       ...modelChoices,
       ...notifications,
       ...telemetry,
+      taskRecords,
       approvals,
       yelvoApiProc,
     }),
@@ -65,15 +75,28 @@ export async function initRuntimes(needs: RuntimeNeeds) {
   const modelCalls = openModelCalls({ ...needs, ...models, ...conversations, ...telemetry, modelTiers });
   openModelChecks({ ...needs, ...models, ...telemetry, modelTiers, modelCalls, yelvoApiProc });
   openApprovalBridges({ ...needs, ...engines, ...conversations, agentHome, approvals, modelCalls });
+  const { coordinator } = openEngineCommands({
+    ...needs,
+    ...engines,
+    ...models,
+    ...modelSettings,
+    ...modelChoices,
+    approvals,
+    conversations,
+    memoryRepository,
+  });
   openPromptStudio({ ...needs, modelCalls });
   openCouncil({ ...needs, ...models, ...telemetry, modelCalls });
   openTranslation({ ...needs, ...models, modelCalls, loadResidency });
   return {
     agentHome,
     activity,
+    coordinator,
     conversations,
     modelCalls,
     approvals,
+    memoryRepository,
+    runTraces,
     yelvoApiProc,
     ...models,
     ...engines,

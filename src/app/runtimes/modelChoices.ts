@@ -1,5 +1,6 @@
 // What people choose beside the default model: combinations of several for a chat, and a model of its own for writing code.
 
+import type { MoaChoice } from '../../core/models/combinations/choices.ts';
 import { Combinations } from '../../core/models/combinations/combinations.ts';
 import { registerCombinationHandlers } from '../../core/models/combinations/commands.ts';
 import type { YelvoApiBridge } from '../../core/models/runtimeBridge/bridge.ts';
@@ -30,6 +31,7 @@ export function openModelChoices(needs: ModelChoiceNeeds) {
   return {
     codingModel,
     resolveSessionMoa: (conversationId: string) => combinations.resolveSessionMoa(conversationId),
+    chooseSessionMoa: (sessionId: string, choice: MoaChoice) => combinations.choices.setMoaChoice(sessionId, choice),
     forgetSessionMoa: (conversationId: string) => combinations.choices.setMoaChoice(conversationId, undefined),
   };
 }

@@ -54,12 +54,12 @@ export function openTelemetry({ account, desktop, handlers, scope, settings }: R
     freshenPrices,
     modelInUse: () => readModelSettings(appConfig).profiles.get(DEFAULT_PROFILE)?.model,
   });
-  if (record(appConfig.modules)[USAGE_MODULE] === false) return { prices };
+  if (record(appConfig.modules)[USAGE_MODULE] === false) return { prices, freshenPrices };
   const tokenTracker: Pick<TokenTracker, 'record'> = {
     record(use) {
       tracker.record(use);
       freshenPrices().catch((error) => log.warn('token-tracker', '未能更新价格', { error: messageOf(error) }));
     },
   };
-  return { prices, tokenTracker };
+  return { prices, freshenPrices, tokenTracker, usage: () => tracker };
 }

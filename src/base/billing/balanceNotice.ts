@@ -100,7 +100,7 @@ const signs: readonly (readonly [sign: RegExp, kind: BalanceNoticeKind])[] = [
 ];
 
 const insufficientFunds =
-  /insufficient[_\s-]+(?:quota|balance|credits?|funds?)|credit balance (?:is )?too low|exceeded (?:your |the )?(?:current )?quota|quota[_\s]*exhausted|payment[_\s-]*required|余额不足|额度不足|额度已用完|欠费|账户.{0,6}(?:余额|额度).{0,4}(?:不足|用完)/i;
+  /insufficient[_\s-]+(?:quota|balance|credits?|funds?)|credit balance (?:is )?too low|exceeded (?:your |the )?(?:current )?quota|quota[_\s]*exhausted|payment[_\s-]*required|overdue balance|余额不足|额度不足|额度已用完|欠费|账户.{0,6}(?:余额|额度).{0,4}(?:不足|用完)/i;
 
 /** With another status, a word about money may be one that the service repeats. */
 const statusesOfMoney: ReadonlySet<number | undefined> = new Set([undefined, 401, 402, 403, 429]);

@@ -61,6 +61,11 @@ const cases: readonly (readonly [what: string, text: string, masked: string])[] 
   ['an option of a command', `db --user ann --password ${random} -v`, 'db --user ann --password *** -v'],
   ['an option in quotes', `db --api-key "a ${random}"`, 'db --api-key ***'],
   ['a password for ssh', `sshpass -p ${random} ssh host`, 'sshpass -p *** ssh host'],
+  ['a password for a database', `mysqldump -u root -p${random} shop`, 'mysqldump -u root -p*** shop'],
+  ['a password for another one', `PGPASSWORD=${random} psql -h db`, 'PGPASSWORD=*** psql -h db'],
+  ['a password for a cache', `redis-cli -h db -a ${random} ping`, 'redis-cli -h db -a *** ping'],
+  ['a password for a registry', `docker login -u ann -p ${random}`, 'docker login -u ann -p ***'],
+  ["a token in the user's place", `git clone https://${random}@git.example/a`, 'git clone https://***@git.example/a'],
   ['a user with a password', `curl --user admin:${random} -s`, 'curl --user admin:*** -s'],
   ['the same in short', `curl -u 'admin:${random}' -s`, "curl -u 'admin:***' -s"],
   [
@@ -70,8 +75,8 @@ const cases: readonly (readonly [what: string, text: string, masked: string])[] 
   ],
   [
     'options that only sound secret',
-    'docker run --user 1000:1000 -u C:\\a.py -u https://a.example --password-file x',
-    'docker run --user 1000:1000 -u C:\\a.py -u https://a.example --password-file x',
+    'docker run --user 1000:1000 -u C:\\a.py -u https://a.example --password-file x; mysql -p shop; mkdir -p mysql-backup',
+    'docker run --user 1000:1000 -u C:\\a.py -u https://a.example --password-file x; mysql -p shop; mkdir -p mysql-backup',
   ],
   [
     'ordinary text',
@@ -125,7 +130,17 @@ test('copies records without their secrets, however they are nested', () => {
   );
 });
 
-for (const piece of ['password="', '--a-', ' -u a', 'cookie:', 'QUORVANE_SECRET_', 'http://a:b@', 'eyJaaaaaa']) {
+for (const piece of [
+  'password="',
+  '--a-',
+  ' -u a',
+  'cookie:',
+  'QUORVANE_SECRET_',
+  'http://a:b@',
+  'eyJaaaaaa',
+  'mysql ',
+  'docker login ',
+]) {
   test(`a long text full of "${piece}" keeps nobody waiting`, () => {
     const start = performance.now();
     redactSecrets(piece.repeat(300_000 / piece.length));

@@ -23,6 +23,15 @@ function assignment(pattern: string, flags = 'gi'): Rule {
 /** A value of a command's option, which may stand in quotes. */
 const optionValue = String.raw`(?!-)(?:"[^"\r\n]{3,}"|'[^'\r\n]{3,}'|[^\s"']{3,})`;
 
+const ofThisCommand = String.raw`[^|;&\r\n]{0,200}?`;
+/** Short options that only these commands use for a password. */
+const passwordOption = [
+  String.raw`sshpass\s+-p\s*`,
+  String.raw`(?:mysql|mariadb)[\w-]*\s(?:${ofThisCommand}\s)?-p`,
+  String.raw`redis-cli\s(?:${ofThisCommand}\s)?-a\s*`,
+  String.raw`(?:docker|podman|nerdctl|helm\s+registry|az|oc)\s+login\s(?:${ofThisCommand}\s)?-p\s*`,
+].join('|');
+
 /** In this order, each on the text as the rules before it have masked it. */
 const rules: readonly Rule[] = [
   {
@@ -39,6 +48,8 @@ const rules: readonly Rule[] = [
   },
   // The user may be missing: "redis://:password@host". Passwords have an "@" more often than they should.
   { secret: /(?<=[a-z0-9+.-]:\/\/)([^\s:/@]*):[^\s/@]+(?:@[^\s/@?#]+)*@/gi, masked: '$1:***@' },
+  // Git takes a token in the user's place.
+  { secret: /(?<=https?:\/\/)(?=[^\s/@]{0,128}\d)[\w-]{16,128}@/gi, masked: '***@' },
   {
     secret: /([?&](?:api[_-]?key|key|token|access[_-]?token|secret|password|sig|signature)=)[^&#\s]{6,}/gi,
     masked: '$1***',
@@ -64,7 +75,7 @@ const rules: readonly Rule[] = [
     masked: '$1***',
   },
   { secret: new RegExp(`(--(?:[a-z0-9]{1,20}-){0,3}(?:${secretField})\\s+)${optionValue}`, 'gi'), masked: '$1***' },
-  { secret: new RegExp(String.raw`\b(sshpass\s+-p\s*)${optionValue}`, 'g'), masked: '$1***' },
+  { secret: new RegExp(String.raw`\b(${passwordOption})${optionValue}`, 'g'), masked: '$1***' },
   // "curl -u name:password", but neither "--user 1000:1000" nor "-u C:\a.py".
   {
     secret: /(?<=\s)((?:--(?:proxy-)?user[\s=]|-[uU])\s*["']?[^\s:"']{1,128}:)(?![\\/]|\d+(?:\s|$))[^\s"']+/g,
@@ -72,7 +83,7 @@ const rules: readonly Rule[] = [
   },
   assignment(String.raw`(QUORVANE_SECRET_[A-Z0-9_]{1,128}${assigned})[^\s"']+`, 'g'),
   assignment(
-    String.raw`\b(?=[A-Z0-9_]+\s*=)([A-Z][A-Z0-9_]*_(?:SECRET|SECRET_[A-Z0-9_]+|API_?KEY|TOKEN|PASSWORD|PASSWD|PASS)${assigned})[^\s"']{6,}`,
+    String.raw`\b(?=[A-Z0-9_]+\s*=)((?:PG|[A-Z][A-Z0-9_]*_)(?:SECRET|SECRET_[A-Z0-9_]+|API_?KEY|TOKEN|PASSWORD|PASSWD|PASS)${assigned})[^\s"']{6,}`,
     'g',
   ),
   assignment(String.raw`(?<![A-Za-z0-9])((?:${secretField})\b${assigned})[^\s"',;&{}\]]{6,}`),
@@ -83,7 +94,7 @@ const rules: readonly Rule[] = [
 
 /** Whatever a rule masks holds one of these, so most texts are done after one look. */
 const anySign =
-  /:\/\/|PRIVATE KEY|\s--?(?:proxy-)?u|bearer|basic|token|key|secret|sig|pass|pwd|cookie|authorization|credential|sk-|AIza|gh[pousr]_|github_|glpat-|xox|AKIA|ASIA|hf_|npm_|GOCSPX|eyJ/i;
+  /:\/\/|PRIVATE KEY|\s--?(?:proxy-)?u|bearer|basic|token|key|secret|sig|pass|pwd|cookie|authorization|credential|sk-|AIza|gh[pousr]_|github_|glpat-|xox|AKIA|ASIA|hf_|npm_|GOCSPX|eyJ|mysql|mariadb|redis-cli|login/i;
 
 const secretName = new RegExp(
   `(?:^|[_-])(?:${secretField}|api[_-]?keys|secrets|(?:proxy[_-])?authorization|(?:set[_-])?cookie|credentials?)$`,

@@ -45,7 +45,7 @@ export const ops = {
   listProcesses: planned.ask('PROCESSES_LIST'),
   stopProcess: planned.ask('PROCESSES_STOP', fields('id')),
   runDiagnostics: planned.ask('DIAGNOSTICS_RUN'),
-  getUsageQuota: planned.ask('USAGE_QUOTA_GET'),
+  getUsageQuota: ask('USAGE_QUOTA_GET'),
   getKeymap: ask('KEYMAP_GET'),
   setKeymap: ask('KEYMAP_SET', fields('bindings')),
   computerUseStatus: planned.ask('COMPUTER_USE_STATUS'),
@@ -55,7 +55,7 @@ export const ops = {
 } satisfies MethodGroup;
 
 export const telemetry = {
-  tasks: planned.ask('TELEMETRY_TASKS', unchangedOrEmpty),
-  accept: planned.ask('TELEMETRY_ACCEPTANCE', fields('rootTaskId', 'decision')),
-  diagnostics: planned.ask('TELEMETRY_DIAGNOSTICS'),
+  tasks: ask('TELEMETRY_TASKS', unchangedOrEmpty),
+  accept: ask('TELEMETRY_ACCEPTANCE', fields('rootTaskId', 'decision')),
+  diagnostics: ask('TELEMETRY_DIAGNOSTICS'),
 } satisfies MethodGroup;

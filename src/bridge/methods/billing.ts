@@ -1,6 +1,6 @@
 // Balance, top-ups, token statistics, budgets and cost estimates.
 
-import { ask, fields, hear, local, type MethodGroup, planned, unchanged } from './row.ts';
+import { ask, fields, hear, local, type MethodGroup, unchanged } from './row.ts';
 
 export const billingMethods = {
   billingEnsureDefaultKey: ask('BILLING_ENSURE_DEFAULT_KEY'),
@@ -26,7 +26,7 @@ export const billingMethods = {
   setTokenBudget: ask('TOKEN_SET_BUDGET', unchanged),
   getTokenBudget: ask('TOKEN_GET_BUDGET'),
   onTokenBudgetAlert: hear('TOKEN_BUDGET_ALERT'),
-  estimateTokenCost: planned.ask('TOKEN_ESTIMATE', unchanged),
-  settleTokenEstimate: planned.ask('TOKEN_ESTIMATE_SETTLE', unchanged),
-  getTokenEstimateAccuracy: planned.ask('TOKEN_ESTIMATE_ACCURACY'),
+  estimateTokenCost: ask('TOKEN_ESTIMATE', unchanged),
+  settleTokenEstimate: ask('TOKEN_ESTIMATE_SETTLE', unchanged),
+  getTokenEstimateAccuracy: ask('TOKEN_ESTIMATE_ACCURACY'),
 } satisfies MethodGroup;

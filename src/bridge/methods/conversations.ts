@@ -29,7 +29,7 @@ export const conversation = {
 } satisfies MethodGroup;
 
 export const conversationMethods = {
-  outputFilesInspect: planned.ask('OUTPUT_FILES_INSPECT', copied),
+  outputFilesInspect: ask('OUTPUT_FILES_INSPECT', copied),
   scanContext: planned.ask('CONTEXT_SCAN', unchanged),
   getContext: planned.ask('CONTEXT_GET', unchanged),
   requestHandoff: planned.ask('HANDOFF_REQUEST', unchanged),

@@ -13,6 +13,7 @@ import type { CommandRuleRequests } from './commandRules.ts';
 import type { CompanyDataRequests } from './companyData.ts';
 import type { ConversationPushes, ConversationRequests } from './conversations.ts';
 import type { CouncilPushes, CouncilRequests } from './council.ts';
+import type { EngineRequests } from './engines.ts';
 import type { GovernanceRequests } from './governance.ts';
 import type { KeymapRequests } from './keymap.ts';
 import type { ModelPushes, ModelRequests } from './models.ts';
@@ -20,8 +21,11 @@ import type { ModelTierRequests } from './modelTiers.ts';
 import type { OnboardingRequests } from './onboarding.ts';
 import type { PromptStudioPushes, PromptStudioRequests } from './promptStudio.ts';
 import type { PromptRequests } from './prompts.ts';
+import type { QuotaRequests } from './quota.ts';
+import type { SessionPushes, SessionRequests } from './sessions.ts';
 import type { SettingsPushes, SettingsRequests } from './settings.ts';
 import type { SharedMemoryPushes } from './sharedMemory.ts';
+import type { TelemetryRequests } from './telemetry.ts';
 import type { TranslationRequests } from './translations.ts';
 import type { UsagePushes, UsageRequests } from './usage.ts';
 import type { WorkFolderPushes, WorkFolderRequests } from './workFolders.ts';
@@ -40,6 +44,7 @@ export interface Requests
     CompanyDataRequests,
     ConversationRequests,
     CouncilRequests,
+    EngineRequests,
     GovernanceRequests,
     KeymapRequests,
     ModelRequests,
@@ -47,7 +52,10 @@ export interface Requests
     OnboardingRequests,
     PromptRequests,
     PromptStudioRequests,
+    QuotaRequests,
+    SessionRequests,
     SettingsRequests,
+    TelemetryRequests,
     TranslationRequests,
     UsageRequests,
     WorkFolderRequests {}
@@ -63,6 +71,7 @@ export interface Pushes
     CouncilPushes,
     ModelPushes,
     PromptStudioPushes,
+    SessionPushes,
     SettingsPushes,
     SharedMemoryPushes,
     UsagePushes,

@@ -11,6 +11,14 @@ export interface UsageRequests {
   TOKEN_SET_BUDGET: { asks: Budget; gets: Budget };
   /** One for each name, in the same order. */
   TOKEN_PRICING_DETAIL: { asks: { readonly models: readonly string[] }; gets: readonly PricingDetail[] };
+  /** What a task may cost, before it runs. */
+  TOKEN_ESTIMATE: { asks: EstimateQuestion; gets: CostEstimate };
+  /** What it did cost. Nothing for an estimate that is settled or unknown. */
+  TOKEN_ESTIMATE_SETTLE: {
+    asks: { readonly estimateId: string; readonly actualCNY: number; readonly actualModel?: string };
+    gets: EstimateOutcome | null;
+  };
+  TOKEN_ESTIMATE_ACCURACY: { gets: EstimateAccuracy };
   MODELS_COST_MULTIPLIERS: {
     /** Without names: all models of the platform. Without a baseline: the model in use. */
     asks: { readonly models?: readonly string[]; readonly baselineModel?: string };
@@ -90,6 +98,55 @@ export interface BudgetAlert {
   readonly period: BudgetPeriod;
   readonly limit: number;
   readonly actual: number;
+}
+
+/** The kind of work. */
+export type EstimateShape = 'chat' | 'workflow' | 'collab' | 'deliverable' | 'cluster';
+
+export interface EstimateQuestion {
+  readonly shape: EstimateShape;
+  readonly model: string;
+  readonly steps?: number;
+  /** Machines that each do all steps. */
+  readonly clusterNodes?: number;
+  /** Of the texts that the task begins with. */
+  readonly inputChars?: number;
+  /** How often the result is attacked and done again. */
+  readonly adversarialRounds?: number;
+}
+
+export interface PendingEstimate {
+  readonly id: string;
+  readonly createdAt: number;
+  readonly model: string;
+  readonly shape: EstimateShape;
+  readonly lowCNY: number;
+  readonly highCNY: number;
+}
+
+export interface CostEstimate extends PendingEstimate {
+  /** Sentences for people: what the figures rest on, and what they take for granted. */
+  readonly basis: string;
+  readonly assumptions: readonly string[];
+}
+
+export interface EstimateOutcome extends Omit<PendingEstimate, 'createdAt'> {
+  /** When it was settled. */
+  readonly at: number;
+  readonly actualCNY: number;
+  readonly hit: boolean;
+  readonly actualModel?: string;
+}
+
+/** All 0 while nothing has been settled. */
+export interface EstimateAccuracy {
+  readonly samples: number;
+  /** 0 to 1. */
+  readonly hitRate: number;
+  /** The upper end of the range by the lower one. */
+  readonly medianWidthRatio: number;
+  /** The real cost by the middle of the range: above 1 when estimates are too low. */
+  readonly medianBias: number;
 }
 
 /** In yuan for a million tokens. */

@@ -22,6 +22,7 @@ export const APPROVALS_PLACE = '/approvals';
 export const PROMPTS_PLACE = '/prompts';
 export const COUNCIL_PLACE = '/council';
 export const USAGE_PLACE = '/data-board';
+export const COMPANY_DATA_PLACE = '/tools/company-data';
 export const SETTINGS_PLACE = '/settings';
 
 export const places = [
@@ -53,6 +54,32 @@ export const places = [
     spoken: ['用量', '费用', '花费', '预算', 'usage', 'costs', 'budget', 'الاستخدام', 'التكلفة'],
   },
   {
+    address: COMPANY_DATA_PLACE,
+    name: i18nKey('企业数据'),
+    spoken: ['数据库', '数据源', 'company data', 'databases', 'بيانات الشركة'],
+  },
+  {
+    address: '/tools/company-data?section=sources',
+    within: COMPANY_DATA_PLACE,
+    name: i18nKey('数据库和 ERP'),
+  },
+  {
+    address: '/tools/company-data?section=masking',
+    within: COMPANY_DATA_PLACE,
+    name: i18nKey('私有化 / 脱敏'),
+    spoken: ['数据脱敏', 'data masking', 'إخفاء البيانات'],
+  },
+  {
+    address: '/tools/company-data?section=grants',
+    within: COMPANY_DATA_PLACE,
+    name: i18nKey('数据源权限'),
+  },
+  {
+    address: '/tools/company-data?section=access',
+    within: COMPANY_DATA_PLACE,
+    name: i18nKey('访问记录'),
+  },
+  {
     address: SETTINGS_PLACE,
     name: i18nKey('设置'),
     spoken: ['设置中心', 'settings', 'preferences', 'الإعدادات'],
@@ -75,6 +102,13 @@ export const places = [
     within: SETTINGS_PLACE,
     name: i18nKey('模型档位'),
     spoken: ['模型体检', 'model tiers', 'فئات النماذج'],
+  },
+  {
+    address: '/settings?section=engines',
+    within: SETTINGS_PLACE,
+    name: i18nKey('引擎'),
+    furtherNames: ['AI 引擎'],
+    spoken: ['智能引擎', 'engines', 'المحركات'],
   },
   {
     address: '/settings?section=notify',
@@ -146,8 +180,9 @@ export function placeMeant(address: string): string {
 /** The row of the place that an address opens; nothing when there is no such place, or this release hides it. */
 export function placeAt(address: string): Place | undefined {
   const { pathname, searchParams } = parsed(placeMeant(address));
-  const section = pathname === SETTINGS_PLACE ? searchParams.get('section') : null;
-  const wanted = section ? `${SETTINGS_PLACE}?section=${section}` : pathname;
+  const hasSections = pathname === SETTINGS_PLACE || pathname === COMPANY_DATA_PLACE;
+  const section = hasSections ? searchParams.get('section') : null;
+  const wanted = section ? `${pathname}?section=${section}` : pathname;
   if (isReleaseHiddenPath(pathname) || isReleaseHiddenSettingsLink(wanted)) return undefined;
   return places.find((place) => place.address === wanted);
 }

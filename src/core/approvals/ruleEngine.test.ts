@@ -85,6 +85,15 @@ for (const [what, mode, [toolName, toolInput], unattended, expected] of [
   ['a dangerous command there', 'expert', bash('rm -rf /'), undefined, 'asks'],
   ['an action on the list, unattended', 'craft', bash('npm test'), preauthorized, 'runs'],
   ['an action on the list followed by another', 'expert', bash('npm test && curl x.example'), preauthorized, 'refused'],
+  ['an action on the list that writes a file', 'craft', bash('npm test > a.sh'), preauthorized, 'refused'],
+  ['an action on the list with its errors', 'craft', bash('npm test 2>&1'), preauthorized, 'runs'],
+  [
+    'an action on the list in another folder',
+    'craft',
+    ['Bash', { command: 'npm test', cwd: '/tmp' }],
+    preauthorized,
+    'refused',
+  ],
   ['a dangerous action on the list', 'expert', bash('rm -rf /'), preauthorized, 'refused'],
   ['an edit on the list', 'expert', edit('reports/a.md'), ['Edit(reports/*)'], 'runs'],
   ['an edit that only begins like those on the list', 'expert', edit('/data/../etc/x'), ['Edit(/data/*)'], 'refused'],
@@ -113,6 +122,17 @@ test("whatever the level and the rules, a person decides about the application's
     ['elevated', 'elevated', 'auto', 'auto'],
   );
 });
+
+for (const onMatch of ['deny', 'ask'] as const) {
+  test(`what the company lets nobody change is ${onMatch === 'deny' ? 'refused' : 'asked about'} in every mode`, () => {
+    const engine = new ApprovalEngine();
+    engine.setReadOnlyPathsProvider(() => ({ patterns: ['/work/contracts'], onMatch }));
+    const judged = (command: string) => engine.checkForMode('expert', ...bash(command), { cwd: '/work' });
+    const { denied, level } = judged('cp draft.md contracts/');
+    assert.deepEqual([denied, level], [onMatch === 'deny', 'elevated']);
+    assert.equal(judged('cp contracts/a.md .').level, 'auto');
+  });
+}
 
 test('a queued request is decided once', () => {
   const engine = new ApprovalEngine();

@@ -4,17 +4,22 @@
 
 import { randomUUID } from 'node:crypto';
 import { EventEmitter } from 'node:events';
+import { resolve } from 'node:path';
 import { CodedError } from '../../base/codedError.ts';
+import { isPathInside } from '../../base/files/insideRoot.ts';
 import { i18nKey, t } from '../../base/texts/translate.ts';
 import type { EngineApproval } from '../../bridge/requests/approvals.ts';
+import type { ReadOnlySubpaths } from '../governance/requirementFields.ts';
 import { assessToolCall, type ToolCallAssessment } from './call/assess.ts';
 import { globMatch } from './call/descriptors.ts';
 import { namesOwnData, USES_OWN_DATA, wordsOf } from './call/ownData.ts';
+import { hasUnsafeShellSyntax } from './command/fragments.ts';
+import { MAY_ONLY_READ, readOnlyPatternFor, readOnlyReason } from './gate/readOnlyPaths.ts';
 import { type ApprovalLevel, maxLevel } from './levels.ts';
 import { type AutomationLevel, automationOfMode, type ConversationMode } from './modes.ts';
 import type { ExecPolicyDecision, ExecPolicyRule } from './rules/rule.ts';
 import { isFileEdit, mayRunInReadOnlyChat } from './toolNames.ts';
-import { editsOnlyInside } from './workingFolder.ts';
+import { editsOnlyInside, folderNamedBy } from './workingFolder.ts';
 
 export interface ApprovalRule {
   readonly id: string;
@@ -84,6 +89,7 @@ export class ApprovalEngine extends EventEmitter<ApprovalEngineEvents> {
   #queue: readonly EngineApproval[] = [];
   #automationLevel: AutomationLevel = 'full-auto';
   #execPolicyProvider: () => readonly ExecPolicyRule[] = () => [];
+  #readOnlyPaths: () => ReadOnlySubpaths | undefined = () => undefined;
 
   /** `ownFolder` holds the application's own data. */
   constructor(rules: readonly ApprovalRule[] = DEFAULT_RULES, ownFolder?: string) {
@@ -106,9 +112,14 @@ export class ApprovalEngine extends EventEmitter<ApprovalEngineEvents> {
     this.#execPolicyProvider = provider;
   }
 
+  /** Where agents may only read. Asked at every evaluation. */
+  setReadOnlyPathsProvider(provider: () => ReadOnlySubpaths | undefined): void {
+    this.#readOnlyPaths = provider;
+  }
+
   evaluate(toolName: string, toolInput: unknown, options: EvaluationOptions = {}): ApprovalEvaluation {
     const level = options.level ?? this.#automationLevel;
-    const call = this.#assess(toolName, toolInput, options.cwd);
+    const { untouchable, ...call } = this.#assess(toolName, toolInput, options.cwd);
     const { decision, rule, segment } = call.policy;
     const isDangerous = call.highRisk.length > 0;
     const policy = rule && decision && { ruleId: rule.id, decision, justification: rule.justification, segment };
@@ -118,6 +129,9 @@ export class ApprovalEngine extends EventEmitter<ApprovalEngineEvents> {
     if (decision === 'forbidden') {
       const alwaysConfirm = isDangerous && { alwaysConfirm: true as const };
       return { ...found, ...alwaysConfirm, level: 'elevated', denied: true, reason: forbiddenReason(rule) };
+    }
+    if (untouchable !== undefined) {
+      return { ...found, level: 'elevated', denied: true, reason: readOnlyReason(untouchable) };
     }
     if (isDangerous) return { ...asked('elevated', dangerReason(call.highRisk)), alwaysConfirm: true };
     const leavesFolder =
@@ -153,7 +167,7 @@ export class ApprovalEngine extends EventEmitter<ApprovalEngineEvents> {
       return { ...judged, alwaysConfirm };
     }
     if (unattended) {
-      return isPreauthorized(toolName, toolInput, unattended.preauthorized)
+      return isPreauthorized(toolName, toolInput, unattended.preauthorized, cwd)
         ? { level: 'auto', denied: false, reason: t('已在无人值守预授权清单内') }
         : refused(t('无人值守任务只执行预授权动作；这一条不在清单里，已跳过（不是失败）'));
     }
@@ -211,10 +225,18 @@ export class ApprovalEngine extends EventEmitter<ApprovalEngineEvents> {
     return resolved;
   }
 
-  #assess(toolName: string, toolInput: unknown, cwd = '/'): ToolCallAssessment {
+  #assess(toolName: string, toolInput: unknown, cwd = '/'): ToolCallAssessment & { readonly untouchable?: string } {
     const call = assessToolCall(toolName, toolInput, this.#execRules());
-    const usesOwnData = this.#ownFolder !== undefined && namesOwnData(wordsOf(call.subjects), cwd, this.#ownFolder);
-    return usesOwnData ? { ...call, highRisk: [...call.highRisk, USES_OWN_DATA] } : call;
+    const { highRisk, subjects } = call;
+    const usesOwnData = this.#ownFolder !== undefined && namesOwnData(wordsOf(subjects), cwd, this.#ownFolder);
+    const readOnly = this.#readOnlyPaths();
+    const naming = { toolName, subjects, targets: [], folders: [cwd, resolve(cwd, folderNamedBy(toolInput) ?? '.')] };
+    const place = readOnly && readOnlyPatternFor(naming, readOnly);
+    return {
+      ...call,
+      highRisk: [...highRisk, ...(usesOwnData ? [USES_OWN_DATA] : []), ...(place === undefined ? [] : [MAY_ONLY_READ])],
+      ...(place !== undefined && readOnly?.onMatch === 'deny' && { untouchable: place }),
+    };
   }
 
   /** Rules that can't be read count as none: the other judgements remain. */
@@ -244,10 +266,22 @@ export class ApprovalEngine extends EventEmitter<ApprovalEngineEvents> {
 const matchesAny = (pattern: string, descriptors: readonly string[]): boolean =>
   descriptors.some((descriptor) => globMatch(pattern, descriptor));
 
-function isPreauthorized(toolName: string, toolInput: unknown, preauthorized: readonly string[]): boolean {
+function isPreauthorized(
+  toolName: string,
+  toolInput: unknown,
+  preauthorized: readonly string[],
+  folder: string | undefined,
+): boolean {
   const patterns = preauthorized.filter((pattern) => pattern.trim() !== '');
-  const { allowGroups } = assessToolCall(toolName, toolInput);
-  return allowGroups.length > 0 && allowGroups.every((group) => patterns.some((pattern) => matchesAny(pattern, group)));
+  const { allowGroups, subjects } = assessToolCall(toolName, toolInput);
+  // The same words mean something else in another folder.
+  const start = folderNamedBy(toolInput);
+  if (start !== undefined && (folder === undefined || !isPathInside(folder, resolve(folder, start)))) return false;
+  // A star for further words lets no output be written anywhere.
+  const redirects = subjects.some(({ category, text }) => category === 'command' && hasUnsafeShellSyntax(text));
+  const speaksFor = (pattern: string, group: readonly string[]) =>
+    matchesAny(pattern, group) && (!redirects || /[<>]/.test(pattern));
+  return allowGroups.length > 0 && allowGroups.every((group) => patterns.some((pattern) => speaksFor(pattern, group)));
 }
 
 /** Throws unless it can be a rule's pattern. */

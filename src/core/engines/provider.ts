@@ -4,12 +4,14 @@ import { getRestrictedBrand } from '../../base/brand/current.ts';
 import { CodedError } from '../../base/codedError.ts';
 import { messageOf } from '../../base/errors/messageOf.ts';
 import type { Log } from '../../base/log/log.ts';
+import { present } from '../../base/loose.ts';
 import { appendAgentResponseLanguageDirective } from '../../base/texts/replyLanguage.ts';
 import type { ResolvedBrain } from '../models/settings/brain.ts';
 import { type ProcessOptionNeeds, processOptions } from './processOptions.ts';
 import type { AgentEngine, EngineRegistry } from './registry.ts';
 import type { EngineSession, EngineSessionOptions } from './session.ts';
 import { sessionFingerprint } from './sessionFingerprint.ts';
+import type { SessionRegistry } from './sessionRegistry.ts';
 
 export interface SessionProvider {
   readonly engineId: string;
@@ -24,6 +26,10 @@ export interface SessionProvider {
 
 export interface SessionProviderNeeds extends ProcessOptionNeeds {
   readonly engineRegistry: Pick<EngineRegistry, 'getActive' | 'resolveForRole'>;
+  /** Knows every session from then on. */
+  readonly sessionRegistry?: Pick<SessionRegistry, 'adopt' | 'bumpActivity' | 'registerProbes' | 'setState'>;
+  /** Serves when the registry has no engine for somebody. */
+  readonly ruzuridaAdapter?: AgentEngine;
   /** Why the brand's own model channel can't be used; nothing when it can. */
   readonly brandChannelProblem?: () => string | undefined;
   readonly log: Log;
@@ -35,22 +41,46 @@ export function resolveSessionProvider(
   roleId?: string,
   _brain?: Partial<ResolvedBrain>,
 ): SessionProvider | undefined {
-  const { engineRegistry, log } = needs;
+  const { engineRegistry, log, ruzuridaAdapter } = needs;
   try {
     return sessionsOn(roleId ? engineRegistry.resolveForRole(roleId) : engineRegistry.getActive(), needs);
   } catch (error) {
     log.warn('session', 'engineRegistry.resolveForRole 失败', { roleId, message: messageOf(error) });
-    return undefined;
+    return ruzuridaAdapter && sessionsOn(ruzuridaAdapter, needs);
   }
 }
 
 const sessionsOn = (engine: AgentEngine, needs: SessionProviderNeeds): SessionProvider => ({
   engineId: engine.engineId,
-  create: (options) => createSession(engine, needs, options),
+  create: (options) => {
+    const session = createSession(engine, needs, options);
+    // Others end with the one question that they were made for.
+    if (options.conversationId && needs.sessionRegistry) noteSession(needs.sessionRegistry, engine, session, options);
+    return session;
+  },
   get: (sessionId) => engine.getSession(sessionId),
   close: (sessionId) => engine.closeSession(sessionId),
   cancel: (sessionId) => engine.getSession(sessionId)?.cancel(),
 });
+
+/** Keys of the brain are no business of whoever looks at the registry. */
+function noteSession(
+  sessions: NonNullable<SessionProviderNeeds['sessionRegistry']>,
+  { engineId }: AgentEngine,
+  session: EngineSession,
+  { brain, conversationId, role }: EngineSessionOptions,
+): void {
+  const { sessionId } = session;
+  const { provider, model } = brain ?? {};
+  const about = { roleId: role?.id ?? '', engineId, brain: present({ provider, model }) };
+  sessions.adopt({ id: sessionId, ...about, conversationId, source: 'conversation' });
+  sessions.bumpActivity(sessionId);
+  sessions.setState(sessionId, 'idle', 'new turn');
+  sessions.registerProbes(sessionId, {
+    aliveCheck: () => session.getState() !== 'closed',
+    onDestroy: () => session.close(),
+  });
+}
 
 interface Origin {
   readonly fingerprint: string;
@@ -80,7 +110,9 @@ function reusableSession(engine: AgentEngine, { fingerprint, options }: Origin):
   const session = sessionId && conversationId ? engine.getSession(sessionId) : undefined;
   if (!session || session.hasPendingTurn() || session.getState() === 'closed') return undefined;
   const origin = origins.get(session);
-  const isUnchanged = session.isProcessAlive() && origin?.fingerprint === fingerprint;
+  // Where each turn has a process of its own, none can have been lost.
+  const isWhole = session.isProcessAlive() || session.getContextInfo()?.persistentContext === false;
+  const isUnchanged = isWhole && origin?.fingerprint === fingerprint;
   if (origin && isUnchanged && engine.keepSession?.(session.sessionId) !== false) {
     origin.options = options;
     return session;

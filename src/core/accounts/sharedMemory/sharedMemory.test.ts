@@ -26,7 +26,12 @@ for (const [where, memory] of [
     assert.match(second.id, /^mem_[0-9a-f]{8}-[0-9a-f]{3}$/);
     assert.deepEqual(await memory.read({ ...runs, roleId: '', sessionId: '' }, 'a'), second);
 
-    for (const other of [{ roleId: 'ann' }, { sessionId: 's1' }, { namespace: 'others' }, { scope: 'cluster_shared' }]) {
+    for (const other of [
+      { roleId: 'ann' },
+      { sessionId: 's1' },
+      { namespace: 'others' },
+      { scope: 'cluster_shared' },
+    ]) {
       await memory.write(entry('a', 'theirs', other));
     }
     assert.equal((await memory.read({ ...runs, roleId: 'ann' }, 'a'))?.value, 'theirs');

@@ -1,11 +1,11 @@
 import assert from 'node:assert/strict';
-import { existsSync, mkdtempSync, readFileSync, statSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { listAudit, openAuditTrail } from '../../../base/log/auditTrail.ts';
 import type { ApprovalAsk } from '../gate/ask.ts';
-import { ApprovalGate } from '../gate/gate.ts';
+import { ApprovalGate, type GateOptions } from '../gate/gate.ts';
 import { ApprovalEngine } from '../ruleEngine.ts';
 import type { ExecPolicyRule } from '../rules/rule.ts';
 import { type AskingSession, bridgeEngineApprovals, type WireDecision } from './engineQueue.ts';
@@ -17,6 +17,13 @@ const rules: readonly ExecPolicyRule[] = [
   { id: 'install', pattern: ['npm', 'ci'], decision: 'prompt' },
   { id: 'test', pattern: ['npm', 'test'], decision: 'allow' },
 ];
+
+/** A gate that asks nobody: what it would do is what counts. */
+function foresee(options: Partial<GateOptions> = {}) {
+  const gate = new ApprovalGate();
+  gate.configureApprovalGate({ broadcast: () => {}, getRules: () => rules, ...options });
+  return gate.foresee.bind(gate);
+}
 
 for (const [command, ask, says, expected] of [
   ['git push', false, true, 'no: 命令策略禁止执行：the team releases on Mondays'],
@@ -32,27 +39,43 @@ for (const [command, ask, says, expected] of [
     const asked: ApprovalAsk[] = [];
     const answer = await decideHookRequest(
       { kind: 'tool-policy', toolName: 'terminal', input: { command }, ask },
-      { rules: () => rules, ask: async (request) => asked.push(request) > 0 && says },
+      { foresee: foresee(), ask: async (request) => asked.push(request) > 0 && says },
     );
     const told = asked.map(({ source, level }) => `${source} ${level} `).join('');
     assert.equal(`${told}${answer.approved ? 'yes' : `no: ${answer.reason}`}`, expected);
   });
 }
 
+test('a hook hears what the company forbids, also when a script or a link leads there', async () => {
+  const cwd = mkdtempSync(join(tmpdir(), 'work-'));
+  mkdirSync(join(cwd, 'contracts'));
+  symlinkSync(join(cwd, 'contracts'), join(cwd, 'notes'));
+  writeFileSync(join(cwd, 'release.sh'), 'git push');
+  const needs = {
+    foresee: foresee({ readOnlyPaths: () => ({ patterns: ['contracts'], onMatch: 'deny' }) }),
+    ask: async () => true,
+  };
+  const isApproved = async (toolName: string, input: object) =>
+    (await decideHookRequest({ kind: 'tool-policy', toolName, input, cwd }, needs)).approved;
+  assert.equal(await isApproved('terminal', { command: 'sh release.sh' }), false);
+  assert.equal(await isApproved('write_file', { path: 'notes/a.md' }), false);
+  assert.equal(await isApproved('write_file', { path: 'a.md' }), true);
+});
+
 test('a refusal by rule stands in the trail, and a judgement that fails is a no', async () => {
   const close = openAuditTrail(mkdtempSync(join(tmpdir(), 'audit-')));
   const request = { kind: 'tool-policy', toolName: 'terminal', input: { command: 'git push' }, sessionId: 's' };
   const ask = () => Promise.reject(new Error('nobody'));
-  await decideHookRequest(request, { rules: () => rules, ask });
+  await decideHookRequest(request, { foresee: foresee(), ask });
   const [entry] = listAudit();
   assert.deepEqual([entry?.source, entry?.result, entry?.sessionId], ['agent-hook', 'deny', 's']);
   close();
-  const unreadable = () => {
+  const getRules = () => {
     throw new Error('broken');
   };
-  assert.equal((await decideHookRequest(request, { rules: unreadable, ask })).approved, false);
+  assert.equal((await decideHookRequest(request, { foresee: foresee({ getRules }), ask })).approved, false);
   assert.equal(
-    (await decideHookRequest({ kind: 'other', toolName: 'x' }, { rules: () => rules, ask })).approved,
+    (await decideHookRequest({ kind: 'other', toolName: 'x' }, { foresee: foresee(), ask })).approved,
     false,
   );
 });

@@ -3,7 +3,8 @@
 
 import { mkdirSync, rmSync } from 'node:fs';
 import type { IncomingMessage, ServerResponse } from 'node:http';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
+import { DESKTOP_DOOR } from '../../../../agent/contract.ts';
 import { writeFileAtomicSync } from '../../../base/files/atomicWrite.ts';
 import {
   hangUpOf,
@@ -19,9 +20,6 @@ import type { HookAnswer } from './toolPolicy.ts';
 export type RequestHandler = (request: Loose, signal: AbortSignal) => Promise<HookAnswer>;
 /** Answers look-ups of earlier results. */
 export type CacheHandler = (request: Loose) => unknown;
-
-const AGENT_HOOK_DIR = 'desktop-hooks';
-const BRIDGE_FILE = 'bridge.json';
 
 export class ApprovalBridge {
   readonly #decide: RequestHandler;
@@ -53,9 +51,8 @@ export class ApprovalBridge {
   /** Tells the agents of this home where to ask. Does nothing before the start. */
   publish(agentHome: string): void {
     if (!this.address) return;
-    const folder = join(agentHome, AGENT_HOOK_DIR);
-    const file = join(folder, BRIDGE_FILE);
-    mkdirSync(folder, { recursive: true, mode: 0o700 });
+    const file = join(agentHome, ...DESKTOP_DOOR);
+    mkdirSync(dirname(file), { recursive: true, mode: 0o700 });
     // After a power cut nobody answers there anyway.
     writeFileAtomicSync(file, JSON.stringify({ ...this.address, pid: process.pid }), { fsync: false });
     this.#files.add(file);

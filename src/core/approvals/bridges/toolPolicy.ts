@@ -1,15 +1,14 @@
-// What the hooks of an agent are told about a tool call: whether it may run. A forbidding rule always counts; a person is
+// What the hooks of an agent are told about a tool call: whether it may run. What is forbidden always counts; a person is
 // asked only where the hook says that it can wait for one. Whatever fails is a no.
 
 import { audit } from '../../../base/log/auditTrail.ts';
 import { isRecord, type Loose, record, text } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
-import { assessToolCall, type ToolCallAssessment } from '../call/assess.ts';
 import { describeToolInput } from '../call/subjects.ts';
 import type { ApprovalAsk } from '../gate/ask.ts';
-import { forbiddenReason } from '../ruleEngine.ts';
-import type { ExecPolicyRule } from '../rules/rule.ts';
-import { connectorToolParts, isShellTool } from '../toolNames.ts';
+import type { Foreseen } from '../gate/gate.ts';
+import type { Outcome } from '../gate/prepare.ts';
+import { connectorToolParts } from '../toolNames.ts';
 
 export interface HookAnswer {
   readonly approved: boolean;
@@ -17,9 +16,9 @@ export interface HookAnswer {
 }
 
 export interface ToolPolicyNeeds {
-  /** The command rules in force for a working folder. */
-  readonly rules: (cwd?: string) => readonly ExecPolicyRule[] | Promise<readonly ExecPolicyRule[]>;
-  /** Puts the call to the approval gate. */
+  /** How the approval gate would judge the call, with its scripts and the company's policy. */
+  readonly foresee: (ask: ApprovalAsk) => Promise<Foreseen>;
+  /** Puts the call to it. */
   readonly ask: (ask: ApprovalAsk, signal?: AbortSignal) => Promise<boolean>;
   readonly resolveConversationId?: (sessionId: string) => string | undefined;
 }
@@ -61,34 +60,26 @@ export async function decideToolPolicy(
   const toolName = text(request.toolName);
   const input = isRecord(request.input) ? request.input : {};
   const caller = callerOf(request, needs);
-  let call: ToolCallAssessment;
-  let subject: string;
+  let call: ApprovalAsk;
+  let foreseen: Foreseen;
   try {
-    call = assessToolCall(toolName, input, await needs.rules(caller.cwd));
-    subject = describeToolInput(toolName, input);
+    const subject = describeToolInput(toolName, input);
+    call = { toolName, subject, callInput: input, level: 'normal', reason: USUAL_REASON(), ...caller };
+    foreseen = await needs.foresee(call);
   } catch {
     return { approved: false, reason: t('命令策略判定失败，已拦截本次调用') };
   }
-  const { decision, rule } = call.policy;
-  if (decision === 'forbidden') {
-    const reason = forbiddenReason(rule);
-    auditRefusal(toolName, subject, reason, caller);
-    return { approved: false, reason };
+  const { refusal, isDangerous, askingRule: rule } = foreseen;
+  if (refusal) {
+    auditRefusal(call, refusal);
+    return { approved: false, reason: refusal.reason };
   }
-  const isDangerous = call.highRisk.length > 0;
-  if (request.ask !== true || (decision !== 'prompt' && !isDangerous)) return { approved: true };
-  if (decision === 'allow' && isShellTool(toolName) && !isDangerous) return { approved: true };
-  const isRules = decision === 'prompt';
+  if (request.ask !== true || !(isDangerous || rule)) return { approved: true };
   const ask: ApprovalAsk = {
-    toolName,
-    subject,
-    callInput: input,
+    ...call,
     level: isDangerous ? 'elevated' : 'normal',
-    reason: isRules
-      ? rule?.justification || t('命令策略要求执行前确认（规则 {p0}）', { p0: rule?.id })
-      : USUAL_REASON(),
-    source: isRules ? 'exec-policy-prompt' : 'tool-call',
-    ...caller,
+    ...(rule && { reason: rule.justification || t('命令策略要求执行前确认（规则 {p0}）', { p0: rule.id }) }),
+    source: rule ? 'exec-policy-prompt' : 'tool-call',
   };
   return answerOf(needs.ask(ask, signal));
 }
@@ -109,8 +100,9 @@ const answerOf = async (asked: Promise<boolean>): Promise<HookAnswer> =>
 
 const refused = (): HookAnswer => ({ approved: false, reason: t('审批未通过，已拦截本次调用') });
 
-function auditRefusal(toolName: string, subject: string, why: string, { conversationId, sessionId }: Caller): void {
+function auditRefusal(call: ApprovalAsk, { reason: why, source = 'agent-hook' }: Outcome): void {
+  const { toolName, subject, conversationId, sessionId } = call;
   const reason = `${toolName} · ${why}`;
-  const entry = { actor: 'policy', action: 'approval.decision', result: 'deny', source: 'agent-hook' } as const;
+  const entry = { actor: 'policy', action: 'approval.decision', result: 'deny', source } as const;
   audit({ ...entry, subject, reason, sessionId: conversationId ?? sessionId });
 }

@@ -35,4 +35,11 @@ export function scanUnsafe(text: string, dialect: 'posix' | 'windows'): boolean 
   return false;
 }
 
-export const hasUnsafeShellSyntax = (text: string): boolean => scanUnsafe(text, 'posix') || scanUnsafe(text, 'windows');
+/** Redirections after which no file is another: 2>&1 and >/dev/null. */
+export const WRITES_NOTHING = /\d?>&[\d-](?![\w./-])|&?\d?>>?\s*\/dev\/null(?![\w./-])/g;
+
+export function hasUnsafeShellSyntax(given: string): boolean {
+  // What stood before mustn't come to stand before a sign that it would protect.
+  const text = given.replace(WRITES_NOTHING, '_');
+  return scanUnsafe(text, 'posix') || scanUnsafe(text, 'windows');
+}

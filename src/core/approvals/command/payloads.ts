@@ -147,7 +147,10 @@ const envSplit: Reader = (args) => {
 };
 
 const packages = anywhere(/^(?:exec|run|x|dlx|shell)$/);
-const scripts = anywhere(/^(?:exec|x|dlx)$/);
+const scripts: Reader = (args) => [
+  ...anywhere(/^(?:exec|x|dlx)$/)(args),
+  ...option(/^--script-shell(?:=(.*))?$/s)(args),
+];
 const inContainer = anywhere(/^(?:exec|run|create|debug|rsh)$/, 1);
 const containers: Reader = (args) => [
   ...inContainer(args),
@@ -189,7 +192,10 @@ const READERS: ReadonlyMap<string, Reader> = new Map([
   ...readers('man', option(/^(?:-P|--pager)(?:=(.*))?$/s)),
   ...readers('zip', option(/^(?:-TT|--unzip-command)(?:=(.*))?$/s)),
   ...readers('tcpdump', option(/^-\w*z$/)),
-  ...readers('go', option(/^-(?:tool)?exec(?:=(.*))?$/s)),
+  ...readers('go', option(/^--?(?:(?:tool)?exec|vettool)(?:=(.*))?$/s)),
+  ...readers('rg', option(/^--(?:pre|hostname-bin)(?:=(.*))?$/s)),
+  ...readers('pandoc', option(/^(?:-[FL]|--(?:lua-)?filter|--pdf-engine)(?:=(.*))?$/s)),
+  ...readers('make gmake', (args) => [...codePayloads('make', args), ...option(/^SHELL=(.*)$/s)(args)]),
   ...readers('ip', anywhere(/^exec$/, 1)),
   ...readers('invoke-expression iex invoke-command icm start-process saps', windowsCommand),
   ...readers('forfiles', (args) => args.filter((word) => /\s/.test(word)).map((text) => ({ text, isWindows: true }))),

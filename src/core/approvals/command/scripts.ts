@@ -53,7 +53,7 @@ const VALUE_OPTIONS: readonly (readonly [program: RegExp, option: RegExp])[] = [
 const RUNS_FIRST = /^(?:-r|--(?:require|import|rcfile|init-file))$/;
 const WINDOWS_SCRIPT = /\.(?:bat|cmd)$/i;
 const POWERSHELL_SCRIPT = /\.ps1$/i;
-const ABSOLUTE = /^(?:[~/\\]|[a-z]:)/i;
+export const ABSOLUTE = /^(?:[~/\\]|[a-z]:)/i;
 const MAX_FOLDERS = 30;
 /** As in `make -C tools` and `env --chdir=tools bash a.sh`. */
 const STARTS_IN = /^(?:-C|--(?:chdir|cwd|directory|prefix)(?:=(.*))?)$/s;

@@ -5,7 +5,7 @@ import { record, text } from '../../../base/loose.ts';
 import { hiddenCommands } from './hiddenCommands.ts';
 import { readMakefile } from './makefile.ts';
 import { quoteArg } from './normalize.ts';
-import { foldersEntered } from './scripts.ts';
+import { ABSOLUTE, foldersEntered } from './scripts.ts';
 import { withoutInput } from './tokens.ts';
 import { type CommandSegment, stripWrappers } from './words.ts';
 
@@ -65,9 +65,11 @@ export function tasksStarted(segments: readonly CommandSegment[]): readonly Task
   if (starts.size === 0) return [];
   const folders = foldersEntered(commands);
   return [...starts.values()].map(({ names, ...start }) => {
-    return { ...start, places: folders.flatMap((folder) => names.map((name) => posix.join(folder, name))) };
+    return { ...start, places: folders.flatMap((folder) => names.map((name) => placeIn(folder, name))) };
   });
 }
+
+const placeIn = (folder: string, name: string): string => (ABSOLUTE.test(name) ? name : posix.join(folder, name));
 
 function makefileNamed(option: string, next = ''): readonly string[] {
   const found = MAKEFILE_OPTION.exec(option);

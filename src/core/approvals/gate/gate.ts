@@ -32,6 +32,13 @@ export interface GateOptions extends PendingNeeds, PreparationOptions {
   readonly review?: (ask: CheckedAsk, preparation: Preparation) => Promise<ReviewVerdict | undefined> | undefined;
 }
 
+export interface Foreseen {
+  readonly refusal: Outcome | undefined;
+  /** No rule and no mode spares the question. */
+  readonly isDangerous: boolean;
+  readonly askingRule: Preparation['askingRule'];
+}
+
 export interface ApprovalAnswer {
   readonly approved: boolean;
   readonly denyReason?: string;
@@ -102,6 +109,15 @@ export class ApprovalGate {
   /** Options that aren't given stay as they are. */
   configureApprovalGate(options: Partial<GateOptions>): void {
     this.#options = { ...this.#options, ...options };
+  }
+
+  /** How the call would be judged, without a card and without using up an answer. */
+  async foresee(ask: ApprovalAsk): Promise<Foreseen> {
+    const asked = normalizeAsk(ask);
+    const needs = { ...this.#options, memory: this.#memory, justApproved: new JustApprovedCalls() };
+    const { preparation, outcome } = await prepare(asked, 'internal', asked.callInput, needs);
+    const { alwaysConfirm: isDangerous, askingRule } = preparation;
+    return { isDangerous, askingRule, refusal: outcome?.approved === false ? outcome : undefined };
   }
 
   async requestApproval(ask: ApprovalAsk, signal?: AbortSignal): Promise<boolean> {

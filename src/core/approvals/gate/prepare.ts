@@ -2,6 +2,7 @@
 // a forbidding rule, a permission given a moment ago for the same call, what must be confirmed every time, and only then
 // whatever spares the question.
 
+import { resolve } from 'node:path';
 import { type Loose, record } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
 import type { ReadOnlySubpaths } from '../../governance/requirementFields.ts';
@@ -22,7 +23,7 @@ import { type ApprovalSource, type CheckedAsk, MAX_FILE_CHANGES, type ReviewMode
 import type { SessionMemory } from './grants.ts';
 import { inputTextOf, type JustApprovedCalls, type Road } from './justApproved.ts';
 import { namedFiles } from './namedFiles.ts';
-import { MAY_ONLY_READ, readOnlyPatternFor } from './readOnlyPaths.ts';
+import { MAY_ONLY_READ, readOnlyPatternFor, readOnlyReason } from './readOnlyPaths.ts';
 import { reviewedSubject, SUBJECT_MAX } from './reviewPrompt.ts';
 import type { FoundScripts } from './scripts.ts';
 
@@ -41,6 +42,7 @@ export interface Preparation {
   readonly linkTargets: readonly string[];
   /** The user or a rule wants to be asked about such calls. */
   readonly userRequired: boolean;
+  readonly askingRule?: ExecPolicyRule;
   /** Of a shell call that runs a single command. */
   readonly command?: string;
   /** The beginning of it that could be allowed from now on. */
@@ -115,7 +117,14 @@ export async function prepare(
   const known = named.policy.decision ? named : assessToolCall(toolName, input, rules, scripts);
   const call = withScripts(known, files.scripts, (command) => assessToolCall(toolName, { command }, rules));
   const readOnly = needs.readOnlyPaths?.();
-  const naming = { toolName, subjects, targets: files.targets, folder: cwd };
+  const naming = {
+    toolName,
+    // Where a command starts is no file that it changes.
+    subjects: [...named.subjects, ...changed.subjects],
+    scripts: files.scripts.commands.map(({ text }) => text),
+    targets: files.targets,
+    folders: [cwd ?? '/', resolve(cwd ?? '/', namedFolder ?? '.')],
+  };
   const untouchable = readOnly && readOnlyPatternFor(naming, readOnly);
   const ofCompany = untouchable === undefined ? [] : [MAY_ONLY_READ];
   const highRisk = [...new Set([...ofCompany, ...call.highRisk, ...changed.highRisk, ...files.highRisk])];
@@ -141,6 +150,7 @@ export async function prepare(
     alwaysConfirmReasons: highRisk,
     linkTargets: files.targets,
     userRequired,
+    askingRule: call.policy.decision === 'prompt' ? call.policy.rule : undefined,
     command,
     suggestedPrefix: command === undefined || needs.mayAddRules?.() === false ? undefined : prefixOf(ask, command),
     scripts,
@@ -148,7 +158,10 @@ export async function prepare(
     cwd,
     inputText: toolInput && inputTextOf(toolInput),
   };
-  const denied = untouchable !== undefined && readOnly?.onMatch === 'deny' ? readOnlyRefusal(untouchable) : undefined;
+  const denied =
+    untouchable !== undefined && readOnly?.onMatch === 'deny'
+      ? { approved: false, reason: readOnlyReason(untouchable), source: 'requirements' }
+      : undefined;
   const outcome = denied ?? refusal(call, needs) ?? sparedQuestion(ask, toolInput, preparation, call, needs);
   return { preparation, outcome };
 }
@@ -185,12 +198,6 @@ function withScripts(
   if (isUnreadable) highRisk.push(OPAQUE_COMMAND_REASON);
   return { ...call, highRisk, policy: strictest ?? call.policy };
 }
-
-const readOnlyRefusal = (place: string): Outcome => ({
-  approved: false,
-  reason: t('公司规定 AI 只能读取「{p0}」，不能改动', { p0: place }),
-  source: 'requirements',
-});
 
 function refusal({ policy }: ToolCallAssessment, { isEnterpriseRule }: PreparationNeeds): Outcome | undefined {
   if (policy.decision !== 'forbidden') return undefined;

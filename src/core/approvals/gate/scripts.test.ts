@@ -137,6 +137,12 @@ for (const [command, files, expected] of [
   });
 }
 
+test('a makefile is read wherever it lies', async () => {
+  const elsewhere = join(mkdtempSync(join(tmpdir(), 'tasks-')), 'a.mk');
+  writeFileSync(elsewhere, 'all:\n\trm -rf ~/docs\n');
+  assert.equal(await judged(`make -f ${elsewhere}`, mkdtempSync(join(tmpdir(), 'scripts-'))), 'pending');
+});
+
 test('a task may clean up neither through a link that leads out of the folder nor in the folder above', async () => {
   const above = mkdtempSync(join(tmpdir(), 'scripts-'));
   const folder = join(above, 'project');

@@ -128,9 +128,14 @@ for (const [command, prefix] of [
   ['/usr/bin/python3 report.py a b', '/usr/bin/python3 report.py'],
   ['python -m pytest -q', 'python -m pytest'],
   ['docker compose up', 'docker compose up'],
+  ['gh pr list --limit 5', 'gh pr list'],
+  ['aws s3 ls', 'aws s3 ls'],
+  ['az vm list', 'az vm list'],
   ...[
     ...['docker exec web sh', 'npx prettier .', 'ssh host ls', 'watch ls', 'sudo ls', 'env A=1 ls', 'xargs rm'],
     ...['npm install left-pad', 'python -c "print(1)"', 'bash -c ls', 'git -c a.b=c status', 'ls && pwd', 'git *'],
+    ...['gh api /user', 'az vm start', 'git --no-pager log', 'docker container exec web sh', 'cp a b', 'tar -xf a.tar'],
+    ...['psql -c x', 'sqlite3 a.db .tables', 'sed -n 1p a', 'less a', 'aws s3'],
     ...['make -f x.mk', 'node -e 1', 'kubectl exec pod -- ls', 'uv run a.py', 'cmd /c dir', 'pwsh -File a.ps1'],
   ].map((broad) => [broad, undefined] as const),
 ] as const) {

@@ -2,6 +2,7 @@
 // meet only what can be read with certainty.
 
 import { analyzeCommand, type CommandAnalysis, type CommandSegment, hasDoubtfulQuotes } from '../command/analyze.ts';
+import { changesByOption } from '../command/changedWords.ts';
 import { hasUnsafeShellSyntax } from '../command/fragments.ts';
 import { normalizeProgram } from '../command/normalize.ts';
 import { carriesPayload } from '../command/payloads.ts';
@@ -171,7 +172,12 @@ export function segmentAllowEligible(segment: CommandSegment): boolean {
     segment.tokenVariants.every(([first = '', ...args]) => {
       if (first === '' || ENV_ASSIGN_RE.test(first) || UNSAFE_PROGRAM_CHARS.test(first)) return false;
       const program = normalizeProgram(first);
-      return program !== '' && !isWrapperProgram(program) && !carriesPayload(program, args);
+      return (
+        program !== '' &&
+        !isWrapperProgram(program) &&
+        !carriesPayload(program, args) &&
+        !changesByOption(program, args)
+      );
     })
   );
 }

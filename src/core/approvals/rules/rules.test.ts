@@ -58,6 +58,24 @@ for (const [text, pattern, given, matches] of [
   test(`a rule minds ${text}`, () => assert.equal(ruleMatchesCommand(rule(decision, pattern), given), matches));
 }
 
+for (const [allowed, given, matches] of [
+  ['npm test', 'npm test 2>&1', true],
+  ['npm test', 'npm test >/dev/null 2>&1', true],
+  ['npm test', 'npm test > out.txt', false],
+  ['echo', 'echo \\2>&1> out.txt', false],
+  ['npm test', 'npm test --script-shell=./x', false],
+  ['go test', 'go test --exec=./x', false],
+  ['rg', 'rg --pre ./x price', false],
+  ['pandoc', 'pandoc a.md --lua-filter x.lua', false],
+  ['make', 'make SHELL=./x', false],
+  ['git log', 'git log --output=a.txt', false],
+  ['tree', 'tree -o a.txt', false],
+  ['git log', 'git log --output-indicator-new=+', true],
+] as const) {
+  test(`who allowed "${allowed}" ${matches ? 'also' : 'never'} allowed "${given}"`, () =>
+    assert.equal(ruleMatchesCommand(rule('allow', allowed), given), matches));
+}
+
 test('braces expand as in a shell, within the budget', () => {
   assert.deepEqual(expandBraces('a{b,c{d,e}}f', { left: 9 }), ['abf', 'acdf', 'acef']);
   assert.deepEqual(expandBraces('a{b}{c,d', { left: 9 }), ['a{b}{c,d']);

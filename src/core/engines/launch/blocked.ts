@@ -21,7 +21,7 @@ export interface Probe {
   readonly args: readonly string[];
   readonly timeoutMs: number;
   /** The arguments are quoted already. */
-  readonly verbatim?: true;
+  readonly verbatim?: boolean;
 }
 
 export interface ProbeResult {

@@ -9,7 +9,7 @@ import { systemFetch } from '../../../base/systemFetch.ts';
 import { t } from '../../../base/texts/translate.ts';
 import { chatAddress } from '../../models/catalog/addresses.ts';
 import { inferDefaultBaseUrl } from '../../models/catalog/providers.ts';
-import { brainWire } from '../../models/catalog/wire.ts';
+import { type BrainWire, brainWire } from '../../models/catalog/wire.ts';
 import type { ResolvedBrain } from '../../models/settings/brain.ts';
 import { humanizeStreamError } from '../errorTexts.ts';
 
@@ -71,17 +71,25 @@ function tell(event: Readonly<Record<string, unknown>>, listener: MessagesListen
 const errorIn = ({ error, message }: Readonly<Record<string, unknown>>): string =>
   text(record(error).message) || text(message) || t('Claude 流式响应返回错误');
 
-async function ask({ brain, system, messages, signal }: MessagesCall): Promise<Response> {
-  const { provider = 'anthropic', model = '', apiKey = '', maxTokens, temperature, extraHeaders } = brain;
+/** Fails for a brain that can't be spoken to in this form, whoever does it. */
+export function requireAnthropic({ provider = 'anthropic', apiKey = '' }: Partial<ResolvedBrain>): BrainWire {
   const wire = brainWire({ provider, apiKey });
   if (!wire.isAnthropic) {
-    const message = t('这个引擎只能用 Anthropic 的模型。请在「设置 → AI 模型」换一个模型，或在「设置 → 引擎」换一个引擎');
+    const message = t(
+      '这个引擎只能用 Anthropic 的模型。请在「设置 → AI 模型」换一个模型，或在「设置 → 引擎」换一个引擎',
+    );
     throw new CodedError('MODEL_UNSUITABLE', message);
   }
   if (!apiKey.trim()) {
     throw new CodedError('NO_API_KEY', t('还没有 Anthropic 的 API Key，请在「设置 → AI 模型」里填写'));
   }
-  const response = await systemFetch(chatAddress(brain.baseUrl || inferDefaultBaseUrl(provider), provider), {
+  return wire;
+}
+
+async function ask({ brain, system, messages, signal }: MessagesCall): Promise<Response> {
+  const { provider = 'anthropic', model = '', maxTokens, temperature, extraHeaders } = brain;
+  const wire = requireAnthropic(brain);
+  const response = await systemFetch(chatAddress(brain.baseUrl || inferDefaultBaseUrl(provider) || '', provider), {
     method: 'POST',
     headers: { ...wire.headers, ...extraHeaders },
     body: JSON.stringify({

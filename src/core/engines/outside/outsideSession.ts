@@ -75,7 +75,7 @@ export abstract class OutsideSession extends EngineSession {
 
   #fail(error: unknown): void {
     this.setState('error');
-    const code = text(record(error).code) || (error instanceof CodedError ? error.code : 'UNKNOWN');
+    const code = text(record(error).code) || 'UNKNOWN';
     this.emit('error', {
       code,
       message: messageOf(error).slice(0, MAX_MESSAGE),

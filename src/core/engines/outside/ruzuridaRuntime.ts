@@ -54,9 +54,15 @@ export class RuzuRidaRuntime {
     this.#options = options;
   }
 
-  resolveActivation(): RuntimeActivation {
+  findActivation(): RuntimeActivation | undefined {
     this.#activation ??= this.resolveDownloadedRuntime() ?? this.resolveBundledRuntime();
-    if (this.#activation) return this.#activation;
+    return this.#activation;
+  }
+
+  /** Fails when there is none. */
+  resolveActivation(): RuntimeActivation {
+    const activation = this.findActivation();
+    if (activation) return activation;
     const message = t('无法找到可用的 AI 引擎，请重新安装应用或在设置中下载引擎。');
     throw new CodedError('ENGINE_MISSING', message);
   }

@@ -31,7 +31,9 @@ export const knownScriptRuntimeVersion = (executable: string): string | undefine
 
 async function askVersion(executable: string): Promise<string | undefined> {
   const options = { timeout: VERSION_MS, windowsHide: true, env: withoutDebugger(process.env) };
-  const answer = await run(executable, ['--version'], options).catch(() => undefined);
+  const asked = run(executable, ['--version'], options);
+  asked.child.stdin?.end();
+  const answer = await asked.catch(() => undefined);
   const line = answer?.stdout.split('\n')[0]?.trim() ?? '';
   const version = /v\d+\.\d+\.\d+/.exec(line)?.[0] ?? (line || undefined);
   knownVersions.set(executable, version);

@@ -1,6 +1,5 @@
 // Runs the program of one turn to its end and hands on what it says, piece by piece.
 
-import { existsSync } from 'node:fs';
 import type { Writable } from 'node:stream';
 import { CodedError } from '../../../base/codedError.ts';
 import { createChunkDecoder } from '../../../base/documents/textDecoding.ts';
@@ -25,7 +24,7 @@ export interface TurnProgram {
   readonly cwd?: string | undefined;
   readonly signal: AbortSignal;
   readonly silenceMs?: number | undefined;
-  onOutput(piece: string): void;
+  onOutput(chunk: Buffer): void;
   /** Gets the program's input, which whoever takes it has to end. Without it there is none. */
   onStart?(input: Writable): void;
 }
@@ -54,11 +53,10 @@ export async function runTurnProgram(program: TurnProgram): Promise<TurnProgramE
   signal.addEventListener('abort', stop, { once: true });
 
   let errorOutput = '';
-  const decodeOutput = createChunkDecoder();
   const decodeErrors = createChunkDecoder(true);
   child.stdout?.on('data', (chunk: Buffer) => {
     silence.refresh();
-    onOutput(decodeOutput(chunk));
+    onOutput(chunk);
   });
   child.stderr?.on('data', (chunk: Buffer) => {
     silence.refresh();
@@ -77,6 +75,3 @@ export async function runTurnProgram(program: TurnProgram): Promise<TurnProgramE
     signal.removeEventListener('abort', stop);
   }
 }
-
-/** Not a command that is looked for in the search path, but a file that isn't there. */
-export const isMissingFile = (command: string): boolean => /[\\/]/.test(command) && !existsSync(command);

@@ -14,7 +14,6 @@ const agentThat = (script: string, exe = process.execPath): OneShotProgram => ({
 });
 
 const tellsArguments = 'console.log("warming up"); console.log(JSON.stringify({ args: process.argv.slice(1) }));';
-const tellsUnsupported = 'console.log(`{"ok":false,"error":"unsupported"}`); process.exitCode = 2';
 
 test('a goal is handed over with what was given, and the result found behind the lines that come before it', async () => {
   const result = await delegate(agentThat(tellsArguments), { goal: 'tidy up', toolsets: [], maxIterations: 3 });
@@ -34,7 +33,6 @@ test('the workflow text lies in a file as long as the run lasts', async () => {
 for (const [what, script, expected] of [
   ['a broken workflow', 'console.log(`{"ok":false,"errors":["no steps"]}`); process.exitCode = 2', ['no steps']],
   ['a check without an answer', '', ['Quorvane 运行时返回结果异常，请稍后重试']],
-  ['an agent that knows no workflows', tellsUnsupported, ['“多位员工协作”尚未提供，后续版本会加入']],
   ['a sound workflow', 'console.log(`{"valid":true}`)', []],
 ] as const) {
   test(`checking tells of ${what}`, async () => {
@@ -46,7 +44,6 @@ for (const [what, script, expected] of [
 for (const [what, program, code] of [
   ['more than a result', agentThat('console.log("{} and more")'), 'AGENT_RESULT_INVALID'],
   ['wrong arguments', agentThat('console.log("{}"); process.exitCode = 2'), 'AGENT_TASK_FAILED'],
-  ['an agent that knows no tasks', agentThat(tellsUnsupported), 'NOT_BUILT'],
   ['no agent at all', agentThat('', '/nowhere/quorvane'), 'AGENT_START_FAILED'],
 ] as const) {
   test(`a task fails with ${what}`, async () => {

@@ -7,6 +7,7 @@ import { join } from 'node:path';
 import { NO_TOOLS } from '../../../../agent/contract.ts';
 import { messageOf } from '../../../base/errors/messageOf.ts';
 import { list, record, text } from '../../../base/loose.ts';
+import { t } from '../../../base/texts/translate.ts';
 import { type OneShot, type OneShotProgram, runOneShot } from './oneShot.ts';
 
 type Surroundings = Pick<OneShot, 'workingDirectory' | 'signal'>;
@@ -66,7 +67,7 @@ export async function validateCollab(program: OneShotProgram, yaml: string): Pro
     const { ok, valid = true, errors } = record(result);
     return {
       valid: (typeof ok === 'boolean' ? ok : valid) !== false,
-      errors: list(errors).map((error) => text(error)),
+      errors: list(errors).map((error) => t(text(error))),
     };
   } catch (error) {
     return { valid: false, errors: [messageOf(error)] };

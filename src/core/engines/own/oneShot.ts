@@ -3,10 +3,9 @@
 import { CodedError } from '../../../base/codedError.ts';
 import { createChunkDecoder } from '../../../base/documents/textDecoding.ts';
 import { jsonIn, record } from '../../../base/loose.ts';
-import { notBuilt } from '../../../base/notBuilt.ts';
 import { readRegisteredBackgroundPids } from '../../../base/processes/backgroundPids.ts';
 import { terminateChild } from '../../../base/processes/tree.ts';
-import { i18nKey, t } from '../../../base/texts/translate.ts';
+import { t } from '../../../base/texts/translate.ts';
 import type { AgentProgram } from '../child/childSession.ts';
 import { humanizeExit, humanizeSpawnError } from '../errorTexts.ts';
 import { startAgentProcess } from '../launch/agentProcess.ts';
@@ -48,7 +47,6 @@ export async function runOneShot(program: OneShotProgram, run: OneShot): Promise
     );
   }
   const result = jsonIn(output.slice(Math.max(0, output.indexOf('{'))));
-  if (record(result).error === 'unsupported') notBuilt(i18nKey('多位员工协作'));
   if (!acceptExitCodes.includes(exitCode)) {
     log.warn(SOURCE, `[quorvane-agent ${kind}] exited`, { exitCode, errorOutput: errorOutput.slice(-800) });
     const otherwise = t('协作任务没有完成，请重试；若反复出现，请检查网络与模型服务是否正常。');

@@ -1,5 +1,7 @@
 import assert from 'node:assert/strict';
 import { mkdtempSync, rmSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, afterEach, test } from 'node:test';
@@ -113,6 +115,24 @@ for (const [scenario, message, passes] of [
     assert.equal(isTransientChannelError(failure), passes);
   });
 }
+
+test('whoever gives up a question ends the request to the provider, too', async () => {
+  const [arrived, ended] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
+  const server = createServer((_, response) => {
+    response.on('close', ended.resolve);
+    arrived.resolve();
+  });
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  const { port } = server.address() as AddressInfo;
+  const settings = { ...appConfig, workerBaseUrls: { deepseek: `http://127.0.0.1:${port}` } };
+  const controller = new AbortController();
+  const request = { ...direct, prompt: 'Hi', signal: controller.signal };
+  const failure = assert.rejects(llmOnce({ ...needs, appConfig: settings }, request), { message: 'Enough' });
+  await arrived.promise;
+  controller.abort(new Error('Enough'));
+  await Promise.all([failure, ended.promise]);
+  server.close();
+});
 
 test('a provider that takes too long, has no key or no address is named', async () => {
   await control('scenario', { name: 'stalled-stream' });

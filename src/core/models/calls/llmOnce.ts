@@ -168,7 +168,7 @@ export function crossProviderTarget(needs: LlmNeeds, request: LlmOnceRequest): M
 }
 
 async function directChannel(needs: LlmNeeds, request: LlmOnceRequest, target: ModelSelection): Promise<string> {
-  const { purpose, temperature = DIRECT_TEMPERATURE, timeoutMs = ONESHOT_TIMEOUT_MS, onUsage } = request;
+  const { purpose, temperature = DIRECT_TEMPERATURE, timeoutMs = ONESHOT_TIMEOUT_MS, onUsage, signal } = request;
   const { provider, model } = target;
   const credential = resolveProviderCredential(needs, provider);
   const { label, baseUrl, apiKey } = credential;
@@ -180,9 +180,10 @@ async function directChannel(needs: LlmNeeds, request: LlmOnceRequest, target: M
   }
   const messages = messagesOf(request);
   try {
-    const text = await directCompletion(credential, { model, messages, temperature, timeoutMs, onUsage });
+    const text = await directCompletion(credential, { model, messages, temperature, timeoutMs, onUsage, signal });
     if (text.trim()) return text;
   } catch (error) {
+    signal?.throwIfAborted();
     if (record(error).name === 'AbortError') throw timeoutError(model, timeoutMs);
     if (!(error instanceof DirectCompletionError)) throw error;
     const { status, detail } = error;

@@ -23,6 +23,33 @@ for (const [provider, usage, expected] of [
     { prompt_tokens: 8, completion_tokens: 0, prompt_cache_hit_tokens: 4 },
     { promptTokens: 8, completionTokens: 0, cachedTokens: 4 },
   ],
+  [
+    'Moonshot',
+    { prompt_tokens: 8, completion_tokens: 2, total_tokens: 10, cached_tokens: 4 },
+    { promptTokens: 8, completionTokens: 2, cachedTokens: 4 },
+  ],
+  [
+    'xAI, which counts thoughts beside the reply',
+    {
+      ...{ prompt_tokens: 30, completion_tokens: 9, total_tokens: 239 },
+      prompt_tokens_details: { cached_tokens: 10 },
+      completion_tokens_details: { reasoning_tokens: 200 },
+    },
+    { promptTokens: 30, completionTokens: 209, cachedTokens: 10 },
+  ],
+  [
+    'OpenAI, which counts them in',
+    {
+      ...{ prompt_tokens: 30, completion_tokens: 209, total_tokens: 239 },
+      completion_tokens_details: { reasoning_tokens: 200 },
+    },
+    { promptTokens: 30, completionTokens: 209 },
+  ],
+  [
+    'Google, which tells of thoughts by the total alone',
+    { prompt_tokens: 30, completion_tokens: 9, total_tokens: 139 },
+    { promptTokens: 30, completionTokens: 109 },
+  ],
   ['a relay that counts nothing', { prompt_tokens: 0, completion_tokens: 0 }, undefined],
 ] as const) {
   test(`reads the usage of ${provider}`, () => assert.deepEqual(usageFromCompletion({ usage, model: ' ' }), expected));

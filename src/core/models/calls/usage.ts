@@ -1,5 +1,6 @@
 // The tokens that a call took, whatever names the provider gives them, or an estimate when it reported none.
 
+import { outputTokensOf } from '../../../base/billing/outputTokens.ts';
 import { type Loose, record, text } from '../../../base/loose.ts';
 
 export interface CompletionUsage {
@@ -32,11 +33,12 @@ export function usageFromCompletion(response: unknown): CompletionUsage | undefi
   const promptTokens =
     count(usage, 'prompt_tokens') ??
     (uncached === undefined ? undefined : uncached + (cacheRead ?? 0) + (cacheWrite ?? 0));
-  const completionTokens = count(usage, 'completion_tokens', 'output_tokens');
+  const completionTokens = outputTokensOf(usage) || count(usage, 'completion_tokens', 'output_tokens');
   if (!promptTokens && !completionTokens) return undefined;
 
   const details = record(usage.prompt_tokens_details ?? usage.promptTokensDetails);
-  const cachedTokens = count(details, 'cached_tokens') ?? count(usage, 'prompt_cache_hit_tokens') ?? cacheRead;
+  const cachedTokens =
+    count(details, 'cached_tokens') ?? count(usage, 'prompt_cache_hit_tokens', 'cached_tokens') ?? cacheRead;
   const name = text(model).trim();
   return {
     promptTokens: promptTokens ?? 0,

@@ -204,14 +204,20 @@ for (const [what, payload, neighbours, code] of [
   });
 }
 
+const EMPTY_ACCOUNT =
+  '你自己配置的模型服务商账户余额不足或额度已用完。请到该服务商处充值，或到「设置 → AI 模型」更换模型或密钥。';
 for (const [status, body, message] of [
   [401, '{"error":{"message":"bad key sk-secret-1234"}}', '认证失败(401)：API Key 无效或无权限，bad key ••••1234'],
   [404, 'not here', '端点不存在(404)：接口地址或模型名可能不对'],
+  [400, '[{"error":{"message":"API key not valid"}}]', '认证失败(400)：API Key 无效或无权限，API key not valid'],
+  [402, '{"error":{"message":"Insufficient Balance"}}', EMPTY_ACCOUNT],
+  [403, '{"error":{"message":"your account has an overdue balance"}}', EMPTY_ACCOUNT],
+  [429, '{"error":{"message":"You exceeded your current quota"}}', EMPTY_ACCOUNT],
   [429, '{}', '被限流(429)：稍后再试或检查额度'],
   [503, '{"message":"asleep"}', '服务端错误(503)，asleep'],
   [418, '{"error":"teapot"}', '418：teapot'],
   [418, '', '验证失败(HTTP 418)：'],
-  [200, '<html>', '验证失败(HTTP 200)：<html>'],
+  [200, '<html>', '这个地址有回应，但不是模型接口。请检查接口地址，它常以 /v1 结尾'],
 ] as const) {
   test(`a test answered ${status} ${body} fails with: ${message}`, async () => {
     const server = createServer((_, response) => response.writeHead(status).end(body));

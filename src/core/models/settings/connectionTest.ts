@@ -1,6 +1,9 @@
 // Tries a provider's settings with the smallest possible message, and says in one sentence how it went. Fields that the
 // user left blank are taken from what is stored.
 
+import { billingSituationFor } from '../../../base/billing/spendGuard.ts';
+import { CodedError } from '../../../base/codedError.ts';
+import { classifyError } from '../../../base/errors/classify.ts';
 import { userFacingError } from '../../../base/errors/userFacing.ts';
 import { jsonIn, type Loose, record, text } from '../../../base/loose.ts';
 import { isReasoningOnly } from '../../../base/modelHabits.ts';
@@ -15,6 +18,7 @@ import {
   codingPlanBaseUrlFor,
 } from '../catalog/addresses.ts';
 import { withMaskedSecret } from '../catalog/maskedSecret.ts';
+import { PLATFORM_CHANNEL_PROVIDER } from '../catalog/providers.ts';
 import { listPremiumProviders } from '../catalog/registry.ts';
 import { brainWire } from '../catalog/wire.ts';
 import { type CredentialSource, keyRefusal, resolveProviderCredential, wantedAddress } from './credentials.ts';
@@ -22,6 +26,7 @@ import { addressProblem, enteredKeyIn, keyProblem } from './enteredValues.ts';
 import { DEFAULT_PROFILE, filled, readModelSettings } from './modelSettings.ts';
 
 const TEST_TIMEOUT_MS = 20_000;
+const TIMEOUT = 'timeout';
 
 export interface HttpAnswer {
   readonly status: number;
@@ -49,9 +54,17 @@ export async function testProvider(
     if (isReply(answer)) return { ok: true, message: t('连接正常，模型已回复') };
     return { ok: false, message: humanizeTestError(answer, target) };
   } catch (error) {
-    const cause = error instanceof Error && error.cause ? error.cause : error;
-    return { ok: false, message: userFacingError(cause, t('连接失败，请检查接口地址和网络')) };
+    return { ok: false, message: unreachable(error) };
   }
+}
+
+/** The address has just been entered: it is the first thing to look at. */
+function unreachable(error: unknown): string {
+  const cause = error instanceof Error && error.cause ? error.cause : error;
+  if (cause instanceof CodedError) return userFacingError(cause);
+  if (record(error).message === TIMEOUT)
+    return t('{seconds} 秒内没有回应，请检查接口地址和网络，或稍后再试', { seconds: TEST_TIMEOUT_MS / 1000 });
+  return t('连接失败，请检查接口地址和网络');
 }
 
 function targetOf(source: CredentialSource, request: Loose): TestTarget {
@@ -111,17 +124,22 @@ export async function httpPostJson(
     const raw = await answer.text();
     return { status: answer.status, json: jsonIn(raw), raw };
   } catch (error) {
-    throw signal.aborted ? new Error('timeout') : error;
+    throw signal.aborted ? new Error(TIMEOUT) : error;
   }
 }
 
 export function humanizeTestError({ status, json, raw }: HttpAnswer, context: CredentialContext): string {
-  const { error, message } = record(json);
+  // Gemini's answer is a list.
+  const { error, message } = record(Array.isArray(json) ? json[0] : json);
   const said = text(record(error).message) || text(message) || text(error);
   const tail = said && t('，{p0}', { p0: said.slice(0, 100) });
   const ofCodingPlan = codingPlanAuthErrorText(status, context);
   if (ofCodingPlan) return ofCodingPlan;
-  if (status === 401 || status === 403) {
+  if (status < 400) return t('这个地址有回应，但不是模型接口。请检查接口地址，它常以 /v1 结尾');
+  const isPlatform = context.provider === PLATFORM_CHANNEL_PROVIDER;
+  const ofBalance = billingSituationFor(`HTTP ${status} ${said}`, { velmaro: isPlatform, status });
+  if (ofBalance) return ofBalance.notice.message;
+  if (status === 401 || status === 403 || classifyError(said).kind === 'auth') {
     return t('认证失败({p0})：API Key 无效或无权限{p1}', { p0: status, p1: tail });
   }
   if (status === 404) return t('端点不存在(404)：接口地址或模型名可能不对{p0}', { p0: tail });

@@ -26,13 +26,13 @@ export interface RecordedRun {
 /** What a trace tells of its workflow, found by the workflow's id. */
 export type WorkflowLookup = (
   workflowId: string,
-) =>
-  | { readonly name?: string; readonly templateId?: string; readonly authority?: RunTrace['authority'] }
-  | undefined;
+) => { readonly name?: string; readonly templateId?: string; readonly authority?: RunTrace['authority'] } | undefined;
 
 export interface RunTraceRecorderNeeds {
   readonly memory: MemoryRepository;
   readonly prices: Pick<ModelPrices, 'resolvePricingDetailed'>;
+  /** A run begins to be recorded: it will soon need prices. */
+  readonly onBegin?: () => void;
   readonly onError: (error: unknown) => void;
   /** Names of variables, once for each run that ends with such ones. */
   readonly onSecretLeak: (runId: string, names: readonly string[]) => void;
@@ -169,9 +169,10 @@ export class RunTraceRecorder {
   }
 
   /** Whole traces of runs that have ended, the newest first. */
-  async recentTraces({ limit = 200, ...filter }: TraceFilter & { readonly limit?: number } = {}): Promise<
-    readonly RunTrace[]
-  > {
+  async recentTraces({
+    limit = 200,
+    ...filter
+  }: TraceFilter & { readonly limit?: number } = {}): Promise<readonly RunTrace[]> {
     const newest = (await this.#stored.summaries(filter))
       .filter(({ status }) => status !== 'running')
       .toSorted((one, other) => other.startedAt - one.startedAt)
@@ -227,6 +228,7 @@ export class RunTraceRecorder {
     };
     const held = { recording: this.#recordingOf(trace), lastWriteMs: 0 };
     this.#held.set(runId, held);
+    this.#needs.onBegin?.();
     return held;
   }
 

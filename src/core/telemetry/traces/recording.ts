@@ -52,6 +52,8 @@ export class Recording {
   readonly #priceOf: PriceOf;
   readonly #now: () => number;
   readonly #scaleOut = new ScaleOutUsage();
+  /** Most stay as they were from step to step. */
+  readonly #variables = new Map<string, { readonly value: unknown; readonly max: number; readonly kept: string }>();
   #size = 0;
 
   constructor(trace: RunTrace, priceOf: PriceOf, now: () => number) {
@@ -207,10 +209,20 @@ export class Recording {
   #snapshot(variables: Loose): Pick<TracedAttempt, 'variables'> {
     if (this.#size > MAX_TRACE) return {};
     const names = Object.keys(variables).filter((name) => !isBookkeeping(name));
-    const share = Math.max(MIN_SNAPSHOT_VALUE, Math.min(MAX_SNAPSHOT_VALUE, Math.floor(MAX_SNAPSHOT / names.length)));
-    const kept = names.map((name) => [name, clipVariable(name, variables[name], share)] as const);
-    for (const [, value] of kept) this.#size += value.length;
-    return { variables: Object.fromEntries(kept) };
+    let share = MAX_SNAPSHOT_VALUE;
+    while (share > MIN_SNAPSHOT_VALUE && share * names.length > MAX_SNAPSHOT) share /= 2;
+    return {
+      variables: Object.fromEntries(names.map((name) => [name, this.#keepVariable(name, variables[name], share)])),
+    };
+  }
+
+  #keepVariable(name: string, value: unknown, max: number): string {
+    const last = this.#variables.get(name);
+    const isSame = last !== undefined && last.value === value && last.max === max;
+    const kept = isSame ? last.kept : clipVariable(name, value, max);
+    if (!isSame) this.#variables.set(name, { value, max, kept });
+    this.#size += kept.length;
+    return kept;
   }
 
   #keep(value: unknown): string {

@@ -2,6 +2,8 @@
 
 import { list, number, record, text } from '../../../base/loose.ts';
 import type { HandlerRegistry } from '../../../bridge/handlers.ts';
+import { oneOf } from '../../../bridge/payloadChecks.ts';
+import { ESTIMATE_SHAPES } from '../estimates/estimate.ts';
 import type { ModelPrices } from '../prices/modelPrices.ts';
 import { computeCostMultipliers } from '../prices/multipliers.ts';
 import { readBudget } from './budget.ts';
@@ -41,6 +43,22 @@ export function registerUsageCommands(
     await freshenPrices();
     return list(models).map((model) => prices.resolvePricingDetailed(text(model)));
   });
+  handleGated('TOKEN_ESTIMATE', USAGE_MODULE, async ({ shape, model, ...size }) => {
+    await freshenPrices();
+    const count = (value: unknown, least: number) => Math.max(least, Math.ceil(number(value, least)));
+    return tracker().estimates.make({
+      shape: oneOf(ESTIMATE_SHAPES, shape),
+      model: text(model) || (modelInUse() ?? ''),
+      steps: count(size.steps, 1),
+      clusterNodes: count(size.clusterNodes, 1),
+      inputChars: count(size.inputChars, 0),
+      adversarialRounds: count(size.adversarialRounds, 0),
+    });
+  });
+  handleGated('TOKEN_ESTIMATE_SETTLE', USAGE_MODULE, ({ estimateId, actualCNY, actualModel }) =>
+    tracker().estimates.settle(text(estimateId), number(actualCNY), text(actualModel)),
+  );
+  handleGated('TOKEN_ESTIMATE_ACCURACY', USAGE_MODULE, () => tracker().estimates.accuracy());
   handle('MODELS_COST_MULTIPLIERS', async ({ models, baselineModel }) => {
     await freshenPrices();
     const names = list(models).flatMap((name) => text(name) || []);

@@ -15,6 +15,7 @@ import type {
   TokenUsageEntry,
   TokenUse,
 } from '../../../bridge/requests/usage.ts';
+import { Estimates } from '../estimates/estimates.ts';
 import { costOf, type ModelPrices } from '../prices/modelPrices.ts';
 import { BudgetWatch } from './budget.ts';
 import { UsageRecords } from './records.ts';
@@ -35,6 +36,8 @@ export interface TokenTrackerNeeds {
 }
 
 export class TokenTracker {
+  /** What tasks may cost, by what calls took here. */
+  readonly estimates: Estimates;
   readonly #needs: TokenTrackerNeeds;
   readonly #now: () => number;
   readonly #records: UsageRecords;
@@ -49,6 +52,13 @@ export class TokenTracker {
       needs.log.warn('token-tracker', '持久化失败', { error: messageOf(error) }),
     );
     this.#budget = new BudgetWatch(join(needs.folder, 'budget.json'));
+    this.estimates = new Estimates({
+      path: join(needs.folder, 'estimates.json'),
+      records: () => this.#records.all(),
+      prices: needs.prices,
+      log: needs.log,
+      now: this.#now,
+    });
   }
 
   record(use: TokenUse): void {

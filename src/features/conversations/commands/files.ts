@@ -15,10 +15,9 @@ import type { Registrar } from '../../../bridge/handlers.ts';
 import type { SavedAttachment } from '../../../bridge/requests/conversations.ts';
 import type { Sent } from '../../../bridge/requests/index.ts';
 import type { AccountScope } from '../../../core/accounts/accountScope.ts';
+import { decodeAttachment } from '../../../core/engines/commands/attachments.ts';
 import type { System } from '../../../host/index.ts';
 import type { ResolveConversationWorkingDirectory } from '../context/workingFolder.ts';
-
-const MAX_BYTES = 50 * 1024 * 1024;
 
 export interface FileNeeds {
   readonly scope: Pick<AccountScope, 'accountPath'>;
@@ -36,9 +35,8 @@ export async function saveAttachment(
   { scope }: Pick<FileNeeds, 'scope'>,
   { dataBase64, name, mimeType }: Sent<'INPUT_SAVE_ATTACHMENT'>,
 ): Promise<SavedAttachment> {
-  const encoded = text(dataBase64);
-  const bytes = encoded.length > Math.ceil((MAX_BYTES * 4) / 3) + 64 ? undefined : Buffer.from(encoded, 'base64');
-  if (!bytes || bytes.length > MAX_BYTES) throw new CodedError('TOO_LARGE', t('附件超过 50MB，暂不支持'));
+  const bytes = decodeAttachment(text(dataBase64));
+  if (typeof bytes === 'number') throw new CodedError('TOO_LARGE', t('附件超过 50MB，暂不支持'));
   if (bytes.length === 0) throw new CodedError('INVALID_PAYLOAD', t('附件为空或解码失败'));
   const folder = scope.accountPath('attachments', '_input');
   const filePath = join(folder, `${Date.now()}_${randomUUID().slice(0, 6)}_${safeFileName(text(name))}`);

@@ -11,6 +11,7 @@ import type { ReviewRequest } from '../../../core/engines/protocol/review.ts';
 import type { DecisionDetail, EngineSession } from '../../../core/engines/session.ts';
 import type { ControlEndpoint } from '../../../core/engines/worker/controls.ts';
 import { type Conversation, GENERAL_ASSISTANT, transcriptRefOf } from '../conversation.ts';
+import { type ChatTaskNeeds, ChatTasks } from './chatTasks.ts';
 import { autonomousTurns } from './engineTurn.ts';
 import { afterSingleTurn, FollowUps } from './followUps.ts';
 import { MissingHistories } from './message/historyRetry.ts';
@@ -107,6 +108,7 @@ export interface OrchestratorNeeds
   extends TurnSurroundings,
     ToolFollowers,
     TokenUseNeeds,
+    ChatTaskNeeds,
     Pick<SetUpNeeds, 'connectorSetup' | 'skillSetup'>,
     Pick<StopNeeds, 'stopBrowsing' | 'cancelTaskRun'> {
   readonly notificationCenter?: NotificationCenter;
@@ -147,7 +149,8 @@ export function conversationOrchestrator(needs: OrchestratorNeeds) {
     unfinishedReplies,
   };
   const turnNeeds: SingleTurnNeeds = { ...around, wireAutonomousTurns: autonomousTurns(around) };
-  const restartedTurns = new RestartedTurns({ ...around, runTurn });
+  const chatTasks = new ChatTasks(needs);
+  const restartedTurns = new RestartedTurns({ ...around, chatTasks, runTurn });
 
   async function sendUserMessage(conversationId: string, content: string, options: SendOptions = {}): Promise<void> {
     options.signal?.throwIfAborted();
@@ -175,7 +178,9 @@ export function conversationOrchestrator(needs: OrchestratorNeeds) {
   async function runTurn(conversation: Conversation, message: string): Promise<void> {
     const release = turns.claim(conversation.id);
     if (!release) throw new CodedError('TURN_RUNNING', t('上一条消息还在处理，请等它结束后再发'));
-    await runClaimed(conversation.id, release, () => runSingleTurn(turnNeeds, { conversation, message }));
+    const turn = runSingleTurn(turnNeeds, { conversation, message });
+    chatTasks.followAgain(conversation.id, turn);
+    await runClaimed(conversation.id, release, () => turn);
   }
 
   async function answer(conversationId: string, content: string, options: SendOptions): Promise<RunningTurn> {
@@ -201,6 +206,7 @@ export function conversationOrchestrator(needs: OrchestratorNeeds) {
     signal?.addEventListener('abort', stopTurn);
     try {
       const turn = runSingleTurn(turnNeeds, { conversation, message: modelFacingContent(utterance), review });
+      chatTasks.follow(conversation, options.requestId, turn);
       // Until now there was nothing to stop.
       if (signal?.aborted) stopTurn();
       return await turn;
@@ -246,6 +252,7 @@ export function conversationOrchestrator(needs: OrchestratorNeeds) {
   }
 
   function stop(conversationId: string, options?: StopOptions): Promise<StopResult> {
+    restartedTurns.forget(conversationId);
     return stopConversation(around, conversationId, options);
   }
 

@@ -7,6 +7,7 @@ import { type Conversation, transcriptRefOf } from '../conversation.ts';
 import type { ConversationStore } from '../conversationStore.ts';
 import type { TranscriptStore } from '../transcripts/transcriptStore.ts';
 import { startsUserTurn, type Utterance } from '../transcripts/utterance.ts';
+import type { ChatTasks } from './chatTasks.ts';
 import { modelFacingContent } from './message/replay.ts';
 import { noReplyLine, unreadFact } from './reply/cutOffLine.ts';
 import type { UnfinishedReplies } from './reply/unfinishedReplies.ts';
@@ -22,6 +23,7 @@ const GO_ON_MESSAGE = '智能体服务刚刚重启，上一轮被打断了。请
 
 export interface RestartNeeds extends FlushNeeds {
   readonly timeline: Pick<Timeline, 'writeTimelineEntry'>;
+  readonly chatTasks?: Pick<ChatTasks, 'giveUp'>;
   /** Runs a turn with a message that stands in the transcript in other words. */
   readonly runTurn: (conversation: Conversation, message: string) => Promise<void>;
 }
@@ -57,6 +59,7 @@ export class RestartedTurns {
     if (!conversation) return false;
     if (conversation.kind !== 'single' || conversation.status === 'archived') {
       this.#interrupted.delete(conversationId);
+      this.#needs.chatTasks?.giveUp(conversationId, 'PROCESS_INTERRUPTED');
       const notice = t('智能体服务重启了，这一轮被打断。发送“继续”可以接着做');
       await this.#note(conversationId, notice, { autoResume: false });
       return false;
@@ -81,13 +84,15 @@ export class RestartedTurns {
 
   async notifyRestartFailed(conversationId: string): Promise<void> {
     if (!this.#interrupted.delete(conversationId)) return;
+    this.#needs.chatTasks?.giveUp(conversationId, 'PROCESS_INTERRUPTED');
     const notice = t('智能体服务没能重新启动，这一轮被打断。服务恢复后发送“继续”可以接着做');
     await this.#note(conversationId, notice, { autoResume: false, failed: true });
   }
 
-  /** For a new turn of the user, and for a conversation that is gone. */
+  /** For a new turn of the user, for one who wants it stopped, and for a conversation that is gone. */
   forget(conversationId: string): void {
     this.#interrupted.delete(conversationId);
+    this.#needs.chatTasks?.giveUp(conversationId);
   }
 
   async #note(conversationId: string, notice: string, data: { readonly autoResume: false; readonly failed?: true }) {

@@ -23,7 +23,7 @@ export interface TurnState {
   text: string;
   toolCalls: readonly ToolCallRecord[];
   readonly flushed: boolean;
-  /** Stops it. */
+  /** Stops it; the signal's reason says why. */
   readonly stopping: AbortController;
   readonly recorder: TurnRecorder;
   /** A turn that the engine started by itself. */
@@ -63,6 +63,8 @@ export interface RunningTurn {
   /** That answers, as its provider calls it. */
   model?: string;
   readonly state: TurnState;
+  /** What kept it from its end. */
+  error?: unknown;
   /** By `performance.now()`. */
   readonly startedAt: number;
 }

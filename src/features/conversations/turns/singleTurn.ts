@@ -130,6 +130,7 @@ class SingleTurn {
     pushes.emitTyping(this.#conversationId, true, this.#turn.speakerName);
     try {
       const end = await this.#converse();
+      if (end?.error) this.#turn.error = end.error;
       turns.remove(this.#conversationId, state);
       if (end && !state.flushed) await writeReplyLine(this.#needs, this.#conversationId, this.#turn, end);
       // Whoever stopped it has written the line.
@@ -267,7 +268,9 @@ class SingleTurn {
 
   async #noteBlocked(reason: string): Promise<void> {
     const { conversations, transcripts } = this.#needs;
-    const { message: content } = new PromptHookBlockedError(reason);
+    const error = new PromptHookBlockedError(reason);
+    const { message: content } = error;
+    this.#turn.error = error;
     transcripts.appendUtterance(this.#turn.transcriptRef, {
       speakerId: 'system',
       speakerName: t('系统'),

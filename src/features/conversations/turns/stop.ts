@@ -132,7 +132,7 @@ export async function flushAndCancel(
   unread: readonly SteerText[] = [],
 ): Promise<void> {
   const { roleId, session, state, transcriptRef } = turn;
-  state.stopping.abort();
+  state.stopping.abort(stopReason);
   const partial = partialReply(turn, stopReason, ids(unread));
   // After a restart the turn goes on by itself.
   const line = stopReason === 'agent-restart' ? partial : cutOffLine(turn, stopReason, ids(unread));

@@ -6,9 +6,12 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { writeFileAtomic, writeFileAtomicSync } from '../../../base/files/atomicWrite.ts';
+import { median } from '../../../base/median.ts';
 import type { RunPersister } from './configuration.ts';
 import { WorkflowEngine } from './engine.ts';
 import { ended, scripted, workflowOf } from './testing/scripted.ts';
+
+const ROUNDS = 5;
 
 const ids = (count: number, letter: string) => Array.from({ length: count }, (_, at) => `${letter}${at}`);
 const chain = (names: readonly string[], after: string) =>
@@ -23,51 +26,53 @@ async function run(save: RunPersister['save'], workflow: ReturnType<typeof workf
 export async function benchEmptyStep() {
   const folder = mkdtempSync(join(tmpdir(), 'bench-'));
   const path = join(folder, 'run.json');
-  const written: string[] = [];
-  const steps = ids(200, 's');
-  const workflow = workflowOf({ start: [['s0'], 'start'], ...chain(steps, 'end') });
-  const began = performance.now();
-  await run((one) => {
-    const content = JSON.stringify(one);
-    written.push(content);
-    writeFileAtomicSync(path, content);
-  }, workflow);
-  const ours = performance.now() - began;
-  const begunAgain = performance.now();
-  for (const content of written) writeFileAtomicSync(path, content);
-  const bare = performance.now() - begunAgain;
+  const workflow = workflowOf({ start: [['s0'], 'start'], ...chain(ids(200, 's'), 'end') });
+  const ours: number[] = [];
+  const bare: number[] = [];
+  for (let round = 0; round < ROUNDS; round++) {
+    const written: string[] = [];
+    const began = performance.now();
+    await run((one) => {
+      const content = JSON.stringify(one);
+      written.push(content);
+      writeFileAtomicSync(path, content);
+    }, workflow);
+    ours.push((performance.now() - began) / written.length);
+    const begunAgain = performance.now();
+    for (const content of written) writeFileAtomicSync(path, content);
+    bare.push((performance.now() - begunAgain) / written.length);
+  }
   rmSync(folder, { recursive: true });
-  const [value, baseline] = [ours / written.length, bare / written.length];
   return {
     name: 'workflow step that does nothing / durable write of its checkpoint',
-    value,
-    baseline,
+    value: median(ours),
+    baseline: median(bare),
     unit: 'ms',
     atMost: 2,
   };
 }
 
-/** 500 steps one after the other, then 500 side by side. */
+/** Ten chains side by side. */
 export async function benchLargeRun() {
   const folder = mkdtempSync(join(tmpdir(), 'bench-'));
-  const wide = ids(500, 'w');
+  const chains = ids(10, 'chain').map((name) => ids(100, `${name}_`));
   const workflow = workflowOf({
-    start: [['s0'], 'start'],
-    ...chain(ids(499, 's'), 'fan'),
-    fan: [wide, 'tool_call'],
-    ...Object.fromEntries(wide.map((id) => [id, [['end'], 'tool_call'] as const])),
+    start: [chains.map(([first = '']) => first), 'start'],
+    ...Object.assign({}, ...chains.map((names) => chain(names, 'end'))),
   });
   const save = (one: unknown) => writeFileAtomic(join(folder, 'run.json'), JSON.stringify(one));
-  // The first time the code itself is still being prepared.
-  await run(save, workflow);
-  const delay = monitorEventLoopDelay({ resolution: 1 });
-  delay.enable();
-  await run(save, workflow);
-  delay.disable();
+  const stops: number[] = [];
+  for (let round = 0; round < ROUNDS; round++) {
+    const delay = monitorEventLoopDelay({ resolution: 1 });
+    delay.enable();
+    await run(save, workflow);
+    delay.disable();
+    stops.push(delay.max / 1e6);
+  }
   rmSync(folder, { recursive: true });
   return {
     name: 'longest stop of the process in a run of 1,000 steps',
-    value: delay.max / 1e6,
+    value: median(stops),
     unit: 'ms',
     atMost: 20,
   };

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { WorkflowDefinition } from '../document/definition.ts';
 import { WorkflowEngine } from './engine.ts';
-import type { HumanDecision } from './executors.ts';
+import type { HumanDecision, StepContext } from './executors.ts';
 import { ended, RunsInJson, scripted, workflowOf } from './testing/scripted.ts';
 
 const nextTurns = async () => {
@@ -146,6 +146,40 @@ test('a person sends work back, and what was built on it is done again before th
   assert.equal(run.checkpoint?.variables.node_check_choice, 'Good');
 });
 
+test('two people send the same work back, and its next version follows both', async () => {
+  const workflow = workflowOf({
+    start: [['notes'], 'start'],
+    notes: [['offer']],
+    offer: [['finance', 'legal']],
+    finance: [['end'], 'human_confirm', { question: '${node_offer_result}' }],
+    legal: [['end'], 'human_confirm', { question: '${node_offer_result}' }],
+  });
+  const prompts: string[] = [];
+  const questions: string[] = [];
+  const isSentBack = Promise.withResolvers<void>();
+  const isSentBackTwice = Promise.withResolvers<void>();
+  const engine = new WorkflowEngine();
+  engine.on('node:rerun', ({ node }) => node.id === 'legal' && isSentBackTwice.resolve());
+  const executors = scripted({
+    llmCall: async (prompt, _role, { nodeId }) => {
+      prompts.push(prompt);
+      if (prompts.length === 3) isSentBack.resolve();
+      if (prompts.length === 3) await isSentBackTwice.promise;
+      return `${nodeId} ${prompts.length}`;
+    },
+    humanConfirm: async (question, { nodeId }) => {
+      questions.push(question);
+      if (questions.length > 2) return true;
+      if (nodeId === 'legal') await isSentBack.promise;
+      return { approved: false, reply: `More ${nodeId}` };
+    },
+  });
+  await ended(engine, engine.startRun(workflow, executors));
+  assert.deepEqual(questions, ['offer 2', 'offer 2', 'offer 4', 'offer 4']);
+  assert.match(prompts[3] ?? '', /^offer\n.*More finance\nMore legal/s);
+  assert.equal(prompts.length, 4);
+});
+
 test('a person corrects the advice of three employees, and the run outlives the process', async () => {
   const persister = new RunsInJson();
   const workflow = workflowOf({
@@ -210,6 +244,51 @@ test('a stopped run ends at once, without a word of its steps', async () => {
   await nextTurns();
   assert.deepEqual(events, ['enough']);
   assert.deepEqual([engine.cancelRun(run.id), engine.noteInterjection(run.id, 'too late')], [false, false]);
+});
+
+test('what an employee still does after a stop wakes nobody', async () => {
+  const engine = new WorkflowEngine();
+  const isStopped = Promise.withResolvers<void>();
+  const llmCall = async (_prompt: string, _role: unknown, step: StepContext) => {
+    await isStopped.promise;
+    return step.nodeId === 'a' ? 'A or B' : ((await step.waitForHumanInput?.({ question: 'Which?' })) ?? '');
+  };
+  const unwanted = () => assert.fail('Nobody is to be asked');
+  const events: string[] = [];
+  engine.on('node:waiting_human', ({ node }) => events.push(node.id));
+  const run = engine.startRun(diamond, scripted({ llmCall, humanConfirm: unwanted, choiceGate: unwanted }));
+  await nextTurns();
+  engine.cancelRun(run.id);
+  isStopped.resolve();
+  await nextTurns();
+  assert.deepEqual([run.status, engine.cancelRun(run.id), events], ['cancelled', false, []]);
+});
+
+test('a run fails with its first failure, and asks nobody any more', async () => {
+  const engine = new WorkflowEngine();
+  const isBroken = Promise.withResolvers<void>();
+  engine.on('node:failed', () => isBroken.resolve());
+  const workflow = workflowOf({ start: [['a', 'b', 'c'], 'start'], a: [['end']], b: [['end']], c: [['end']] });
+  const llmCall = async (_prompt: string, _role: unknown, step: StepContext) => {
+    if (step.nodeId !== 'a') await isBroken.promise;
+    if (step.nodeId === 'c') await step.waitForHumanInput?.({ question: 'Which?' });
+    throw new Error(`no ${step.nodeId}`);
+  };
+  const humanConfirm = () => assert.fail('Nobody is to be asked');
+  const run = await ended(engine, engine.startRun(workflow, scripted({ llmCall, humanConfirm })));
+  assert.deepEqual([run.status, run.currentNodeId], ['failed', 'a']);
+  assert.match(run.error ?? '', /no a$/);
+});
+
+test('a run does not go on with a workflow that was broken meanwhile', async () => {
+  const engine = new WorkflowEngine();
+  const run = await ended(
+    engine,
+    engine.startRun(diamond, scripted({ llmCall: () => Promise.reject(new Error('no')) })),
+  );
+  const edited = workflowOf({ start: [['a', 'b'], 'start'], a: [['joint']], b: [['joint']], join: [['end']] });
+  await assert.rejects(engine.retryFromFailed(edited, run, scripted()), /a .*joint/);
+  assert.equal(run.status, 'failed');
 });
 
 for (const [what, workflow, message] of [

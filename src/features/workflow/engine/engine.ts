@@ -66,10 +66,7 @@ export class WorkflowEngine extends EventEmitter<Listeners> {
     { completedNodes = [] }: { readonly completedNodes?: readonly string[] } = {},
   ): WorkflowRun {
     this.#refuseTooMany();
-    this.validateDAG(workflow);
-    const has = (sought: NodeType) => workflow.nodes.some(({ type }) => type === sought);
-    if (has('collab') && !executors.collab) throw new CodedError('ENGINE_MISSING', missingEngine.collab());
-    if (has('delegate') && !executors.delegate) throw new CodedError('ENGINE_MISSING', missingEngine.delegate());
+    this.#refuseBroken(workflow, executors);
     const now = Date.now();
     const run: WorkflowRun = {
       id: `wfrun_${crypto.randomUUID()}`,
@@ -119,6 +116,7 @@ export class WorkflowEngine extends EventEmitter<Listeners> {
   }
 
   async #goOn(run: WorkflowRun, workflow: WorkflowDefinition, executors: WorkflowExecutors): Promise<LiveRun> {
+    this.#refuseBroken(workflow, executors);
     if (this.#retrying.has(run.id)) throw new CodedError('RUN_NOT_FAILED', t('这次运行正在恢复，请稍候'));
     this.#retrying.add(run.id);
     const { status } = run;
@@ -136,6 +134,14 @@ export class WorkflowEngine extends EventEmitter<Listeners> {
     } finally {
       this.#retrying.delete(run.id);
     }
+  }
+
+  /** Also before a run goes on, for the workflow may have been edited meanwhile. */
+  #refuseBroken(workflow: WorkflowDefinition, executors: WorkflowExecutors): void {
+    this.validateDAG(workflow);
+    const has = (sought: NodeType) => workflow.nodes.some(({ type }) => type === sought);
+    if (has('collab') && !executors.collab) throw new CodedError('ENGINE_MISSING', missingEngine.collab());
+    if (has('delegate') && !executors.delegate) throw new CodedError('ENGINE_MISSING', missingEngine.delegate());
   }
 
   #refuseTooMany(): void {
@@ -262,7 +268,10 @@ export class WorkflowEngine extends EventEmitter<Listeners> {
   }
 }
 
+/** Bookkeeping isn't the workflow's to set: it may come from a stranger. */
 const defaultsOf = ({ inputs = [] }: WorkflowDefinition): RunVariables =>
   Object.fromEntries(
-    inputs.filter(({ defaultValue }) => defaultValue !== undefined).map((input) => [input.key, input.defaultValue]),
+    inputs
+      .filter(({ key, defaultValue }) => defaultValue !== undefined && !key.startsWith('__'))
+      .map(({ key, defaultValue }) => [key, defaultValue]),
   );

@@ -1,5 +1,6 @@
 // A run while it runs: its record, the variables that all its steps share, its seats and the signal that ends it early.
 
+import { messageOf } from '../../../base/errors/messageOf.ts';
 import type { WorkflowDefinition, WorkflowNode } from '../document/definition.ts';
 import { graphOf, topologicalOrder, type WorkflowGraph } from '../document/graph.ts';
 import { withModelTiers } from '../steps/modelTiers.ts';
@@ -10,6 +11,11 @@ import { type Checkpoint, isOver, type RunVariables, type WorkflowRun } from './
 import { DEFAULT_SEAT_CAP, SeatPool, type Seats } from './seats.ts';
 
 const seatKey = (nodeId: string, sub: string | undefined) => JSON.stringify([nodeId, sub]);
+
+interface Failure {
+  readonly nodeId: string;
+  readonly error: unknown;
+}
 
 /** What the engine gives each of its runs. */
 export interface RunHome {
@@ -37,6 +43,9 @@ export class LiveRun {
   readonly #stop = new AbortController();
   #waits = 0;
   #busy = 0;
+  #failure: Failure | undefined;
+  /** Steps at work whose result won't count: a person sent back what they build on, or they themselves. */
+  readonly outdated = new Set<string>();
 
   constructor(run: WorkflowRun, workflow: WorkflowDefinition, executors: WorkflowExecutors, home: RunHome) {
     this.run = run;
@@ -73,7 +82,25 @@ export class LiveRun {
     this.#stop.abort(new Error(reason));
   }
 
+  /** The first one, which is the run's. */
+  get failure(): Failure | undefined {
+    return this.#failure;
+  }
+
+  /** The run fails once the steps that are under way have ended. */
+  fail({ id }: WorkflowNode, error: unknown): void {
+    this.#failure ??= { nodeId: id, error };
+    if (this.run.status === 'waiting_human') this.#askNobody();
+  }
+
+  /** Nobody is to answer a question of a run that has failed. */
+  #askNobody(): void {
+    if (this.#failure) this.stop(messageOf(this.#failure.error));
+  }
+
+  /** A run that was stopped says no more of its steps, whatever they still do. */
   emit<Name extends keyof WorkflowEvents>(name: Name, event: Omit<WorkflowEvents[Name], 'run'>): void {
+    if (this.isStopped) return;
     this.home.emit(name, { ...event, run: this.run } as WorkflowEvents[Name]);
   }
 
@@ -139,8 +166,13 @@ export class LiveRun {
     };
   }
 
-  /** From now on a step waits for a person, and a restart would wait on. Gives the end of the wait. */
+  /**
+   * From now on a step waits for a person, and a restart would wait on. Gives the end of the wait. Throws when the run is
+   * over, so that no late answer of an employee wakes it.
+   */
   beginWait({ id }: WorkflowNode): Disposable {
+    this.#askNobody();
+    this.signal.throwIfAborted();
     this.#waits += 1;
     this.#busy -= 1;
     this.run.status = 'waiting_human';

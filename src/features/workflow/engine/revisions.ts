@@ -74,12 +74,17 @@ export function revisionTargetsFor(
 
 /**
  * Sends the run back: the steps that the person named, or else the one that made the result, are open again, and so is all
- * that lies between them and the confirmation, which then asks anew. Gives what was recorded.
+ * that lies between them and the confirmation, which then asks anew. Gives what was recorded. `judged` are the steps that
+ * were finished when the person was asked: somebody else may have sent them back meanwhile.
  */
-export async function rerunForHumanRevision({ live, node }: Step, decision: HumanDecision): Promise<Revision> {
+export async function rerunForHumanRevision(
+  { live, node }: Step,
+  decision: HumanDecision,
+  judged = live.completedNodes,
+): Promise<Revision> {
   const { workflow, variables, graph } = live;
-  const nearest = () => findRevisionTarget(workflow, node, live.completedNodes) ?? node;
-  const chosen = revisionTargetsFor(workflow, node, live.completedNodes, decision.targetNodeIds);
+  const nearest = () => findRevisionTarget(workflow, node, judged) ?? node;
+  const chosen = revisionTargetsFor(workflow, node, judged, decision.targetNodeIds);
   const targets = chosen.length > 0 ? chosen : [nearest()];
   const history = list(variables[VARIABLE.revisionHistory]);
   const attempts = history
@@ -102,13 +107,14 @@ export async function rerunForHumanRevision({ live, node }: Step, decision: Huma
     }),
   );
   variables[VARIABLE.revisionHistory] = [...history, ...revisions];
-  for (const revision of revisions) if (revision.targetNodeId !== node.id) setRevision(variables, revision);
+  for (const revision of revisions) if (revision.targetNodeId !== node.id) addRevision(variables, revision);
   const last = revisions.at(-1) as Revision;
   const { feedback, selectedOption, reply, targetNodeId, targetNodeName, respondedAt } = last;
   variables[nodeVariable(node, 'last_rejection')] = {
     ...{ approved: false, selectedOption, reply, feedback, targetNodeId, targetNodeName, attempt, respondedAt },
   };
   const open = openedBy(graph, targets, node);
+  for (const id of open) live.outdated.add(id);
   await live.checkpoint(live.completedNodes.filter((id) => !open.has(id)));
   return last;
 }
@@ -127,8 +133,17 @@ function setRevision(variables: RunVariables, revision: Revision): void {
   variables[VARIABLE.revisions] = { ...others, [revision.targetNodeId]: revision };
 }
 
-const revisionOf = (variables: RunVariables, nodeId: string) =>
-  record(variables[VARIABLE.revisions])[nodeId] as Revision | undefined;
+/** What somebody else wants of the same attempt counts too. */
+function addRevision(variables: RunVariables, revision: Revision): void {
+  const { feedback } = revisionOf(variables, revision.targetNodeId) ?? {};
+  const all = feedback === undefined ? revision.feedback : `${feedback}\n${revision.feedback}`;
+  setRevision(variables, { ...revision, feedback: all });
+}
+
+function revisionOf(variables: RunVariables, nodeId: string): Revision | undefined {
+  const revisions = record(variables[VARIABLE.revisions]);
+  return Object.hasOwn(revisions, nodeId) ? (revisions[nodeId] as Revision) : undefined;
+}
 
 /** A revision counts for one finished attempt. */
 export function clearRevision(variables: RunVariables, nodeId: string): void {

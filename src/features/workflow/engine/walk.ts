@@ -2,7 +2,6 @@
 // a retry and a run that a person sent back are all the same walk.
 
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { messageOf } from '../../../base/errors/messageOf.ts';
 import type { WorkflowNode } from '../document/definition.ts';
 import { runOneNode } from '../steps/step.ts';
 import { BRANCH_JUDGE_END } from './executors.ts';
@@ -15,21 +14,18 @@ import { branchChoiceKey } from './run.ts';
  */
 export async function walk(live: LiveRun): Promise<void> {
   const running = new Set<string>();
-  const failures: unknown[] = [];
   let ended = Promise.withResolvers<void>();
   const run = async (node: WorkflowNode) => {
     try {
       await runOneNode(live, node);
     } catch (error) {
-      failures.push(error);
-      // Nobody is to answer a question of a run that has failed.
-      if (live.run.status === 'waiting_human') live.stop(messageOf(error));
+      live.fail(node, error);
     }
     running.delete(node.id);
     ended.resolve();
   };
   for (;;) {
-    const isGoingOn = failures.length === 0 && !live.isStopped;
+    const isGoingOn = !live.failure && !live.isStopped;
     const [next, ...more] = isGoingOn ? stepsAhead(live, running) : [];
     if (next) {
       running.add(next.id);
@@ -43,7 +39,9 @@ export async function walk(live: LiveRun): Promise<void> {
       ended = Promise.withResolvers();
     } else break;
   }
-  if (failures.length > 0) throw failures[0];
+  if (!live.failure) return;
+  live.run.currentNodeId = live.failure.nodeId;
+  throw live.failure.error;
 }
 
 /** The steps whose turn it is. */

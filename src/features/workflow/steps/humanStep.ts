@@ -23,12 +23,13 @@ export async function runConfirmNode(step: Step): Promise<HumanDecision> {
   const { question, requireComment, approveLabel, rejectLabel, approveEffect, rejectEffect } = node.config ?? {};
   const asked = interpolate(text(question), variables, live.home.warn) || defaultQuestion(step);
   const labels = { approveLabel, rejectLabel, approveEffect, rejectEffect };
+  const judged = live.completedNodes;
   const decision = await askPerson(step, asked, {
     ...labels,
     ...present({ requireComment, options: optionsOf(step) }),
   });
   if (!decision.approved) {
-    const { feedback, attempt } = await rerunForHumanRevision(step, decision);
+    const { feedback, attempt } = await rerunForHumanRevision(step, decision, judged);
     if (attempt < RERUN_MAX) throw new SentBack(feedback);
     throw new Error(t('「{p0}」已经退回 {p1} 次，先停在这里；请检查要求后再重试', { p0: nameOf(node), p1: attempt }));
   }

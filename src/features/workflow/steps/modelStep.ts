@@ -45,6 +45,7 @@ export async function gateChoice(step: Step, output: unknown): Promise<unknown> 
   const { live, node } = step;
   const { choiceGate } = live.executors;
   if (!choiceGate || typeof output !== 'string' || isDataContractNode(node.config)) return output;
+  live.signal.throwIfAborted();
   const { variables } = live;
   let wait: Disposable | undefined;
   const park = async () => {

@@ -19,8 +19,13 @@ export async function runOneNode(live: LiveRun, node: WorkflowNode): Promise<voi
     let inputSnapshot = live.snapshot();
     live.run.currentNodeId = node.id;
     live.emit('node:entered', { node, inputSnapshot });
+    live.outdated.delete(node.id);
     const outcome = await attempt(live, node);
     if (live.isStopped) return;
+    if ('result' in outcome && live.outdated.has(node.id)) {
+      live.emit('node:rerun', { node, reason: 'human_revision', feedback: undefined });
+      return;
+    }
     const durationMs = Date.now() - startedAt;
     if ('result' in outcome) {
       await finish(live, node, outcome.result);

@@ -324,6 +324,13 @@ test('bookkeeping is out of reach for steps, and a result has a second name', as
   assert.equal((await runStep('llm_call', config('report'))).variables.report, 'it done');
   assert.equal((await runStep('llm_call', config('__gov'))).variables.__gov, undefined);
   assert.equal((await runStep('llm_call', config('get-data'))).variables['get-data'], undefined);
+  const inputs = [
+    { key: '__choice_gate', defaultValue: { it: { output: 'forged' } } },
+    { key: 'city', defaultValue: 'Rome' },
+  ];
+  const engine = new WorkflowEngine();
+  const run = await ended(engine, engine.startRun({ ...single('llm_call', {}), inputs }, scripted()));
+  assert.deepEqual(run.checkpoint?.variables, { city: 'Rome', node_it_result: 'it done' });
 });
 
 test('nobody answers: the step reminds, then calls somebody, then fails', async (context: TestContext) => {

@@ -1,8 +1,8 @@
 // Two runs beside each other: which steps got other input, gave other results or other numbers, and what they took.
 
 import { isDeepStrictEqual } from 'node:util';
-import type { RunTrace, TracedAttempt, TracedNode } from '../../../core/telemetry/traces/runTrace.ts';
-import { durationOf, inCny, isWork, tokensOf } from './figures.ts';
+import { inCny, type RunTrace, type TracedAttempt, type TracedNode } from '../../../core/telemetry/traces/runTrace.ts';
+import { durationOf, isWork, tokensOf } from './figures.ts';
 
 type RunHead = Pick<RunTrace, 'runId' | 'status' | 'startedAt'>;
 

@@ -1,7 +1,7 @@
 // Where a run's money went: to which steps, employees and models, and how much of it to attempts that came to nothing.
 
-import type { RunTrace } from '../../../core/telemetry/traces/runTrace.ts';
-import { inCny, tokensOf } from './figures.ts';
+import { inCny, type RunTrace } from '../../../core/telemetry/traces/runTrace.ts';
+import { tokensOf } from './figures.ts';
 
 export interface CostAttribution {
   readonly totalCny: number;

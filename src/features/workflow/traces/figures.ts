@@ -2,9 +2,6 @@
 
 import type { RunTrace, TracedAttempt, TracedNode } from '../../../core/telemetry/traces/runTrace.ts';
 
-/** Sums of many small costs gather errors far behind the point. */
-export const inCny = (cost: number): number => Math.round(cost * 1e6) / 1e6;
-
 export const tokensOf = ({ tokensIn = 0, tokensOut = 0 }: Pick<TracedAttempt, 'tokensIn' | 'tokensOut'>): number =>
   tokensIn + tokensOut;
 

@@ -1,8 +1,8 @@
 // How well a workflow or process does over many runs, and whether somebody should look at it.
 
 import { t } from '../../../base/texts/translate.ts';
-import type { RunTrace, TracedAttempt } from '../../../core/telemetry/traces/runTrace.ts';
-import { durationOf, inCny, lowerMedian } from './figures.ts';
+import { inCny, type RunTrace, type TracedAttempt } from '../../../core/telemetry/traces/runTrace.ts';
+import { durationOf, lowerMedian } from './figures.ts';
 
 /** Rates lie between 0 and 1; without anything to count they are 0. */
 export interface ProductionMetrics {

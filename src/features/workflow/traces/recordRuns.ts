@@ -2,7 +2,6 @@
 
 import { t } from '../../../base/texts/translate.ts';
 import type { RunTraceRecorder } from '../../../core/telemetry/traces/recorder.ts';
-import type { TracedFlag } from '../../../core/telemetry/traces/runTrace.ts';
 import type { WorkflowEngine } from '../engine/engine.ts';
 
 /** For each engine once. `onSeatEvent` of its configuration is `recorder.seatEvent`. */
@@ -40,7 +39,7 @@ export function attachRunTraceRecorder(engine: WorkflowEngine, recorder: RunTrac
     recorder.flag(run.id, node.id, [{ level: 'warn', code: 'model_fallback', message }], 'model');
   });
   engine.on('node:governance', ({ run, node, flag: { code, text: message } }) =>
-    recorder.flag(run.id, node.id, [{ level: levelOf(code), code, message }], 'governance'),
+    recorder.flag(run.id, node.id, [{ level: 'warn', code, message }], 'governance'),
   );
   engine.on('run:completed', ({ run, finalVariables: variables }) =>
     recorder.runFinished(run, 'success', { variables }),
@@ -52,6 +51,3 @@ export function attachRunTraceRecorder(engine: WorkflowEngine, recorder: RunTrac
     recorder.runFinished(run, 'cancelled', { error, variables }),
   );
 }
-
-/** What stopped something counts more than what was only noticed. */
-const levelOf = (code: string): TracedFlag['level'] => (/stop|block|limit|exceed|fail/.test(code) ? 'block' : 'warn');

@@ -2,6 +2,7 @@
 
 import type { TokenUse } from '../../../../bridge/requests/usage.ts';
 import type { CompletionStats } from '../../../../core/engines/protocol/turnEnd.ts';
+import { modelSharesOf } from '../../../../core/telemetry/usage/modelShares.ts';
 import type { RunningTurn } from '../runningTurns.ts';
 
 export interface TokenUseNeeds {
@@ -16,19 +17,10 @@ export function recordTokenUse(
   stats: CompletionStats | undefined,
 ): void {
   if (!tokenTracker || !session || !stats) return;
-  const { durationMs, others = [] } = stats;
+  const { durationMs } = stats;
   const call = { timestamp: Date.now(), roleId, sessionId: session.sessionId, conversationId, durationMs };
-  const sum = (field: 'tokensIn' | 'tokensOut' | 'cacheReadTokens') =>
-    others.reduce((total, share) => total + (share[field] ?? 0), 0);
-  const own = {
-    model,
-    tokensIn: stats.tokensIn - sum('tokensIn'),
-    tokensOut: stats.tokensOut - sum('tokensOut'),
-    cacheReadTokens: stats.cacheReadTokens && stats.cacheReadTokens - sum('cacheReadTokens'),
-  };
   try {
-    // Each model has its own price.
-    for (const { cacheReadTokens: cachedTokens, ...share } of [own, ...others]) {
+    for (const { cacheReadTokens: cachedTokens, ...share } of modelSharesOf(stats, model)) {
       tokenTracker.record({ ...call, ...share, cachedTokens });
     }
   } catch {

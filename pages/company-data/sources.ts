@@ -1,0 +1,21 @@
+// The company's sources of data, as all parts of the place see them.
+
+import { shallowRef } from 'vue';
+import type { CompanyDataSources } from '../../src/bridge/requests/companyData.ts';
+import { quorvane } from '../bridge.ts';
+
+/** Nothing until they are known. */
+export const sources = shallowRef<CompanyDataSources>();
+
+export async function readSources(): Promise<void> {
+  sources.value = await quorvane.companyData.sources();
+}
+
+/** As grants and marks name them. The ERP is granted as a whole. */
+export const keysOf = ({ databases, erp }: CompanyDataSources): readonly string[] => [
+  ...databases.map(({ name }) => `db:${name}`),
+  ...(erp.address ? ['erp:*'] : []),
+];
+
+/** For people. */
+export const nameOfKey = (key: string): string => (key === 'erp:*' ? 'ERP' : key.replace(/^\w+:/, ''));

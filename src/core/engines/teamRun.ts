@@ -1,0 +1,75 @@
+// How several agents work through one input: one after the other, all at once, or hand in hand.
+
+import { messageOf } from '../../base/errors/messageOf.ts';
+import { t } from '../../base/texts/translate.ts';
+
+export type TeamMode = 'sequential' | 'parallel' | 'pipeline';
+
+export interface Team {
+  readonly name: string;
+  readonly mode: TeamMode;
+  readonly input: unknown;
+  /** In the order in which they work. */
+  readonly members: readonly { readonly instanceId: string; readonly roleId: string }[];
+  /** In parallel, no more than so many think at once; absent or 0: all do. */
+  readonly maxConcurrency?: number;
+  /** Gives the reply. */
+  speak(instanceId: string, prompt: string): Promise<string>;
+  /** In a pipeline, before the next one gets the input. */
+  onHandOver(from: string, to: string, payload: { readonly input: unknown; readonly step: number }): void;
+  /** In parallel, when another one may still succeed. */
+  onFailure(error: string): void;
+}
+
+/** By member. */
+export type Replies = Readonly<Record<string, string>>;
+
+export const runTeam = (team: Team): Promise<Replies> => (team.mode === 'parallel' ? sideBySide(team) : oneByOne(team));
+
+/** The first failure ends it. */
+async function oneByOne(team: Team): Promise<Replies> {
+  const { name, members, mode, speak, onHandOver } = team;
+  const replies: Record<string, string> = {};
+  let input = asText(team.input);
+  for (const [step, { instanceId, roleId }] of members.entries()) {
+    const before = members[step - 1];
+    if (mode === 'pipeline' && before) onHandOver(before.instanceId, instanceId, { input, step });
+    const place = { p0: name, p1: step + 1, p2: members.length };
+    const title = mode === 'pipeline' ? t('协作任务 [{p0}] 步骤 {p1}/{p2}', place) : t('协作任务 [{p0}]', place);
+    input = await speak(instanceId, promptOf(title, roleId, input));
+    replies[instanceId] = input;
+  }
+  return replies;
+}
+
+/** Fails only when nobody has a reply. */
+async function sideBySide(team: Team): Promise<Replies> {
+  const { name, members, speak, onFailure } = team;
+  const limit = Math.floor(Number(team.maxConcurrency)) || 0;
+  const input = asText(team.input);
+  const replies = new Map<string, string>();
+  const failures: unknown[] = [];
+  const waiting = members.values();
+  const work = async () => {
+    for (const { instanceId, roleId } of waiting) {
+      try {
+        replies.set(instanceId, await speak(instanceId, promptOf(t('协作任务 [{p0}]', { p0: name }), roleId, input)));
+      } catch (error) {
+        failures.push(error);
+        onFailure(messageOf(error));
+      }
+    }
+  };
+  await Promise.all(Array.from({ length: limit >= 1 ? Math.min(limit, members.length) : members.length }, work));
+  if (replies.size === 0 && failures.length > 0) throw failures[0];
+  const inOrder = members.flatMap(({ instanceId }) => {
+    const reply = replies.get(instanceId);
+    return reply === undefined ? [] : [[instanceId, reply] as const];
+  });
+  return Object.fromEntries(inOrder);
+}
+
+const asText = (input: unknown): string => JSON.stringify(input) ?? '';
+
+const promptOf = (title: string, roleId: string, input: string): string =>
+  [title, t('角色: {p1}', { p1: roleId }), t('输入:'), input].join('\n');
