@@ -54,6 +54,10 @@ const states: Readonly<Record<string, () => Promise<unknown>>> = {
     await open('locale=en-US#/data-board');
     await page.locator('[name=budget-enabled]').click();
   },
+  'task records': async () => {
+    await open('locale=ar#/settings?section=operations');
+    await page.waitForSelector('.task-records li');
+  },
   'command rules': async () => {
     await open('locale=en-US#/settings?section=rules');
     await page.waitForSelector('.rule-settings li');

@@ -41,8 +41,8 @@ test('a person lets another engine answer for a while, and our own one then know
     text(input.includes('How warm') ? 'It is 20 degrees.' : 'What?');
     say({ type: 'result' });`);
   mkdirSync(join(folder, 'data', 'runtimes'), { recursive: true });
-  const active = { version: '1.0', path, verified: true };
-  writeFileSync(join(folder, 'data', 'runtimes', 'ruzurida.json'), JSON.stringify(active));
+  const download = { version: '1.0', path, verified: true };
+  writeFileSync(join(folder, 'data', 'runtimes', 'ruzurida.json'), JSON.stringify(download));
   await using model = await startModelServer(['Then take no coat.']);
   await useModel(model.address);
 
@@ -50,6 +50,10 @@ test('a person lets another engine answer for a while, and our own one then know
   const id = await person.newChat();
   await person.send(id, 'How warm is it?');
   assert.deepEqual(await person.linesOf(id), ['user: How warm is it?', 'general_assistant: It is 20 degrees.']);
+
+  await application.restart();
+  const active = await page.until<{ engineId: string }>('quorvane.engineGetActive()');
+  assert.equal(active.engineId, 'ruzurida');
 
   await chooseEngine('quorvane-agent');
   await person.send(id, 'Which coat?');

@@ -2,12 +2,14 @@
 
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { jsonIn, list, record, text } from '../../src/base/loose.ts';
+import { isRecord, jsonIn, type Loose, list, text } from '../../src/base/loose.ts';
 import { endpointIsOnPrem, type ModelPlace } from '../../src/base/onPremises.ts';
 import { POLICY_FOLDER } from '../contract.ts';
 import { Refusal } from '../service/refusal.ts';
 import { databasesOf, type OpenedDatabase, openDatabase } from './databases.ts';
 import { identityIn, sharedWith } from './shares.ts';
+
+const EVERYTHING = '*';
 
 interface DataPolicy {
   /** Nothing means everything. */
@@ -16,19 +18,22 @@ interface DataPolicy {
   readonly privateHosts: readonly string[];
 }
 
+/** What can't be read allows nothing, and lets nothing out. */
+const NOTHING_ALLOWED: DataPolicy = { allowed: [], noEgress: [EVERYTHING], privateHosts: [] };
+
 function policyIn(home: string): DataPolicy {
   let stored: string;
   try {
     stored = readFileSync(join(home, POLICY_FOLDER, 'data-source-grants.json'), 'utf8');
   } catch (error) {
-    // What can't be read allows nothing.
     const isAbsent = (error as NodeJS.ErrnoException).code === 'ENOENT';
-    return { ...(!isAbsent && { allowed: [] }), noEgress: [], privateHosts: [] };
+    return isAbsent ? { noEgress: [], privateHosts: [] } : NOTHING_ALLOWED;
   }
   const policy = jsonIn(stored);
-  const { allowed, no_egress, private_hosts } = record(policy);
+  if (!isRecord(policy)) return NOTHING_ALLOWED;
+  const { allowed, no_egress, private_hosts } = policy;
   return {
-    ...((allowed !== undefined || policy === undefined) && { allowed: list(allowed) }),
+    ...(allowed !== undefined && { allowed: list(allowed) }),
     noEgress: list(no_egress),
     privateHosts: list(private_hosts).map((host) => text(host)),
   };
@@ -40,18 +45,21 @@ export interface DataReader {
   readonly variables: Readonly<Record<string, string | undefined>>;
 }
 
-/** Every database that this account knows, by name, with the home where it stands. */
+/** Every database that this account knows, by name, with the home where it stands. Nothing takes a shared one's place. */
 export function knownDatabases({ home, variables }: DataReader): ReadonlyMap<string, string> {
   const shared = sharedWith(identityIn(variables)).map((one) => [one.name, one.home] as const);
-  return new Map([...shared, ...databasesOf(home).map(({ name }) => [name, home] as const)]);
+  return new Map([...databasesOf(home).map(({ name }) => [name, home] as const), ...shared]);
 }
+
+/** The name that a call asks for; empty when it asks which there are. */
+export const databaseIn = ({ source }: Loose): string => text(source).trim().replace(/^db:/, '');
 
 /** Fails with the rule that forbids it. */
 export function openGranted(reader: DataReader, name: string): OpenedDatabase {
   const { allowed } = policyIn(reader.home);
   const key = `db:${name}`;
   const isShared = () => sharedWith(identityIn(reader.variables)).some((one) => one.name === name);
-  if (allowed && !allowed.includes('*') && !allowed.includes(key) && !isShared()) {
+  if (allowed && !allowed.includes(EVERYTHING) && !allowed.includes(key) && !isShared()) {
     const rule = `The company's data-source grants don't allow this account to read "${key}".`;
     throw new Refusal(403, 'db_not_granted', `${rule} The main account can allow it: 企业数据 → 数据源权限`);
   }
@@ -66,10 +74,21 @@ export function openGranted(reader: DataReader, name: string): OpenedDatabase {
 }
 
 /** Whether the model may only see masked data. Fails when it may not see this source's data at all. */
-export function isOutsideModel({ home }: DataReader, name: string, model: ModelPlace | undefined): boolean {
-  const { noEgress, privateHosts } = policyIn(home);
-  const isOutside = !endpointIsOnPrem(model, privateHosts);
-  if (!isOutside || !noEgress.includes(`db:${name}`)) return isOutside;
+export function isOutsideModel(reader: DataReader, name: string, model: ModelPlace | undefined): boolean {
+  if (!mustStayFrom(reader, name, model)) return !isOwnModel(reader, name, model);
   const rule = `"db:${name}" is marked 「不出网」: its data must not leave the company, and this model is not the company's own.`;
   throw new Refusal(403, 'data_residency_blocked', `${rule} See 企业数据 → 私有化 / 脱敏`);
 }
+
+/** Whether this source's data must not reach the model, in whichever way. */
+export function mustStayFrom(reader: DataReader, name: string, model: ModelPlace | undefined): boolean {
+  const marked = [...ownerPolicy(reader, name).noEgress, ...policyIn(reader.home).noEgress];
+  return marked.some((mark) => mark === `db:${name}` || mark === EVERYTHING) && !isOwnModel(reader, name, model);
+}
+
+const isOwnModel = (reader: DataReader, name: string, model: ModelPlace | undefined): boolean =>
+  endpointIsOnPrem(model, ownerPolicy(reader, name).privateHosts);
+
+/** Whoever shares a database says where its data may go. */
+const ownerPolicy = (reader: DataReader, name: string): DataPolicy =>
+  policyIn(knownDatabases(reader).get(name) ?? reader.home);

@@ -16,5 +16,16 @@ function plainCell(value: unknown): unknown {
   return value ?? null;
 }
 
-export const plainRow = (row: object): Loose =>
-  Object.fromEntries(Object.entries(row).map(([column, value]) => [column, plainCell(value)]));
+/** Joined tables may share names: each further column gets a number, or it would take the first one's place. */
+export function columnNames(given: readonly string[]): readonly string[] {
+  const names = new Set<string>();
+  for (const name of given) {
+    let free = name;
+    for (let count = 2; names.has(free); count++) free = `${name}_${count}`;
+    names.add(free);
+  }
+  return [...names];
+}
+
+export const plainRow = (columns: readonly string[], cells: readonly unknown[]): Loose =>
+  Object.fromEntries(columns.map((column, place) => [column, plainCell(cells[place])]));

@@ -5,10 +5,14 @@ import { DatabaseSync } from 'node:sqlite';
 import { test } from 'node:test';
 import type { ModelPlace } from '../../src/base/onPremises.ts';
 import { POLICY_FOLDER, type PolicyDocuments } from '../contract.ts';
-import { emptyFolder } from '../testing/agentProcess.ts';
+import { AgentProcess, emptyFolder } from '../testing/agentProcess.ts';
+import { startModelServer } from '../testing/modelServer.ts';
 import { databaseTool } from '../tools/database.ts';
+import { isOutsideModel, openGranted } from './access.ts';
 import { openDatabase, saveDatabase } from './databases.ts';
 import { halfCovered, maskText } from './masking.ts';
+import { queryDatabase } from './query.ts';
+import { changeShare } from './shares.ts';
 
 const folder = emptyFolder();
 const file = join(folder, 'staff.db');
@@ -50,6 +54,62 @@ for (const [what, model, policy, expected] of [
 ] as const) {
   test(what, async () => assert.match(await ask(model, policy), expected));
 }
+
+test('whoever shares a database says where its data may go', () => {
+  const [home, team, other] = [emptyFolder(), emptyFolder(), emptyFolder()];
+  saveDatabase(home, 'staff', { type: 'sqlite', file });
+  changeShare(
+    home,
+    { folder: team, account: '138', master: '', department: '' },
+    { name: 'staff', action: 'share', accounts: ['139'] },
+  );
+  const write = (where: string, policy: object) => {
+    mkdirSync(join(where, POLICY_FOLDER));
+    writeFileSync(join(where, POLICY_FOLDER, 'data-source-grants.json'), JSON.stringify({ version: 1, ...policy }));
+  };
+  write(home, { no_egress: ['db:staff'] });
+  write(other, { allowed: [], private_hosts: ['api.example.org'] });
+  const variables = {
+    QUORVANE_SHARED_CREDENTIALS_DIR: team,
+    QUORVANE_ACCOUNT_ID: '139',
+    QUORVANE_ACCOUNT_MASTER_ID: '138',
+  };
+  const reader = { home: other, variables };
+  assert.equal(openGranted(reader, 'staff').file, file);
+  assert.throws(() => isOutsideModel(reader, 'staff', outside), { code: 'data_residency_blocked' });
+  // Nobody knows any more what it says.
+  writeFileSync(join(home, POLICY_FOLDER, 'data-source-grants.json'), '{"no_egress":');
+  assert.throws(() => isOutsideModel(reader, 'staff', outside), { code: 'data_residency_blocked' });
+});
+
+test('a conversation that holds data which must stay goes on with the company’s own models only', async () => {
+  const home = emptyFolder();
+  saveDatabase(home, 'staff', { type: 'sqlite', file });
+  const ask = { call: 'db_query', input: { source: 'db:staff', sql: 'SELECT * FROM staff' } };
+  await using own = await startModelServer([ask, 'It is 13812345678.', 'Still here.']);
+  {
+    await using agent = new AgentProcess({ home, address: own.address });
+    assert.equal((await agent.say('Which number has Ann?')).final_message, 'It is 13812345678.');
+  }
+  mkdirSync(join(home, POLICY_FOLDER));
+  writeFileSync(join(home, POLICY_FOLDER, 'data-source-grants.json'), '{"version":1,"no_egress":["db:staff"]}');
+  {
+    await using agent = new AgentProcess({ home, address: 'http://outside.invalid/v1' });
+    const { failure } = await agent.say('And Bob?');
+    assert.match(JSON.stringify(failure), /policy_blocked.*「不出网」/);
+  }
+  await using agent = new AgentProcess({ home, address: own.address });
+  assert.equal((await agent.say('Are you there?')).final_message, 'Still here.');
+});
+
+test('columns of the same name are all there', async () => {
+  const home = emptyFolder();
+  saveDatabase(home, 'staff', { type: 'sqlite', file });
+  const options = { mostRows: 9, allowsLoopback: false, signal: new AbortController().signal };
+  const database = openGranted({ home, variables: {} }, 'staff');
+  const { rows } = await queryDatabase(database, "SELECT name, 'Bob' AS name FROM staff", options);
+  assert.deepEqual(rows, [{ name: 'Ann', name_2: 'Bob' }]);
+});
 
 test('a password is stored sealed, and goes to no other server', () => {
   const home = emptyFolder();

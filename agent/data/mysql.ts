@@ -1,15 +1,15 @@
 // Asks a MySQL or MariaDB server, in a transaction that can't write.
 
-import type { Connection, TypeCastField } from 'mysql2';
+import type { Connection, FieldPacket, TypeCastField } from 'mysql2';
 import type { Loose } from '../../src/base/loose.ts';
 import { untilAborted } from '../../src/base/untilAborted.ts';
-import { plainNumber, plainRow } from './cells.ts';
+import { columnNames, plainNumber, plainRow } from './cells.ts';
 import type { OpenedDatabase } from './databases.ts';
-import type { Answer, QueryOptions } from './query.ts';
+import type { Answer, Bounds } from './query.ts';
 
 const EXACT_TYPES = new Set(['DECIMAL', 'NEWDECIMAL', 'LONGLONG']);
 
-export async function queryMysql(place: OpenedDatabase, sql: string, options: QueryOptions): Promise<Answer> {
+export async function queryMysql(place: OpenedDatabase, sql: string, bounds: Bounds): Promise<Answer> {
   const { createConnection } = await import('mysql2');
   const { host, port, database, user, password } = place;
   const connection = createConnection({
@@ -21,7 +21,7 @@ export async function queryMysql(place: OpenedDatabase, sql: string, options: Qu
   // Whoever asks hears of a broken connection by the query that fails.
   connection.on('error', () => {});
   try {
-    return await untilAborted(read(connection, sql, options.mostRows), options.signal);
+    return await untilAborted(read(connection, sql, bounds), bounds.signal);
   } finally {
     connection.destroy();
   }
@@ -34,15 +34,28 @@ function typeCast(field: TypeCastField, next: () => unknown): unknown {
   return written === null ? null : plainNumber(written);
 }
 
-async function read(connection: Connection, sql: string, mostRows: number): Promise<Answer> {
-  await new Promise<void>((resolve, reject) => {
-    connection.query('START TRANSACTION READ ONLY', (error) => (error ? reject(error) : resolve()));
-  });
+/** Some servers read quotes in another way unless they are told. MariaDB and MySQL each have a limit of their own. */
+const settingsFor = (longestMs: number) => `
+  SET sql_mode = IF(FIND_IN_SET('ONLY_FULL_GROUP_BY', @@sql_mode), 'ONLY_FULL_GROUP_BY', '')
+  /*M!100101 , max_statement_time = ${longestMs / 1000} */ /*!50708 , max_execution_time = ${longestMs} */`;
+
+async function read(connection: Connection, sql: string, { mostRows, longestMs }: Bounds): Promise<Answer> {
+  const tell = (statement: string) =>
+    new Promise<void>((resolve, reject) => {
+      connection.query(statement, (error) => (error ? reject(error) : resolve()));
+    });
+  await tell(settingsFor(longestMs));
+  await tell('START TRANSACTION READ ONLY');
   const rows: Loose[] = [];
   let total = 0;
-  for await (const row of connection.query(sql).stream()) {
+  let columns: readonly string[] = [];
+  const query = connection.query({ sql, rowsAsArray: true });
+  query.on('fields', (fields: readonly FieldPacket[]) => {
+    columns = columnNames(fields.map(({ name }) => name));
+  });
+  for await (const row of query.stream()) {
     total += 1;
-    if (rows.length < mostRows) rows.push(plainRow(row));
+    if (rows.length < mostRows) rows.push(plainRow(columns, row));
   }
   return { rows, total };
 }

@@ -31,6 +31,11 @@ export interface QueryOptions {
   readonly signal: AbortSignal;
 }
 
+/** What a reader keeps to. The server must end the query by itself: it may not notice that nobody waits any more. */
+export interface Bounds extends Pick<QueryOptions, 'mostRows' | 'signal'> {
+  readonly longestMs: number;
+}
+
 export async function queryDatabase(database: OpenedDatabase, sql: string, options: QueryOptions): Promise<Answer> {
   if (!isReadOnlySql(sql, database.type)) {
     throw new Refusal(400, 'db_not_read_only', 'Only a single query that reads is allowed (SELECT or WITH)');
@@ -39,7 +44,7 @@ export async function queryDatabase(database: OpenedDatabase, sql: string, optio
   const signal = AbortSignal.any([options.signal, AbortSignal.timeout(LONGEST_QUERY_MS)]);
   const ask = { sqlite: querySqlite, postgresql: queryPostgresql, mysql: queryMysql }[database.type];
   try {
-    return await ask(database, sql, { ...options, signal });
+    return await ask(database, sql, { ...options, signal, longestMs: LONGEST_QUERY_MS });
   } catch (error) {
     if (options.signal.aborted) throw error;
     const reason = signal.aborted ? `No answer within ${LONGEST_QUERY_MS / 1000} seconds` : messageOf(error);
@@ -56,8 +61,8 @@ async function refuseLoopback({ host }: OpenedDatabase, { allowsLoopback }: Quer
   throw new Refusal(403, 'db_loopback_forbidden', reason);
 }
 
-async function querySqlite({ file = '' }: OpenedDatabase, sql: string, options: QueryOptions): Promise<Answer> {
-  const question: SqliteQuestion = { file, sql, mostRows: options.mostRows, longestMs: LONGEST_QUERY_MS };
+async function querySqlite({ file = '' }: OpenedDatabase, sql: string, { signal, ...bounds }: Bounds): Promise<Answer> {
+  const question: SqliteQuestion = { file, sql, mostRows: bounds.mostRows, longestMs: bounds.longestMs };
   const reader = fork(fileURLToPath(new URL('./sqliteReader.ts', import.meta.url)), { env: {}, execArgv: [] });
   const { promise, resolve, reject } = Promise.withResolvers<Answer>();
   reader.on('message', (answer: Answer | { readonly error: string }) =>
@@ -67,7 +72,7 @@ async function querySqlite({ file = '' }: OpenedDatabase, sql: string, options: 
   reader.on('exit', () => reject(new Error('The query ended without an answer')));
   reader.send(question);
   try {
-    return await untilAborted(promise, options.signal);
+    return await untilAborted(promise, signal);
   } finally {
     reader.kill('SIGKILL');
   }

@@ -4,7 +4,7 @@ import { DatabaseSync } from 'node:sqlite';
 import { Worker } from 'node:worker_threads';
 import { messageOf } from '../../src/base/errors/messageOf.ts';
 import type { Loose } from '../../src/base/loose.ts';
-import { plainRow } from './cells.ts';
+import { columnNames, plainRow } from './cells.ts';
 
 export interface SqliteQuestion {
   readonly file: string;
@@ -24,11 +24,13 @@ function answerOf({ file, sql, mostRows }: SqliteQuestion): object {
   try {
     const query = new DatabaseSync(file, { readOnly: true }).prepare(sql);
     query.setReadBigInts(true);
+    query.setReturnArrays(true);
+    const columns = columnNames(query.columns().map(({ name }) => name));
     const rows: Loose[] = [];
     let total = 0;
     for (const row of query.iterate()) {
       total += 1;
-      if (rows.length < mostRows) rows.push(plainRow(row));
+      if (rows.length < mostRows) rows.push(plainRow(columns, Object.values(row)));
     }
     return { rows, total };
   } catch (error) {

@@ -1,12 +1,13 @@
 import assert from 'node:assert/strict';
 import { execFile } from 'node:child_process';
-import { existsSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { readJson, sendJson, startLoopbackServer } from '../../src/base/loopbackServer.ts';
 import { jsonIn, type Loose, list, record } from '../../src/base/loose.ts';
-import { ApprovalBridge } from '../../src/core/approvals/bridges/hookServer.ts';
 import { joinCode } from '../../tools/joinedCode.ts';
+import { DESKTOP_DOOR } from '../contract.ts';
 import { type Answer, startModelServer } from '../testing/modelServer.ts';
 
 const program = await joinCode('agent');
@@ -38,21 +39,22 @@ const write: Answer = { call: 'write_file', input: { path: 'a.txt', content: 'hi
 test('a goal is pursued with tools that the desktop allows, and leaves no conversation behind', async () => {
   const asked: Loose[] = [];
   const home = newFolder();
-  const door = new ApprovalBridge(
-    async (request) => {
-      asked.push(request);
-      return { approved: true };
+  const door = await startLoopbackServer({
+    answer: async (request, response) => {
+      asked.push(await readJson(request));
+      sendJson(response, 200, { approved: true });
     },
-    () => ({}),
-  );
-  await door.start();
-  door.publish(home);
+  });
+  const [doorFolder, doorFile] = DESKTOP_DOOR;
+  mkdirSync(join(home, doorFolder));
+  writeFileSync(join(home, doorFolder, doorFile), JSON.stringify({ port: door.port, token: door.token }));
   const args = ['delegate', '--goal', 'Write it', '--json', '--context', 'In English'];
   const { code, result, folder, requests } = await run([write, 'Done'], args, home);
   await door.stop();
   assert.deepEqual([code, result.status, result.final_output, result.error_count], [0, 'ok', 'Done', 0]);
   assert.equal(readFileSync(join(folder, 'a.txt'), 'utf8'), 'hi');
   assert.deepEqual([asked.length, asked[0]?.toolName], [1, 'write_file']);
+  assert.equal(asked[0]?.kind, 'permission-request');
   assert.match(JSON.stringify(requests[0]?.messages), /Write it.*In English/);
   assert.deepEqual(readdirSync(join(home, 'conversations')), []);
 });

@@ -69,6 +69,11 @@ export class Session {
     return this.#entries.slice(start + 1).filter(isSaid) as Said[];
   }
 
+  /** All that was said, also what a summary stands for. */
+  get said(): readonly Message[] {
+    return this.#entries.filter(isSaid) as Said[];
+  }
+
   /** What a summary doesn't cover, and the summary. */
   get recent(): Recent {
     const summary = this.#summary;

@@ -18,6 +18,8 @@ const SILENCE_MS = 150_000;
 /** Many times what any model writes; a broken one may go on for ever. */
 const MAX_REPLY_CHARS = 4_000_000;
 const ENDLESS = i18nKey('模型写个不停，已在这里停下。请换一个模型再试');
+const MOVED = i18nKey('模型服务的地址转到了别处，密钥不会跟过去。请到「设置 → AI 模型」把接口地址改成最终的地址');
+const NO_MODEL = i18nKey('接口地址那里是网页，不是模型接口。请到「设置 → AI 模型」检查接口地址，它常以 /v1 结尾');
 /** Refusals of these kinds may be about a parameter. */
 const aboutRequest = new Set([400, 404, 422]);
 
@@ -41,10 +43,13 @@ export async function askModel(
   try {
     const { format, response } = await answerOf(endpoint, request, AbortSignal.any([signal, silence.signal]));
     const reader = format.reader(withinLimit(listener));
+    let isPage = response.headers.get('content-type')?.includes('text/html');
     for await (const event of eventsOf(response, listener, heard)) {
+      isPage = false; // some only call it one
       if (event.error) throw refusalInStream(event.error);
       reader.take(event);
     }
+    if (isPage) throw new ModelError({ kind: 'other', message: NO_MODEL });
     const reply = reader.reply();
     if (!reply) throw new Error('The connection ended before the reply did');
     return reply;
@@ -70,9 +75,12 @@ async function answerOf(endpoint: Endpoint, request: ModelRequest, signal: Abort
         ...endpoint.headers,
       },
       body,
+      // Neither a key nor what was said follows to another server.
+      redirect: 'manual',
       signal,
     });
     if (response.ok) return { format, response };
+    if (response.status < 400) throw new ModelError({ kind: 'other', message: MOVED });
     const detail = await response.text();
     if (!aboutRequest.has(response.status) || !learnFrom(detail, body, quirks)) {
       throw refusal(response.status, detail, response.headers.get('retry-after'));

@@ -2,6 +2,7 @@
 
 import { type Loose, list, number, record, text } from '../../src/base/loose.ts';
 import type { ForgetReply, ForgetRequest } from '../contract.ts';
+import { HOLDS_COMPANY_DATA, mayReadConversation } from '../data/heldData.ts';
 import { readAgentHome } from '../home/agentHome.ts';
 import { copyBefore } from '../memory/copies.ts';
 import { forget, forgetAll, rollBack } from '../memory/forget.ts';
@@ -87,6 +88,9 @@ export async function compactConversation(
   const home = readAgentHome(folder);
   const endpoint = endpointFor({ provider: text(provider), model: text(model) }, home) ?? endpointFor({}, home);
   if (!endpoint) throw new Refusal(404, 'model_not_configured', 'No model is set up');
+  if (!mayReadConversation(session, { home: folder, variables: home.variables }, endpoint)) {
+    throw new Refusal(403, 'data_residency_blocked', HOLDS_COMPANY_DATA);
+  }
   session.reader = endpoint.model;
   const wish = text(focus) && `\n\nKeep in full detail what concerns this: ${text(focus)}`;
   const summarise = async (content: string): Promise<string> => {

@@ -3,7 +3,7 @@
 import { type Loose, text } from '../../src/base/loose.ts';
 import type { SqlDialect } from '../../src/base/readOnlySql.ts';
 import { ENVIRONMENT } from '../contract.ts';
-import { isOutsideModel, knownDatabases, openGranted } from '../data/access.ts';
+import { databaseIn, isOutsideModel, knownDatabases, openGranted } from '../data/access.ts';
 import { halfCovered, isMaskingOn, maskText, termsIn } from '../data/masking.ts';
 import { queryDatabase } from '../data/query.ts';
 import { fields, type Tool } from './tool.ts';
@@ -31,7 +31,7 @@ export const databaseTool: Tool<'db_query'> = {
   async run(input, { companyData, signal }) {
     if (!companyData) throw new Error('There are no company databases here.');
     const { config, model, variables } = companyData;
-    const name = text(input.source).trim().replace(/^db:/, '');
+    const name = databaseIn(input);
     if (name === '') return `Databases: ${[...knownDatabases(companyData).keys()].join(', ') || 'none'}`;
     const database = openGranted(companyData, name);
     const isOutside = isOutsideModel(companyData, name, model);

@@ -5,6 +5,7 @@ import { list, number, record } from '../../src/base/loose.ts';
 import { i18nKey } from '../../src/base/texts/translate.ts';
 import { CODES, type CompleteFrame, QUEUED_DETAIL, type Usage } from '../contract.ts';
 import { knownDatabases } from '../data/access.ts';
+import { HOLDS_COMPANY_DATA, mayReadConversation } from '../data/heldData.ts';
 import { historyFor, makeRoom, tokensIn, totalOf, type Window } from '../memory/history.ts';
 import { type Endpoint, endpointFor } from '../model/endpoint.ts';
 import { ModelError } from '../model/failure.ts';
@@ -56,16 +57,21 @@ export class Speaker {
   /** What other models than the chat's own took. */
   readonly #others = new Map<string, Counts>();
 
-  /** Throws when no model is set up. */
+  /** Throws when no model is set up, or when it may not read the conversation. */
   constructor(turn: RunningTurn) {
     const { employee, home, frame } = turn;
     this.#turn = turn;
     const endpoint = endpointFor(employee.model, home);
     if (!endpoint) throw new ModelError({ kind: 'model_not_found', message: i18nKey('还没有设置可用的模型') });
+    const reader = { home: employee.home, variables: home.variables };
+    // What a combination reads goes to several models.
+    if (!mayReadConversation(employee.session, reader, employee.combination ? undefined : endpoint)) {
+      throw new ModelError({ kind: 'policy_blocked', message: HOLDS_COMPANY_DATA });
+    }
     this.#endpoint = endpoint;
     this.#own = endpoint.model;
     this.#threshold = number(record(home.config.compression).threshold) || DEFAULT_THRESHOLD;
-    const knowsDatabases = knownDatabases({ home: employee.home, variables: home.variables }).size > 0;
+    const knowsDatabases = knownDatabases(reader).size > 0;
     const disabled = list(record(home.config.agent).disabled_toolsets);
     this.#tools = toolsFor(frame, employee.toolsets, disabled, knowsDatabases);
     this.#summariser = new Summariser(turn, endpoint, (usage, model) => this.#count(usage, model));

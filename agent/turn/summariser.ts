@@ -2,6 +2,7 @@
 
 import { record, text } from '../../src/base/loose.ts';
 import type { FailureKind, Usage } from '../contract.ts';
+import { mayReadConversation } from '../data/heldData.ts';
 import { SUMMARY_INSTRUCTIONS } from '../memory/history.ts';
 import { askModel } from '../model/ask.ts';
 import { type Endpoint, endpointFor } from '../model/endpoint.ts';
@@ -42,9 +43,10 @@ export class Summariser {
 
   /** Nothing when no model gives a whole summary: half of one would take the place of what was said. */
   readonly summarise = async (conversation: string): Promise<string> => {
-    const { id, desk } = this.#turn;
+    const { id, desk, employee, home } = this.#turn;
     const request = { system: SUMMARY_INSTRUCTIONS, messages: [{ role: 'user', content: conversation } as const] };
-    const other = this.#other;
+    const reader = { home: employee.home, variables: home.variables };
+    const other = mayReadConversation(employee.session, reader, this.#other) ? this.#other : undefined;
     const summary =
       other && (await this.#wholeOf(other, askModel(other, request, { onText() {} }, desk.signal), () => false));
     if (summary) return summary;

@@ -11,7 +11,7 @@ test('what somebody began to write goes to several models, and one answer stands
     boxes.map((box) => (box as HTMLInputElement).value),
   );
   assert.equal(new Set(members).size, 3);
-  await page.locator('fieldset > div:nth-of-type(2) [name=member-model]').fill('gpt-5');
+  await page.locator('fieldset > div:nth-of-type(3) [name=member-model]').fill('gpt-5');
   await page.locator('[name=discuss]:enabled').click();
   await shows('Start at home', '.final');
   await shows('1 model did not answer', '.note');

@@ -58,6 +58,7 @@ export function scriptedTiers() {
   let view: ModelTiersView = {
     tiers: Object.entries(names).map(([tier, name]) => ({ tier, name, pinned: false })),
     models: [],
+    candidates: ['quorvane/quorvane-free'],
     autoRegression: false,
     isFromTeam: false,
   };
@@ -71,7 +72,7 @@ export function scriptedTiers() {
       await wait();
       const passes = ['writing', 'economy'];
       const tiers = view.tiers.map((one) => (passes.includes(one.tier) ? { ...one, primary: model } : one));
-      view = { ...view, tiers, models: [{ model, at: Date.now(), passes }] };
+      view = { ...view, tiers, models: [{ model, at: Date.now(), passes }], candidates: [model] };
       return { state: view, reverted: [], warnings: [] };
     },
     setAutoRegression: async ({ enabled }: { enabled: boolean }) => {

@@ -1,5 +1,6 @@
 // What the employees of the preview have used.
 
+import type { UsageQuota } from '../../src/bridge/requests/quota.ts';
 import type { Budget, TokenStats, TokenUsage } from '../../src/bridge/requests/usage.ts';
 
 const used = (totalTokens: number, estimatedCostUSD: number): TokenUsage => ({
@@ -18,6 +19,18 @@ const stats: TokenStats = {
   byModel: { 'quorvane-pro': used(8_130_000, 71.05), 'my-own-model': used(1_000_000, 0) },
   byWorkspace: {},
   byConversation: { 'chat-1': used(5_130_000, 60), gone: used(4_000_000, 11.05) },
+};
+
+const tomorrow = new Date().setHours(24, 0, 0, 0);
+export const quota: UsageQuota = {
+  fetchedAt: 0,
+  source: 'server',
+  windows: [
+    { id: 'account-balance', title: '账户余额', used: 950.5, limit: 1000, unit: 'credits', warnAtRatio: 0.9 },
+    { id: 'account-today', title: '今日消耗', used: 31.2, unit: 'credits', resetsAt: tomorrow, warnAtRatio: 0.8 },
+    { id: 'provider-0', title: 'OpenAI 限额', used: 42, limit: 100, unit: 'percent', warnAtRatio: 0.8 },
+    { id: 'local-today-tokens', title: '今日 token', used: 48_200, unit: 'tokens', warnAtRatio: 0.8 },
+  ],
 };
 
 export function usage(hear: (name: string) => (callback: (payload: never) => void) => () => void) {

@@ -7,7 +7,8 @@ import { KEY_ACTION_NAMES, KEYMAP_ACTIONS, type KeyAction } from '../../src/brid
 import { type Place, places } from '../../src/bridge/vocabulary/places.ts';
 import type { ApprovalRequest, Conversation } from '../bridge.ts';
 import { scriptedPrompts } from './prompts.ts';
-import { usage } from './usage.ts';
+import { scriptedTasks } from './tasks.ts';
+import { quota, usage } from './usage.ts';
 
 export interface Surroundings {
   readonly hear: (name: string) => (callback: (payload: never) => void) => () => void;
@@ -47,6 +48,7 @@ export function windowServices({ hear, push, conversations, running, approvals }
   return {
     agentService: { activity: async () => activity(), onActivity: hear('activity') },
     ops: {
+      getUsageQuota: async () => quota,
       getKeymap: async () => ({ bindings }),
       setKeymap: async ([changed]: [Pick<KeyBinding, 'action' | 'keys'>]) => {
         if (bindings.some(({ action, keys }) => action !== changed.action && keys === changed.keys && keys !== '')) {
@@ -93,6 +95,7 @@ export function windowServices({ hear, push, conversations, running, approvals }
     },
     promptStudio: scriptedPrompts({ hear, push }),
     notifications: { onNavigate: hear('navigate'), pending: async () => [], onPendingChanged: hear('pending') },
+    telemetry: scriptedTasks(),
     ...usage(hear),
     showAppMenu: async () => {},
     onAnnouncement: hear('announcement'),

@@ -86,7 +86,12 @@ test('a combination is made here, and a chat runs through it', async () => {
   await page.locator('[name=add-combination]:enabled').click();
   await page.locator('[name=combination]').fill('Team');
   await page.click('[name=save-combination]');
-  await shows('quorvane-free · Quorvane', '.combination-settings li');
+  await shows('quorvane-pro · Quorvane', '.combination-settings li');
+  await page.locator('[name=add-combination]:enabled').click();
+  await page.locator('[name=combination]').fill('team');
+  await page.click('[name=save-combination]');
+  await shows('Team', 'dialog[open]');
+  await page.keyboard.press('Escape');
   await page.evaluate(() => {
     location.hash = '';
   });

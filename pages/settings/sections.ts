@@ -6,6 +6,7 @@ import { i18nKey, t } from '../../src/base/texts/translate.ts';
 import { KEY_ACTIONS_IN_USE, KEYMAP_ACTIONS } from '../../src/bridge/vocabulary/keys.ts';
 import { placeAt } from '../../src/bridge/vocabulary/places.ts';
 import { SETTINGS, settingsIn } from '../../src/bridge/vocabulary/settings.ts';
+import TaskRecords from '../operations/TaskRecords.vue';
 import AccountSettings from './AccountSettings.vue';
 import AuditSettings from './AuditSettings.vue';
 import EngineSettings from './EngineSettings.vue';
@@ -59,7 +60,12 @@ export const groups: readonly SectionGroup[] = [
   },
   {
     name: i18nKey('本机'),
-    sections: [{ id: 'general' }, { id: 'keys', page: KeySettings, holds: keyActions }, { id: 'experimental' }],
+    sections: [
+      { id: 'general' },
+      { id: 'keys', page: KeySettings, holds: keyActions },
+      { id: 'experimental' },
+      { id: 'operations', page: TaskRecords, holds: [i18nKey('任务记录')] },
+    ],
   },
 ];
 

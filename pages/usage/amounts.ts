@@ -1,7 +1,8 @@
 // Money and tokens as people read them, in the language of the page.
 
 import { isolated } from '../../src/base/texts/direction.ts';
-import { getLocale } from '../../src/base/texts/translate.ts';
+import { getLocale, t } from '../../src/base/texts/translate.ts';
+import type { UsageWindow } from '../../src/bridge/requests/quota.ts';
 
 /** Sums below a cent are usual: they still aren't nothing. */
 export function yuan(amount: number): string {
@@ -14,3 +15,11 @@ export function yuan(amount: number): string {
 
 export const manyTokens = (count: number): string =>
   new Intl.NumberFormat(getLocale(), { notation: 'compact', maximumFractionDigits: 1 }).format(count);
+
+export function amountOf(amount: number, unit: UsageWindow['unit']): string {
+  if (unit === 'tokens') return t('{n} 个 token', { n: manyTokens(amount) });
+  const locale = getLocale();
+  if (unit === 'percent') return new Intl.NumberFormat(locale, { style: 'percent' }).format(amount / 100);
+  const number = new Intl.NumberFormat(locale, { maximumFractionDigits: 2 });
+  return isolated(`${number.format(amount)} Orvel`, locale);
+}

@@ -7,6 +7,7 @@ test('people see what was used by whom, and a budget that they set is kept', asy
   await shows('18.72', '.sums');
   await shows('General assistant', '.usage-table');
   await shows('Price unknown', '.usage-table');
+  await shows('950.5 Orvel of 1,000 Orvel used', '.quota-list');
   assert.equal((await texts('.daily-bars li')).length, 30);
 
   await page.locator('[name=budget-enabled]').click();

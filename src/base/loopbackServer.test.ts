@@ -44,13 +44,15 @@ test('answers only who comes by the name of this machine and with the token', as
 
 test('tells when the caller has hung up', async () => {
   const heard = Promise.withResolvers<void>();
-  const server = await startLoopbackServer({
-    answer: (_, response) => hangUpOf(response).addEventListener('abort', () => heard.resolve()),
-  });
   const caller = new AbortController();
+  const server = await startLoopbackServer({
+    answer(_, response) {
+      hangUpOf(response).addEventListener('abort', () => heard.resolve());
+      caller.abort();
+    },
+  });
   const headers = { authorization: `Bearer ${server.token}` };
   const asked = fetch(`http://127.0.0.1:${server.port}`, { headers, signal: caller.signal }).catch(() => {});
-  setTimeout(() => caller.abort(), 50);
   await Promise.all([asked, heard.promise]);
   await server.stop();
 });

@@ -33,6 +33,8 @@ for (const [dialect, query] of [
   ['mysql', "SELECT 1 /*!50000 INTO OUTFILE '/tmp/x' */"],
   ['mysql', "SELECT '\\\\'; DROP TABLE t -- '"],
   ['mysql', 'SELECT 5--1; DROP TABLE t'],
+  ['mysql', "SELECT 1 --\x01'\n INTO OUTFILE '/tmp/x' -- '"],
+  ['mysql', "SELECT 1 --\u00a0 INTO OUTFILE '/tmp/x'"],
   ['postgresql', "SELECT '\\'; DROP TABLE t; --'"],
   ['postgresql', "SELECT $$ ' $$; DROP TABLE t; --'"],
   ['postgresql', "SELECT 1 /* /* */ ' */; DROP TABLE t; --'"],
@@ -40,3 +42,15 @@ for (const [dialect, query] of [
 ] as const satisfies readonly (readonly [SqlDialect, string])[]) {
   test(`quotes hide nothing from ${dialect}: ${query}`, () => assert.equal(isReadOnlySql(query, dialect), false));
 }
+
+test('functions of PostgreSQL that act beyond the transaction are refused, whatever their name stands in', () => {
+  for (const query of [
+    "SELECT lo_export(1, '/tmp/x')",
+    `SELECT * FROM "dblink_exec"('', 'DROP TABLE t')`,
+    `SELECT U&"lo\\005fexport"(1, '/tmp/x')`,
+    "SELECT query_to_xml('SELECT ' || f, true, true, '') FROM t",
+    'SELECT pg_terminate_backend(pid) FROM pg_stat_activity',
+  ]) {
+    assert.equal(isReadOnlySql(query, 'postgresql'), false, query);
+  }
+});

@@ -9,7 +9,8 @@ const hidden: Readonly<Record<SqlDialect, RegExp>> = {
   sqlite: /--[^\n]*|\/\*[\s\S]*?(?:\*\/|$)|'(?:[^']|'')*'|"(?:[^"]|"")*"|`[^`]*`|\[[^\]]*\]/g,
   postgresql:
     /--[^\n]*|\/\*[\s\S]*?(?:\*\/|$)|(?<![\w$])\$((?:[a-z_]\w*)?)\$[\s\S]*?\$\1\$|(?<!\w)e'(?:[^'\\]|\\[\s\S]|'')*'|'(?:[^']|'')*'|"(?:[^"]|"")*"/gi,
-  mysql: /--(?=\s|$)[^\n]*|#[^\n]*|\/\*[\s\S]*?(?:\*\/|$)|'(?:[^'\\]|\\[\s\S]|'')*'|"(?:[^"\\]|\\[\s\S]|"")*"|`[^`]*`/g,
+  mysql:
+    /--(?=[ \t\r\n]|$)[^\n]*|#[^\n]*|\/\*[\s\S]*?(?:\*\/|$)|'(?:[^'\\]|\\[\s\S]|'')*'|"(?:[^"\\]|\\[\s\S]|"")*"|`[^`]*`/g,
 };
 /** MySQL and MariaDB run what stands in these; PostgreSQL lets comments hold others. */
 const TRICKY_COMMENT = /^\/\*(?:M?!|[\s\S]*\/\*)/;
@@ -19,9 +20,14 @@ const READS = /^\s*(?:--[^\n]*(?:\n\s*|$))*(?:select|with|show|describe|explain)
 /** Before a bracket some of them are functions, such as REPLACE(name, 'a', 'b'). */
 const WRITES = /\b(?:insert|update|delete|merge|drop|alter|create|truncate|replace|grant|revoke|into)\b(?!\s*\()/i;
 const SECOND_STATEMENT = /;\s*[^\s;]/;
+/** Functions of PostgreSQL that act where no transaction holds them, or run a text; and names written in codes. */
+const ACTS =
+  /\bu&"|\b(?:dblink|lo_export|lo_import|query_to_xml|set_config)|\bpg_(?:backup|cancel|create|drop|file_|log|promote|reload|replication_(?:origin|slot_)|rotate|start|stat_reset|stop|switch|terminate|wal_replay)/i;
+/** No query needs them, and databases disagree on whether they are blanks. */
+const CONTROL_CHARACTER = /[^\P{Cc}\t\n\r]/u;
 
 export function isReadOnlySql(query: string, dialect: SqlDialect): boolean {
-  let isTricky = false;
+  let isTricky = CONTROL_CHARACTER.test(query) || (dialect === 'postgresql' && ACTS.test(query));
   const visible = query.replace(hidden[dialect], (piece) => {
     isTricky ||= TRICKY_COMMENT.test(piece);
     return ' _ ';

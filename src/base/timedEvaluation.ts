@@ -34,19 +34,20 @@ export function evaluateTimed(expression: string, values: Readonly<Record<string
   const json = JSON.stringify(values);
   const code = `'use strict'; ${withoutGiants(json.length + MAX_GROWTH)}
     (({ ${names} }) => JSON.stringify((${expression}\n)))(JSON.parse(${JSON.stringify(json)}))`;
-  const before = process.threadCpuUsage();
-  for (;;) {
+  for (let milliseconds = 0; ; ) {
     const context = createContext(constants.DONT_CONTEXTIFY, {
       codeGeneration: { strings: false, wasm: false },
       microtaskMode: 'afterEvaluate',
     });
+    const before = process.threadCpuUsage();
     try {
       const result: unknown = runInContext(code, context, { timeout: limitMs });
       return typeof result === 'string' ? jsonIn(result) : undefined;
     } catch (error) {
       const { user, system } = process.threadCpuUsage(before);
-      const hadItsTime = (user + system) / 1000 > limitMs / 2;
-      if (!isTimeout(error) || hadItsTime) throw error;
+      milliseconds += (user + system) / 1000;
+      // More than one attempt takes: a large clean-up of the memory may have fallen into it.
+      if (!isTimeout(error) || milliseconds > limitMs * 1.5) throw error;
     }
   }
 }

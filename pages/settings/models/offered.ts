@@ -1,5 +1,6 @@
 // The models that people can choose at a provider or at an endpoint of their own.
 
+import { t } from '../../../src/base/texts/translate.ts';
 import type { ModelCatalog } from '../../../src/bridge/requests/modelCatalog.ts';
 import type { ModelOfProvider } from '../../../src/bridge/requests/models.ts';
 import { type ProviderConfig, type ProviderSettings, quorvane } from '../../bridge.ts';
@@ -28,11 +29,22 @@ export function nextModel(providers: Providers, chosen: readonly ModelOfProvider
   const known = usable.flatMap(([provider, { models }]) => models.map((model) => ({ provider, model })));
   const isNew = ({ provider, model }: ModelOfProvider) =>
     chosen.every((one) => one.provider !== provider || one.model !== model);
+  // Of some providers nobody knows the models: there a person has to write the name.
+  const named = usual.filter(({ model }) => model !== '');
   return (
-    usual.find(({ provider }) => chosen.every((one) => one.provider !== provider)) ??
-    [...usual, ...known].find(isNew) ??
+    named.find(({ provider }) => chosen.every((one) => one.provider !== provider)) ??
+    [...named, ...known, ...usual].find(isNew) ??
     usual[0] ?? { provider: '', model: '' }
   );
+}
+
+/** A model that is named as "provider/model", for people. */
+export function nameOfModel(providers: Providers, named: string): string {
+  const [provider = ''] = named.split('/', 1);
+  const model = named.slice(provider.length + 1);
+  const { name } = providers[provider] ?? {};
+  if (name) return `${model} · ${name}`;
+  return isOwnChannel(provider) ? t('{model}（通道已删除）', { model }) : named;
 }
 
 let catalog: Promise<ModelCatalog | null> | undefined;

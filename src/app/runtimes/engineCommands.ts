@@ -47,7 +47,8 @@ export function openEngineCommands(needs: EngineCommandNeeds) {
   registerEngineHandlers(handlers, {
     engineRegistry,
     appConfig,
-    saveUserConfigOverrides: () => userSettings.saveUserConfigOverrides(),
+    company: settings.company,
+    writeUserConfigOverrides: () => userSettings.writeUserConfigOverrides(),
     onEngineChange: () => void retellConversations(),
     log,
   });

@@ -13,13 +13,19 @@ import {
 import { RuzuRidaRuntime } from '../../core/engines/outside/ruzuridaRuntime.ts';
 import { ScriptRuntime } from '../../core/engines/outside/scriptRuntime.ts';
 import { probeScriptRuntime } from '../../core/engines/outside/scriptRuntimeChoice.ts';
+import { brainsOfRoles } from '../../core/models/settings/roleBrain.ts';
+import { GENERAL_ASSISTANT } from '../../features/conversations/conversation.ts';
 import type { RuntimeNeeds } from './runtimeNeeds.ts';
 
-export type OutsideEngineNeeds = Pick<RuntimeNeeds, 'desktop' | 'offline' | 'scope' | 'settings'>;
+export interface OutsideEngineNeeds extends Pick<RuntimeNeeds, 'desktop' | 'offline' | 'scope' | 'settings'> {
+  readonly agentHome: () => string;
+}
 
-export function openOutsideEngines({ desktop, offline, scope, settings }: OutsideEngineNeeds) {
+export function openOutsideEngines({ agentHome, desktop, offline, scope, settings }: OutsideEngineNeeds) {
   const { installation, log } = desktop;
   const configOf = (engineId: string): Loose => record(settings.appConfig.engines?.[engineId]);
+  const brainOf = brainsOfRoles({ appConfig: settings.appConfig, agentHome });
+  const usualBrain = () => brainOf(GENERAL_ASSISTANT);
   const nodeRuntime = new ScriptRuntime({
     // The application itself runs on the Node that it ships with.
     bundledPath: dirname(process.execPath),
@@ -41,6 +47,7 @@ export function openOutsideEngines({ desktop, offline, scope, settings }: Outsid
     executablePath: () =>
       isExcluded ? RUZURIDA_EXCLUDED_EXEC_PATH : (ruzuridaRuntime.findActivation()?.executablePath ?? RUZURIDA_COMMAND),
     scriptRuntime: () => probeScriptRuntime(() => nodeRuntime.resolveExecutable(), log),
+    usualBrain,
     answersQuestions: process.env.QUORVANE_RUZURIDA_BIDIRECTIONAL === '1',
     log,
   });
@@ -49,6 +56,6 @@ export function openOutsideEngines({ desktop, offline, scope, settings }: Outsid
     nodeRuntime,
     ruzuridaRuntime,
     ruzuridaAdapter,
-    outsideEngines: [ruzuridaAdapter, hermes, new ClaudeCodeEngine(log)],
+    outsideEngines: [ruzuridaAdapter, hermes, new ClaudeCodeEngine(usualBrain, log)],
   };
 }

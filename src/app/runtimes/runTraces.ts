@@ -12,14 +12,17 @@ export interface RunTraceNeeds extends Pick<RuntimeNeeds, 'desktop' | 'scope'> {
   readonly memoryRepository: RunTraceRecorderNeeds['memory'];
   readonly prices: RunTraceRecorderNeeds['prices'];
   readonly freshenPrices: () => Promise<void>;
+  readonly modelInUse: () => string | undefined;
 }
 
-export function openRunTraces({ desktop, scope, memoryRepository, prices, freshenPrices }: RunTraceNeeds) {
+export function openRunTraces(needs: RunTraceNeeds) {
+  const { desktop, scope, memoryRepository, prices, freshenPrices, modelInUse } = needs;
   const { log } = desktop;
   const warn = (message: string) => (error: unknown) => log.warn('workflow', message, { error: messageOf(error) });
   const runTraces = new RunTraceRecorder({
     memory: memoryRepository,
     prices,
+    modelInUse,
     // Before the first employee has answered.
     onBegin: () => void freshenPrices().catch(warn('未能更新价格')),
     onError: warn('运行轨迹写盘失败'),

@@ -48,18 +48,19 @@ export function openTelemetry({ account, desktop, handlers, scope, settings }: R
   });
   onAppWillQuit('token-usage', () => tracker.flush());
 
+  const modelInUse = () => readModelSettings(appConfig).profiles.get(DEFAULT_PROFILE)?.model;
   registerUsageCommands(handlers, {
     tracker: () => tracker,
     prices,
     freshenPrices,
-    modelInUse: () => readModelSettings(appConfig).profiles.get(DEFAULT_PROFILE)?.model,
+    modelInUse,
   });
-  if (record(appConfig.modules)[USAGE_MODULE] === false) return { prices, freshenPrices };
+  if (record(appConfig.modules)[USAGE_MODULE] === false) return { prices, freshenPrices, modelInUse };
   const tokenTracker: Pick<TokenTracker, 'record'> = {
     record(use) {
       tracker.record(use);
       freshenPrices().catch((error) => log.warn('token-tracker', '未能更新价格', { error: messageOf(error) }));
     },
   };
-  return { prices, freshenPrices, tokenTracker, usage: () => tracker };
+  return { prices, freshenPrices, modelInUse, tokenTracker, usage: () => tracker };
 }

@@ -1,17 +1,6 @@
 // Agent sessions: messages, the reply as it streams, and the registry of all sessions.
 
-import {
-  ask,
-  copied,
-  fields,
-  hear,
-  local,
-  type MethodGroup,
-  type Payload,
-  paid,
-  planned,
-  unchanged,
-} from './row.ts';
+import { ask, copied, fields, hear, local, type MethodGroup, type Payload, paid, planned, unchanged } from './row.ts';
 
 /** A page that tries again passes its first id, so that the message is not sent twice. */
 const withRequestId: Payload = (message) => ({ ...message, requestId: message.requestId || crypto.randomUUID() });

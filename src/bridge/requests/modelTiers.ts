@@ -31,6 +31,8 @@ export interface ModelTiersView {
   readonly tiers: readonly TierView[];
   /** Those that were checked. */
   readonly models: readonly CheckedModel[];
+  /** All that can be chosen for a tier, named as "provider/model". */
+  readonly candidates: readonly string[];
   readonly autoRegression: boolean;
   /** The main account chose the models. */
   readonly isFromTeam: boolean;

@@ -147,6 +147,12 @@ export const places = [
     name: i18nKey('实验功能'),
     spoken: ['实验', 'experiments', 'التجارب'],
   },
+  {
+    address: '/settings?section=operations',
+    within: SETTINGS_PLACE,
+    name: i18nKey('诊断'),
+    spoken: ['任务记录', '验收', 'diagnostics', 'task records', 'التشخيص'],
+  },
 ] as const satisfies readonly Place[];
 
 export type PlaceAddress = (typeof places)[number]['address'];

@@ -1,11 +1,15 @@
 // Whether the Claude Code command-line tool is installed where programs are looked for.
 
-import { spawnSync } from 'node:child_process';
+import { execFile } from 'node:child_process';
+import { promisify } from 'node:util';
 
 const TIMEOUT_MS = 5000;
+const run = promisify(execFile);
 
-/** Keeps the main process waiting, for five seconds at most. */
-export function claudeBinaryOnPath(platform: NodeJS.Platform = process.platform): boolean {
+export function claudeBinaryOnPath(platform: NodeJS.Platform = process.platform): Promise<boolean> {
   const lookUp = platform === 'win32' ? 'where.exe' : 'which';
-  return spawnSync(lookUp, ['claude'], { timeout: TIMEOUT_MS, windowsHide: true, stdio: 'ignore' }).status === 0;
+  return run(lookUp, ['claude'], { timeout: TIMEOUT_MS, windowsHide: true }).then(
+    () => true,
+    () => false,
+  );
 }

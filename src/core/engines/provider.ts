@@ -27,7 +27,7 @@ export interface SessionProvider {
 export interface SessionProviderNeeds extends ProcessOptionNeeds {
   readonly engineRegistry: Pick<EngineRegistry, 'getActive' | 'resolveForRole'>;
   /** Knows every session from then on. */
-  readonly sessionRegistry?: Pick<SessionRegistry, 'adopt' | 'bumpActivity' | 'registerProbes' | 'setState'>;
+  readonly sessionRegistry?: Pick<SessionRegistry, 'adopt' | 'bumpActivity' | 'registerProbes'>;
   /** Serves when the registry has no engine for somebody. */
   readonly ruzuridaAdapter?: AgentEngine;
   /** Why the brand's own model channel can't be used; nothing when it can. */
@@ -75,7 +75,6 @@ function noteSession(
   const about = { roleId: role?.id ?? '', engineId, brain: present({ provider, model }) };
   sessions.adopt({ id: sessionId, ...about, conversationId, source: 'conversation' });
   sessions.bumpActivity(sessionId);
-  sessions.setState(sessionId, 'idle', 'new turn');
   sessions.registerProbes(sessionId, {
     aliveCheck: () => session.getState() !== 'closed',
     onDestroy: () => session.close(),

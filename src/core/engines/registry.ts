@@ -5,9 +5,12 @@ import { EventEmitter } from 'node:events';
 import { messageOf } from '../../base/errors/messageOf.ts';
 import type { Loose } from '../../base/loose.ts';
 import { t } from '../../base/texts/translate.ts';
+import type { EngineHealth, EngineRow } from '../../bridge/requests/engines.ts';
 import type { RenewedKey } from '../models/settings/keySync.ts';
 import type { BrainConfigPatch, EngineResult } from '../models/settings/patch.ts';
 import type { EngineProcessOptions, EngineSession } from './session.ts';
+
+export type { EngineHealth };
 
 const MAX_MESSAGE = 200;
 
@@ -37,19 +40,6 @@ export interface AgentEngine {
   shutdown(): Promise<void>;
 }
 
-export interface EngineHealth {
-  readonly healthy: boolean;
-  readonly message: string;
-  readonly latencyMs?: number;
-  /** Milliseconds since 1970; 0 before the first check. */
-  readonly lastCheckedAt: number;
-}
-
-export interface EngineInfo extends Pick<AgentEngine, 'engineId' | 'displayName' | 'capabilities'> {
-  readonly kind: string;
-  readonly health: EngineHealth;
-}
-
 interface EngineEvents {
   readonly 'engine:init_failed': [{ readonly engineId: string; readonly error: unknown }];
   readonly 'engine:config_applied': [{ readonly engineId: string }];
@@ -75,7 +65,7 @@ export class EngineRegistry extends EventEmitter<EngineEvents> {
   }
 
   /** With the health as it was last seen. */
-  list(): readonly EngineInfo[] {
+  list(): readonly EngineRow[] {
     return this.getAll().map(({ engineId, displayName, capabilities, kind = 'agent' }) => ({
       engineId,
       displayName,

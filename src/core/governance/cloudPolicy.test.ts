@@ -80,6 +80,18 @@ test('the last good policy holds until it ends, whatever comes instead, and over
   assert.equal((await open().kept()).requirements, undefined);
 });
 
+test('the strictest limits stand in for a signed policy that says nothing readable', async () => {
+  const policy = new CloudPolicy({
+    scope: new AccountScope(emptyDevice()),
+    fetchEnvelope: async () => envelope({ expiresAt: 1000, requirements: ['no', 'policy'] }),
+    publicKey: () => publicKey,
+    accountId: () => '42',
+    now: () => 0,
+  });
+  const { status, requirements, issues } = await policy.fetch();
+  assert.deepEqual([status, requirements?.conversationModes?.allowed, issues?.length], ['applied', ['ask'], 1]);
+});
+
 test('the service is asked after 5 seconds, then every 6 hours, and only changes are told', async () => {
   mock.timers.enable({ apis: ['setTimeout', 'setInterval'] });
   const told: string[] = [];

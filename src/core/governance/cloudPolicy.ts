@@ -9,7 +9,7 @@ import { t } from '../../base/texts/translate.ts';
 import { AccountFile } from '../accounts/accountFile.ts';
 import type { AccountScope } from '../accounts/accountScope.ts';
 import type { RequirementIssue } from './requirementFields.ts';
-import { parseRequirements, type Requirements } from './requirements.ts';
+import { insteadOfPolicy, type ParsedRequirements, parseRequirements, type Requirements } from './requirements.ts';
 
 export type EnvelopeError =
   | 'bad-envelope'
@@ -156,8 +156,16 @@ export class CloudPolicy {
     if (expiresAt <= now()) return { status: 'expired', expiresAt, message: t('企业策略已过期，请联系企业管理员更新') };
     // The company decides nothing any more.
     if ((policy ?? undefined) === undefined) return { status: 'applied', expiresAt };
-    const { requirements, issues } = parseRequirements(policy, t('云端企业策略'));
-    return { status: 'applied', requirements, issues, expiresAt };
+    return { status: 'applied', ...policyIn(policy), expiresAt };
+  }
+}
+
+function policyIn(sent: unknown): ParsedRequirements {
+  const source = t('云端企业策略');
+  try {
+    return parseRequirements(sent, source);
+  } catch (error) {
+    return insteadOfPolicy(error, source);
   }
 }
 

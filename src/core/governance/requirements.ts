@@ -180,9 +180,15 @@ export function loadPolicyFile({ path, source, read, isPrivate }: PolicyFile): O
     const parsed = parseRequirements(read(path), source);
     return { requirements: parsed.requirements, issues: [...issues, ...parsed.issues] };
   } catch (error) {
-    const detail = messageOf(error).slice(0, MAX_DETAIL);
-    return { requirements: strictestRequirements(source), issues: [...issues, { kind: 'unreadable', source, detail }] };
+    const strictest = insteadOfPolicy(error, source);
+    return { ...strictest, issues: [...issues, ...strictest.issues] };
   }
+}
+
+/** For a policy that can't be read, and why. */
+export function insteadOfPolicy(error: unknown, source: string): ParsedRequirements {
+  const detail = messageOf(error).slice(0, MAX_DETAIL);
+  return { requirements: strictestRequirements(source), issues: [{ kind: 'unreadable', source, detail }] };
 }
 
 function isWritableByUser({ mode, uid }: Stats): boolean {

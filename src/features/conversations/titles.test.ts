@@ -11,6 +11,7 @@ for (const [message, title] of [
   ['您好！请帮我看看这份合同', '看看这份合同'],
   ['hint at the answer', 'hint at the answer'],
   ['你好', '你好'],
+  ['Hello?', 'Hello'],
   ['看看 report.xlsx 的第 3.5 节\n谢谢', '看看 report.xlsx 的第 3.5 节'],
   ['```js\nlet a\n```\n这段代码有什么问题？', '这段代码有什么问题'],
   ['1. 第一点\n2. 第二点', '第一点'],

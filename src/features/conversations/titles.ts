@@ -34,7 +34,7 @@ function withoutGreeting(message: string): string {
   let rest = message;
   for (let greetings = 0; greetings < MAX_GREETINGS; greetings++) {
     const shorter = rest.replace(GREETING_PREFIX, '').trim();
-    if (shorter === '') break;
+    if (!/[\p{L}\p{N}]/u.test(shorter)) break;
     rest = shorter;
   }
   return rest;

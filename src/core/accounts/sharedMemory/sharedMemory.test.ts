@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { test } from 'node:test';
@@ -93,4 +93,10 @@ test('each account has its own, and a file that cannot be opened is told once', 
     told.map(({ from, to, reason }) => ({ from, to, reason })),
     [{ from: 'sqlite', to: 'in-memory', reason: 'file is not a database' }],
   );
+
+  // The next start.
+  memory.close();
+  await memory.write(entry('a', 'kept for good'));
+  assert.equal(memory.degraded, false);
+  assert.ok(readdirSync(scope.privateRoot()).some((name) => name.startsWith(`${SHARED_MEMORY_FILE}.corrupt-`)));
 });

@@ -56,6 +56,16 @@ function openGate(options: Partial<GateOptions> = {}) {
   return { gate, pushes, settled, shown, put };
 }
 
+test('a ban that comes while the card is open holds, whatever the person answers', async () => {
+  const rules: ExecPolicyRule[] = [];
+  const { gate, put, shown } = openGate({ getRules: () => rules });
+  const { answer } = await put(ask);
+  rules.push({ id: 'npm', pattern: ['npm'], decision: 'forbidden', justification: 'not today' });
+  const result = await gate.respondApproval({ id: shown().id, decision: 'allow_session' });
+  assert.deepEqual([result.decision, result.message], ['deny_continue', '命令策略禁止执行：not today']);
+  assert.deepEqual(await answer, { approved: false, denyReason: '命令策略禁止执行：not today' });
+});
+
 /** Hands a conversation's request to the gate and keeps what comes back. */
 async function track(gate: ApprovalGate, request: ConversationPermission, answer?: unknown) {
   const decisions: [boolean, DecisionDetail][] = [];

@@ -15,6 +15,7 @@ import {
   type AllowConnectorTool,
   type AppendPrefixRule,
   applyAlwaysAllowTool,
+  type EffectiveDecision,
   resolveDecision,
 } from './effectiveDecision.ts';
 import { type DecisionLog, SessionMemory } from './grants.ts';
@@ -112,10 +113,9 @@ export class ApprovalGate {
   }
 
   /** How the call would be judged, without a card and without using up an answer. */
-  async foresee(ask: ApprovalAsk): Promise<Foreseen> {
-    const asked = normalizeAsk(ask);
+  async foresee(ask: ApprovalAsk, toolInput = ask.callInput): Promise<Foreseen> {
     const needs = { ...this.#options, memory: this.#memory, justApproved: new JustApprovedCalls() };
-    const { preparation, outcome } = await prepare(asked, 'internal', asked.callInput, needs);
+    const { preparation, outcome } = await prepare(normalizeAsk(ask), 'internal', toolInput, needs);
     const { alwaysConfirm: isDangerous, askingRule } = preparation;
     return { isDangerous, askingRule, refusal: outcome?.approved === false ? outcome : undefined };
   }
@@ -182,7 +182,8 @@ export class ApprovalGate {
     if (!parsed.ok) return parsed;
     const entry = this.#pending.get(id);
     const result = await this.#settle(entry, actor, parsed);
-    if (!entry || !result.ok || answer.alwaysAllowTool !== true || !isAllowDecision(parsed.requested)) return result;
+    const isAllowed = result.decision !== undefined && isAllowDecision(result.decision);
+    if (!entry || !isAllowed || answer.alwaysAllowTool !== true) return result;
 
     const obstacle = await applyAlwaysAllowTool(entry, actor, this.#options.allowConnectorToolAlways);
     if (obstacle === undefined) return result;
@@ -322,14 +323,19 @@ export class ApprovalGate {
   async #settle(entry: Pending | undefined, actor: string, decided: Decided): Promise<ApprovalResult> {
     if (!entry || !this.#pending.isOpen(entry)) return { ok: false, message: t('该审批已处理或不存在') };
     entry.settling = true;
-    const { requested, reason } = decided;
+    const { requested } = decided;
     const { abortTurn, appendPrefixRule } = this.#options;
-    const effective = await resolveDecision(entry, requested, decided.prefix, actor, appendPrefixRule);
+    const refusal = isAllowDecision(requested) ? await this.#refusalSince(entry) : undefined;
+    const effective: EffectiveDecision = refusal
+      ? { decision: 'deny_continue', message: refusal.reason }
+      : await resolveDecision(entry, requested, decided.prefix, actor, appendPrefixRule);
     const { decision, message, prefix } = effective;
     const approved = isAllowDecision(decision);
+    const reason = refusal?.reason ?? decided.reason;
 
     this.#remember(entry, decision);
-    auditDecision(entry.ask, actor, { approved, reason: reason ?? entry.request.reason });
+    if (refusal) auditDecision(entry.ask, 'system', refusal);
+    else auditDecision(entry.ask, actor, { approved, reason: reason ?? entry.request.reason });
     this.#pending.end(entry, { approved });
     const detail = { decision, requested, ...(reason && { reason }), ...(prefix && { prefix }) };
     const failure = await failureToDeliver(entry.owner.decide, approved, detail);
@@ -339,6 +345,12 @@ export class ApprovalGate {
       return { ok: false, message: failure };
     }
     return { ok: true, decision, ...(decision !== requested && { degraded: true, message }) };
+  }
+
+  /** Rules may have come while the person looked at the card. */
+  async #refusalSince({ ask, toolInput }: Pending): Promise<Outcome | undefined> {
+    const foreseen = await this.foresee(ask, toolInput).catch(() => undefined);
+    return foreseen?.refusal;
   }
 
   #remember({ sessionKey, grantKey, level, inputText, road, cwd, ask }: Pending, decision: ApprovalDecision): void {

@@ -51,6 +51,8 @@ export interface Preparation {
   readonly scripts: string;
   readonly reviewMode: ReviewMode;
   readonly cwd?: string;
+  /** The arguments as they were judged. */
+  readonly toolInput?: Loose;
   /** One text for the same arguments. */
   readonly inputText?: string;
 }
@@ -156,6 +158,7 @@ export async function prepare(
     scripts,
     reviewMode: reviewModeOf(ask, isAsked),
     cwd,
+    toolInput,
     inputText: toolInput && inputTextOf(toolInput),
   };
   const denied =

@@ -33,7 +33,7 @@ for (const [toolName, input, pattern] of [
       'touch {a,contracts}/b',
     ],
     ...['touch "con"tracts/a.md', 'place=contracts; touch $place/a.md', 'find contracts -exec touch {} +'],
-    ...['perl -pi -e s/a/b/ contracts/a.md', 'echo x > con\\tracts/a.md', 'sh a.sh "$(pwd)"/contracts/a.md'],
+    ...['perl -pi -e s/a/b/ contracts/a.md', 'echo x > con\\tracts/a.md', 'touch "$(pwd)"/contracts/a.md'],
     ...['ls contracts/* | xargs touch', 'find contracts -delete', 'git checkout contracts', 'tee contracts/a.md'],
     `python3 -c "open('contracts/a.md', 'w').write('x')"`,
     "python3 <<'END'\nopen('contracts/a.md', 'w')\nEND",

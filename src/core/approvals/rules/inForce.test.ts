@@ -90,8 +90,20 @@ test("the company's rules stand first, survive a mistake as far as they forbid, 
   assert.deepEqual(idsOf(policy.rulesEverywhere()), ['a', 'c', 'make-test']);
 });
 
-test("a project's rules count as long as they are what the user trusted", async () => {
-  const { policy } = open();
+test("the user's own choice outlasts a company that decides the same", () => {
+  const { governance, policy } = open({ 'exec-policy.json': { autoReview: true } });
+  const company = { rules: { 'approval.autoReview': { set: false } } };
+  governance.applyCloudRequirements(parseRequirements(company, 'cloud').requirements);
+  assert.equal(
+    policy.setExecPolicyState({ localRules: [rule('prompt', 'docker')], autoReview: false }, 'user').autoReview,
+    false,
+  );
+  governance.applyCloudRequirements(undefined);
+  assert.equal(policy.isAutoReviewEnabled(), true);
+});
+
+test("a project's rules count as long as they are what the user trusted, and the company allows any", async () => {
+  const { governance, policy } = open();
   const project = emptyDevice();
   const folder = join(project, 'src');
   writeFiles(project, {
@@ -113,6 +125,10 @@ test("a project's rules count as long as they are what the user trusted", async 
   assert.equal((await policy.trustProjectExecPolicy(join(project, 'src/a.ts'), '')).ok, false);
   assert.deepEqual(await policy.trustProjectExecPolicy(path, found.contentHash), { ok: true });
   assert.deepEqual(await inForce(), ['npm-publish']);
+  const alone = { rules: { 'approval.ignoreLocalExecRules': { set: true } } };
+  governance.applyCloudRequirements(parseRequirements(alone, 'cloud').requirements);
+  assert.deepEqual(await inForce(), []);
+  governance.applyCloudRequirements(undefined);
   writeFileSync(path, JSON.stringify([rule('allow', 'npm publish')]));
   assert.deepEqual(await inForce(), []);
   assert.equal((await policy.readProjectExecPolicy('src')).path, null);
@@ -176,4 +192,6 @@ test('a yes for good covers the same command again, with other words behind it, 
   assert.equal(await ask('bash build.sh'), 'auto-allowed');
   const { rules } = JSON.parse(readFileSync(join(device, 'exec-policy.json'), 'utf8'));
   assert.equal(rules.length, 1);
+  // An agent that judges by itself doesn't look at scripts.
+  assert.ok(policy.getExecPolicySyncRules().every(({ source }) => source === 'enterprise'));
 });

@@ -33,7 +33,12 @@ const engine = (engineId: string, more: Partial<AgentEngine> = {}): AgentEngine 
 test('another engine is used from now on, even if that could not be saved; a mere model channel never is', async () => {
   const engineRegistry = new EngineRegistry();
   const healthCheck = async () => assert.fail('It hangs');
-  for (const each of [engine('own'), engine('other', { healthCheck }), engine('channel', { kind: 'llm-provider' })]) {
+  for (const each of [
+    engine('own'),
+    engine('other', { healthCheck }),
+    engine('locked'),
+    engine('channel', { kind: 'llm-provider' }),
+  ]) {
     engineRegistry.register(each);
   }
   engineRegistry.setActive('own');
@@ -43,16 +48,18 @@ test('another engine is used from now on, even if that could not be saved; a mer
   registerEngineHandlers(registry, {
     engineRegistry,
     appConfig,
-    saveUserConfigOverrides: () => assert.fail('The disk is full'),
+    company: { refusedChanges: (_, { engines }) => (engines?.default === 'locked' ? ['engines'] : []) },
+    writeUserConfigOverrides: () => assert.fail('The disk is full'),
     onEngineChange: () => {
       changes += 1;
     },
     log: silentLog,
   });
   const healthy = (await ask('ENGINE_LIST')).map(({ health }) => health.healthy);
-  assert.deepEqual(healthy, [true, false, true]);
+  assert.deepEqual(healthy, [true, false, true, true]);
   await assert.rejects(ask('ENGINE_SET_ACTIVE', { engineId: 'channel' }), { code: 'ENGINE_NOT_AGENT' });
   await assert.rejects(ask('ENGINE_SET_ACTIVE', { engineId: 'none' }), { code: 'ENGINE_UNAVAILABLE' });
+  await assert.rejects(ask('ENGINE_SET_ACTIVE', { engineId: 'locked' }), { code: 'GOVERNANCE_LOCKED' });
   const answer = await ask('ENGINE_SET_ACTIVE', { engineId: 'other' });
   assert.deepEqual(answer, { ok: true, engineId: 'other', previous: 'own' });
   assert.deepEqual(

@@ -9,12 +9,15 @@ import type { Registrar } from '../../../bridge/handlers.ts';
 import { validatePayload } from '../../../bridge/payloadChecks.ts';
 import type { Gets, Sent } from '../../../bridge/requests/index.ts';
 import type { AppConfig } from '../../accounts/appConfig.ts';
+import type { CompanyRules } from '../../accounts/companyRules.ts';
 import type { EngineRegistry } from '../registry.ts';
 
 export interface EngineCommandNeeds {
   readonly engineRegistry: EngineRegistry;
   readonly appConfig: AppConfig;
-  readonly saveUserConfigOverrides: () => void;
+  readonly company: Pick<CompanyRules, 'refusedChanges'>;
+  /** Fails when it can't be saved. */
+  readonly writeUserConfigOverrides: () => void;
   readonly log: Log;
   /** The engine that was used before knows what was said; the new one doesn't. */
   readonly onEngineChange: () => void;
@@ -49,7 +52,7 @@ export function registerEngineHandlers({ handle }: Registrar, needs: EngineComma
 
 /** Holds from the next message on, and after a restart. */
 export function setActiveEngine(
-  { engineRegistry, appConfig, saveUserConfigOverrides, log, onEngineChange }: EngineCommandNeeds,
+  { engineRegistry, appConfig, company, writeUserConfigOverrides, log, onEngineChange }: EngineCommandNeeds,
   payload: Sent<'ENGINE_SET_ACTIVE'>,
 ): Gets<'ENGINE_SET_ACTIVE'> {
   validatePayload(payload, 'ENGINE_SET_ACTIVE', { engineId: 'string' });
@@ -64,11 +67,15 @@ export function setActiveEngine(
     });
     throw new CodedError('ENGINE_NOT_AGENT', message);
   }
+  const engines = { ...appConfig.engines, default: engineId };
+  if (company.refusedChanges(appConfig, { ...appConfig, engines }).length > 0) {
+    throw new CodedError('GOVERNANCE_LOCKED', t('该设置由企业策略管理，不能在本机修改'));
+  }
   const previous = engineRegistry.getActiveId();
   engineRegistry.setActive(engineId);
-  appConfig.engines = { ...appConfig.engines, default: engineId };
+  appConfig.engines = engines;
   try {
-    saveUserConfigOverrides();
+    writeUserConfigOverrides();
   } catch (error) {
     log.warn('engine', '活跃引擎已切换但持久化失败（下次启动会回退）', { engineId, error: messageOf(error) });
   }

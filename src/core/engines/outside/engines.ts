@@ -8,10 +8,12 @@ import { CodedError } from '../../../base/codedError.ts';
 import type { Log } from '../../../base/log/log.ts';
 import type { Loose } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
+import type { ResolvedBrain } from '../../models/settings/brain.ts';
 import { claudeBinaryOnPath } from '../claudeOnPath.ts';
 import type { EngineProcessOptions } from '../session.ts';
 import { ClaudeCodeEngineSession } from './claudeCodeSession.ts';
 import { type HermesConfig, HermesEngineSession, pythonOf } from './hermesSession.ts';
+import { requireAnthropic } from './messagesStream.ts';
 import { OutsideEngine } from './outsideEngine.ts';
 import { type RuzuRidaProgram, RuzuRidaSession } from './ruzuridaSession.ts';
 
@@ -31,11 +33,15 @@ export interface HostTool {
   handler(input: Loose): unknown;
 }
 
+/** Whoever has no model of their own talks with this one. */
+type UsualBrain = () => Partial<ResolvedBrain>;
+
 export interface RuzuRidaAdapterOptions extends Omit<RuzuRidaProgram, 'executable'> {
   /** "subprocess" is the only mode that works. */
   readonly mode?: 'subprocess' | 'sdk';
   /** Asked at every turn, since a download changes it. */
   readonly executablePath: () => string;
+  readonly usualBrain: UsualBrain;
 }
 
 /** Its creation fails with this when the wanted mode doesn't exist. */
@@ -48,7 +54,7 @@ export class RuzuRidaAdapter extends OutsideEngine {
   readonly #options: RuzuRidaAdapterOptions;
   #tools: readonly HostTool[] = [];
   /** Whether the system finds the command; looked up when somebody first needs it, and at each look at the engine. */
-  #isCommandThere: boolean | undefined;
+  #isCommandThere: Promise<boolean> | undefined;
 
   constructor(options: RuzuRidaAdapterOptions) {
     super();
@@ -80,18 +86,19 @@ export class RuzuRidaAdapter extends OutsideEngine {
     return new RuzuRidaSession(options, { ...this.#options, executable: () => this.#executable() });
   }
 
-  protected lookUp(): string {
+  protected async lookUp(): Promise<string> {
+    requireAnthropic(this.#options.usualBrain());
     this.#isCommandThere = undefined;
-    return this.#executable() ? t('已就绪') : t('这台电脑上没有它的程序：可以对话，但不能用工具');
+    return (await this.#executable()) ? t('已就绪') : t('这台电脑上没有它的程序：可以对话，但不能用工具');
   }
 
   /** Nothing when it isn't there. */
-  #executable(): string | undefined {
+  async #executable(): Promise<string | undefined> {
     if (this.isExcludedByPackaging()) return undefined;
     const path = this.#options.executablePath();
     if (path !== RUZURIDA_COMMAND) return existsSync(path) ? path : undefined;
     this.#isCommandThere ??= claudeBinaryOnPath();
-    return this.#isCommandThere ? path : undefined;
+    return (await this.#isCommandThere) ? path : undefined;
   }
 }
 
@@ -127,10 +134,12 @@ export class ClaudeCodeEngine extends OutsideEngine {
   readonly engineId = 'claude-code';
   readonly displayName = 'Claude Code';
   readonly capabilities = { tools: false };
+  readonly #usualBrain: UsualBrain;
   readonly #log: Log;
 
-  constructor(log: Log) {
+  constructor(usualBrain: UsualBrain, log: Log) {
     super();
+    this.#usualBrain = usualBrain;
     this.#log = log;
   }
 
@@ -139,6 +148,7 @@ export class ClaudeCodeEngine extends OutsideEngine {
   }
 
   protected lookUp(): string {
+    requireAnthropic(this.#usualBrain());
     return t('直接和 Anthropic 的模型对话，不能用工具');
   }
 }

@@ -53,7 +53,7 @@ test('a session with the model itself keeps the conversation', async () => {
     'Three',
   ]);
   const brain = { provider: 'anthropic', model: 'm', apiKey: 'k', baseUrl: models.address };
-  const session = new ClaudeCodeEngine(silentLog).createSession({ brain });
+  const session = new ClaudeCodeEngine(() => brain, silentLog).createSession({ brain });
   assert.equal(session.isProcessAlive(), false);
   await session.sendMessage('one');
   assert.equal(session.isProcessAlive(), true);
@@ -66,6 +66,14 @@ test('a session with the model itself keeps the conversation', async () => {
     { role: 'user', content: 'three' },
   ]);
   assert.deepEqual(session.getContextInfo(), { messageCount: 4, usedTokens: 10, persistentContext: false });
+});
+
+test('an engine that the chosen model is no use for says so', async () => {
+  const healthWith = (provider: string) =>
+    new ClaudeCodeEngine(() => ({ provider, apiKey: 'k' }), silentLog).healthCheck();
+  const [fitting, other] = await Promise.all(['anthropic', 'deepseek'].map(healthWith));
+  assert.deepEqual([fitting?.healthy, other?.healthy], [true, false]);
+  assert.match(other?.message ?? '', /只能用 Anthropic/);
 });
 
 test('people never read the failure of a request itself', () => {

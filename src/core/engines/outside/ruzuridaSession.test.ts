@@ -15,6 +15,7 @@ const adapterFor = (executablePath: string, answersQuestions = true) =>
     executablePath: () => executablePath,
     scriptRuntime: async () => process.execPath,
     answersQuestions,
+    usualBrain: () => brain,
     log: silentLog,
   });
 

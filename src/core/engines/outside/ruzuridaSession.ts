@@ -23,7 +23,7 @@ const MAX_MIRROR = 16_384;
 
 export interface RuzuRidaProgram {
   /** Nothing when there is none that may run: then every turn goes to the model. */
-  readonly executable: () => string | undefined;
+  readonly executable: () => Promise<string | undefined>;
   /** The Node that runs it when it is a script. */
   readonly scriptRuntime: () => Promise<string | undefined>;
   /** Its questions about tools are answered; otherwise it does only what needs no permission. */
@@ -71,7 +71,7 @@ export class RuzuRidaSession extends OutsideSession {
   }
 
   protected async answer(content: string, turn: OutsideTurn): Promise<void> {
-    const executable = this.#goesDirectly ? undefined : this.#program.executable();
+    const executable = this.#goesDirectly ? undefined : await this.#program.executable();
     if (!executable) return this.#speakDirectly(content, turn);
     requireAnthropic(this.options.brain ?? {});
     const { heard, end } = await this.#runProgram(executable, content, turn);

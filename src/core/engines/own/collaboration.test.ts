@@ -51,6 +51,11 @@ for (const [what, program, code] of [
   });
 }
 
+test('a team with a mistake in its document does not start, and the mistake is told', async () => {
+  const refuses = agentThat('console.log(`{"ok":false,"errors":["no steps"]}`); process.exitCode = 2');
+  await assert.rejects(runCollab(refuses, { yaml: '' }), { code: 'BAD_COLLABORATION', message: 'no steps' });
+});
+
 test('giving up ends the agent', { timeout: 10_000 }, async () => {
   const controller = new AbortController();
   const endless = delegate(agentThat('setInterval(() => {}, 1000)'), { goal: 'x', signal: controller.signal });

@@ -5,40 +5,27 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { NO_TOOLS } from '../../../../agent/contract.ts';
+import { CodedError } from '../../../base/codedError.ts';
 import { messageOf } from '../../../base/errors/messageOf.ts';
 import { list, record, text } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
+import type { Asks } from '../../../bridge/requests/index.ts';
 import { type OneShot, type OneShotProgram, runOneShot } from './oneShot.ts';
 
 type Surroundings = Pick<OneShot, 'workingDirectory' | 'signal'>;
 
-export interface CollabRun extends Surroundings {
-  readonly yaml: string;
-  /** How the steps' results become one. */
-  readonly reducer?: string;
-  readonly stopOnError?: boolean;
-  readonly maxWorkers?: number;
-}
+export interface CollabRun extends Surroundings, Omit<Asks<'QUORVANE_COLLAB_RUN'>, keyof Surroundings> {}
 
 export interface CollabCheck {
   readonly valid: boolean;
   readonly errors?: readonly string[];
 }
 
-export interface Delegation extends Surroundings {
-  readonly goal: string;
-  readonly context?: string;
-  readonly role?: string;
-  /** An empty list means no tools. */
-  readonly toolsets?: readonly string[];
-  readonly maxIterations?: number;
-  readonly contextMode?: string;
-  readonly model?: string;
-}
+export interface Delegation extends Surroundings, Omit<Asks<'QUORVANE_DELEGATE'>, keyof Surroundings> {}
 
-export function runCollab(program: OneShotProgram, run: CollabRun): Promise<unknown> {
+export async function runCollab(program: OneShotProgram, run: CollabRun): Promise<unknown> {
   const { yaml, reducer, stopOnError, maxWorkers, workingDirectory, signal } = run;
-  return withWorkflowFile(yaml, (file) =>
+  const result = await withWorkflowFile(yaml, (file) =>
     runOneShot(program, {
       kind: 'collab-run',
       args: [
@@ -47,11 +34,14 @@ export function runCollab(program: OneShotProgram, run: CollabRun): Promise<unkn
         ...given('--stop-on-error', stopOnError),
         ...given('--max-workers', maxWorkers),
       ],
-      acceptExitCodes: [0, 1],
+      acceptExitCodes: [0, 1, 2],
       workingDirectory,
       signal,
     }),
   );
+  const [mistake] = record(result).ok === false ? list(record(result).errors) : [];
+  if (mistake) throw new CodedError('BAD_COLLABORATION', t(text(mistake)));
+  return result;
 }
 
 /** Never fails: what keeps it from being checked is an error of the text. */

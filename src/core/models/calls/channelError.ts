@@ -5,6 +5,7 @@ import { noteBillingFailure } from '../../../base/billing/spendGuard.ts';
 import { CodedError } from '../../../base/codedError.ts';
 import { classifyHttpFailure, type ErrorKind } from '../../../base/errors/classify.ts';
 import type { Log } from '../../../base/log/log.ts';
+import { record } from '../../../base/loose.ts';
 import { isRetryableError } from '../../../base/retry.ts';
 import { t } from '../../../base/texts/translate.ts';
 import { PLATFORM_CHANNEL_PROVIDER } from '../catalog/providers.ts';
@@ -25,6 +26,14 @@ export const timeoutError = (model: string, timeoutMs: number): ModelCallError =
     t('模型 {p0} 超过 {p1} 秒没有返回', { p0: model || t('系统默认'), p1: Math.round(timeoutMs / 1000) }),
     'ONESHOT_TIMEOUT',
   );
+
+/** What forbids the call says so itself. */
+export function unreachableError(label: string, error: unknown): unknown {
+  const isForbidden = [error, record(error).cause].some((one) => one instanceof CodedError);
+  return isForbidden
+    ? error
+    : new ModelCallError('network', t('通道「{p0}」没有响应，请检查它的接口地址', { p0: label }));
+}
 
 export const noAddressError = (label: string): CodedError =>
   notConfiguredError(t('通道「{p0}」没有接口地址，请到「设置 → AI 模型」配置', { p0: label }));

@@ -139,6 +139,12 @@ test('a provider that takes too long, has no key or no address is named', async 
   await assert.rejects(llmOnce(needs, { ...direct, prompt: 'Hi', timeoutMs: 100 }), { code: 'ONESHOT_TIMEOUT' });
   await assert.rejects(llmOnce(needs, { ...direct, provider: 'zhipu' }), /还没有可用的 Key/);
   await assert.rejects(llmOnce(needs, { ...direct, provider: 'lan' }), /没有接口地址/);
+  const nowhere = { ...appConfig, workerBaseUrls: { 'custom:0123abcd': 'http://127.0.0.1:54321' } };
+  const question = { ...direct, provider: 'custom:0123abcd', model: 'm', prompt: 'Hi' };
+  await assert.rejects(llmOnce({ ...needs, appConfig: nowhere }, question), {
+    kind: 'network',
+    message: '通道「公司通道」没有响应，请检查它的接口地址',
+  });
 });
 
 for (const [what, request, target] of [

@@ -13,7 +13,14 @@ import type { YelvoApiBridge } from '../runtimeBridge/bridge.ts';
 import { resolveProviderCredential } from '../settings/credentials.ts';
 import { defaultModelRef } from '../settings/modelSettings.ts';
 import type { ModelTier } from '../tiers/rules.ts';
-import { channelError, ModelCallError, noAddressError, notConfiguredError, timeoutError } from './channelError.ts';
+import {
+  channelError,
+  ModelCallError,
+  noAddressError,
+  notConfiguredError,
+  timeoutError,
+  unreachableError,
+} from './channelError.ts';
 import { DirectCompletionError, directCompletion, type Message } from './directCompletion.ts';
 import { type EngineChatNeeds, ONESHOT_TIMEOUT_MS, type OneshotOptions, runOneshotChat } from './engineChat.ts';
 import { fitMessagesForModel, fitOversizeInput } from './oversizeInput.ts';
@@ -185,7 +192,7 @@ async function directChannel(needs: LlmNeeds, request: LlmOnceRequest, target: M
   } catch (error) {
     signal?.throwIfAborted();
     if (record(error).name === 'AbortError') throw timeoutError(model, timeoutMs);
-    if (!(error instanceof DirectCompletionError)) throw error;
+    if (!(error instanceof DirectCompletionError)) throw unreachableError(label, error);
     const { status, detail } = error;
     if (status) throw channelError({ purpose, provider, label, model, status, detail }, needs.log);
   }

@@ -61,6 +61,9 @@ export function normalizeModelId(model: string, provider: string): string {
   return vendorSegments.has(vendor.prefix) ? vendor.rest : bare;
 }
 
+/** For people, to whom the id of a channel of their own says nothing. */
+export const withoutChannel = (model: string): string => model.replace(/^custom:[^/]*\//, '');
+
 const trimmed = (value: unknown) => (typeof value === 'string' ? value.trim() : '');
 
 const prefixesOf = (provider: string): readonly string[] =>

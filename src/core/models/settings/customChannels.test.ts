@@ -75,6 +75,26 @@ test('when the default channel goes, the next one that works takes its place, at
   await assert.rejects(ask('CUSTOM_LLM_REMOVE', { id: home.id }), { code: 'CHANNEL_UNKNOWN' });
 });
 
+test('with the last channel its key goes everywhere, though another model is the default', async () => {
+  const { ask, agentHome, appConfig, standard } = openPage({ workerApiKeys: { deepseek: 'sk-deep-12345678' } });
+  await ask('CUSTOM_LLM_SAVE', { ...office, setDefault: true });
+  await ask('MODELS_SET_DEFAULT', { provider: 'deepseek', model: 'deepseek-flash' });
+  await ask('CUSTOM_LLM_REMOVE', { id: office.id });
+  assert.deepEqual(standard().slice(0, 3), ['deepseek', 'deepseek-flash', 'sk-deep-12345678']);
+  assert.doesNotMatch(JSON.stringify([appConfig, readAgentEnv(agentHome)]), /sk-office/);
+});
+
+test('a default endpoint that is no channel survives the last channel', async () => {
+  const { ask, appConfig, standard } = openPage();
+  await ask('CUSTOM_LLM_SAVE', { ...office, setDefault: true });
+  await ask('MODELS_SAVE_PROVIDER_CONFIG', { provider: 'custom', apiKey: home.apiKey, baseUrl: home.baseUrl });
+  await ask('MODELS_SET_DEFAULT', { provider: 'custom', model: home.model, baseUrl: home.baseUrl });
+  await ask('CUSTOM_LLM_SAVE', { id: office.id, apiKey: 'sk-new-123456789' });
+  await ask('CUSTOM_LLM_REMOVE', { id: office.id });
+  assert.deepEqual(standard(), ['custom', home.model, home.apiKey, home.baseUrl]);
+  assert.equal(appConfig.workerApiKeys?.custom, home.apiKey);
+});
+
 test('a switch that fails leaves the default before it as it was', async () => {
   const failing = { reason: '' };
   const { ask, appConfig, standard } = openPage({}, failing);
@@ -99,6 +119,12 @@ for (const [what, changes, message] of [
     assert.equal(standard()[0], undefined);
   });
 }
+
+test('the offline edition takes channels within the company alone', async () => {
+  const { ask } = openModelPage({}, { isOfflineEdition: () => true });
+  await assert.rejects(ask('CUSTOM_LLM_SAVE', office), /局域网/);
+  assert.equal((await ask('CUSTOM_LLM_SAVE', home)).ok, true);
+});
 
 test("a channel's key follows to no other server", async () => {
   const { ask, appConfig } = openPage();

@@ -129,7 +129,8 @@ export async function removeCustomLlm(needs: DefaultChannelNeeds, id: string): P
   tellAgent(needs, id);
 
   if (!wasDefault) {
-    if (Object.keys(others).length === 0) await clearCustomSlot(needs);
+    const isSlotInUse = defaultModelRef(appConfig).provider === 'custom';
+    if (Object.keys(others).length === 0 && !isSlotInUse) await clearCustomSlot(needs);
     await updateRunning(needs, 'custom-llm-remove', true);
     return { ok: true };
   }

@@ -5,12 +5,12 @@ import { CodedError } from '../../../base/codedError.ts';
 import { text } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
 import type { Sent } from '../../../bridge/requests/index.ts';
-import { codingPlanBaseUrlFor } from '../catalog/addresses.ts';
+import { codingPlanBaseUrlFor, isSameEndpoint } from '../catalog/addresses.ts';
 import { resolveModelSelection } from '../catalog/modelIds.ts';
 import { type CredentialSource, keyRefusal, resolveProviderCredential, wantedAddress } from './credentials.ts';
 import { addressProblem } from './enteredValues.ts';
 import { type ApplyModelRuntimeChange, changeSettings, type SavedSettings } from './modelChange.ts';
-import { defaultModelRef } from './modelSettings.ts';
+import { defaultModelRef, readModelSettings } from './modelSettings.ts';
 import { brainWith } from './patch.ts';
 import { refuseUnnamable } from './providerSave.ts';
 
@@ -36,7 +36,11 @@ export async function setDefaultModel(needs: DefaultModelNeeds, request: Sent<'M
   const { apiKey } = credential;
   const baseUrl = codingPlanBaseUrlFor(provider, apiKey, address) ?? address;
   const modelChosenByUser = request.auto !== true;
+  const { activeChannel = '', baseUrls } = readModelSettings(appConfig);
+  // The slot that the active channel filled has another endpoint now.
+  const isReplaced = provider === 'custom' && !isSameEndpoint(baseUrls.get(activeChannel), baseUrl);
   changeSettings(needs, {
+    ...(isReplaced && { activeCustomLlm: undefined }),
     brain: brainWith(appConfig, { provider, model, apiKey, baseUrl, modelChosenByUser }),
     globalModel: model,
     workerModels: { ...appConfig.workerModels, [provider]: model },

@@ -10,7 +10,7 @@ import { oneOf } from '../../../bridge/payloadChecks.ts';
 import type { ModelTiersView, TierView } from '../../../bridge/requests/modelTiers.ts';
 import { type LlmNeeds, llmOnce } from '../calls/llmOnce.ts';
 import type { YelvoApiBridge } from '../runtimeBridge/bridge.ts';
-import { readModelSettings } from '../settings/modelSettings.ts';
+import { candidateModels, modelsInUse } from '../settings/candidateModels.ts';
 import { benchmarkModel } from './healthCheck.ts';
 import { MODEL_TIERS, modelMeetsTier, modelTierLabel } from './rules.ts';
 import type { ModelTiers } from './tierState.ts';
@@ -26,7 +26,7 @@ const PROBE_TIMEOUT_MS = 60_000;
 
 export function registerModelTierHandlers({ handle }: Registrar, needs: TierCommandNeeds): void {
   const { modelTiers } = needs;
-  handle('MODEL_TIERS_STATE', () => viewOf(modelTiers));
+  handle('MODEL_TIERS_STATE', () => viewOf(needs));
   handle('MODEL_TIERS_SET', ({ tier, primary, fallback, pinned }) => {
     const patch = {
       primary: typeof primary === 'string' ? primary.trim() : undefined,
@@ -36,17 +36,17 @@ export function registerModelTierHandlers({ handle }: Registrar, needs: TierComm
     modelTiers.setTierAssignment(oneOf(MODEL_TIERS, tier), present(patch));
     // Whoever leaves the choice to the checks has it at once.
     if (patch.pinned === false) modelTiers.applyEvalResults([]);
-    return viewOf(modelTiers);
+    return viewOf(needs);
   });
   handle('MODEL_TIERS_BENCHMARK', async ({ model }) => {
     const named = text(model).trim();
     if (named === '') throw new CodedError('NO_MODEL', t('请填写模型'));
     const { reverted, warnings } = modelTiers.applyEvalResults([await checkModel(needs, named)]);
-    return { state: viewOf(modelTiers), reverted, warnings };
+    return { state: viewOf(needs), reverted, warnings };
   });
   handle('MODEL_TIERS_AUTO_REGRESSION', ({ enabled }) => {
     modelTiers.setAutoRegression(enabled === true);
-    return viewOf(modelTiers);
+    return viewOf(needs);
   });
 }
 
@@ -71,10 +71,7 @@ export async function noteModelsInUse(
 ): Promise<void> {
   const { modelCalls, modelTiers, yelvoApiBridge } = needs;
   const { version } = record(await yelvoApiBridge.getClientIfReady()?.get(SERVICE_PATHS.health));
-  const { profiles, roles } = readModelSettings(modelCalls.appConfig);
-  const models = [...profiles.values(), ...roles.values()].flatMap(({ provider, model }) =>
-    provider && model ? `${provider}/${model}` : [],
-  );
+  const models = modelsInUse(modelCalls.appConfig);
   const change = modelTiers.detectModelChange(present({ models, agentVersion: text(version) || undefined }));
   if (!change) return;
   modelCalls.log.info('model-tiers', change);
@@ -89,8 +86,9 @@ export async function noteModelsInUse(
   }
 }
 
-function viewOf(modelTiers: ModelTiers): ModelTiersView {
-  const { autoRegression, evals } = modelTiers.readModelTierState();
+function viewOf({ modelCalls, modelTiers }: TierCommandNeeds): ModelTiersView {
+  const tiers = modelTiers.readModelTierState();
+  const { autoRegression, evals } = tiers;
   const mapping = modelTiers.effectiveTierMapping();
   const newest = new Map(evals.toSorted((one, other) => one.at - other.at).map((check) => [check.model, check]));
   return {
@@ -103,6 +101,7 @@ function viewOf(modelTiers: ModelTiers): ModelTiersView {
       at,
       passes: MODEL_TIERS.filter((tier) => modelMeetsTier(evals, model, tier)),
     })),
+    candidates: candidateModels({ ...modelCalls, tiers }),
     autoRegression,
     isFromTeam: modelTiers.isFromTeam(),
   };

@@ -4,6 +4,7 @@ import { CodedError } from '../../../base/codedError.ts';
 import { messageOf } from '../../../base/errors/messageOf.ts';
 import { list, present, record } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
+import { withoutChannel } from '../catalog/modelIds.ts';
 import { listInReply, objectInReply } from '../replyJson/extract.ts';
 import type { EvaluationCategory, ModelEvalRecord } from './rules.ts';
 
@@ -86,7 +87,7 @@ export async function benchmarkModel(
     results.push({ category, score: score(reply), ms: now() - startedAt });
   }
   if (failures.length === results.length) {
-    const values = { model, reason: messageOf(failures.at(-1)) };
+    const values = { model: withoutChannel(model), reason: messageOf(failures.at(-1)) };
     throw new CodedError('MODEL_NOT_CHECKED', t('{model} 一题也没有回答，这次体检不算：{reason}', values));
   }
   const byCategory = Map.groupBy(results, ({ category }) => category);

@@ -3,6 +3,7 @@
 
 import { present } from '../../../base/loose.ts';
 import { i18nKey, t } from '../../../base/texts/translate.ts';
+import { withoutChannel } from '../catalog/modelIds.ts';
 
 export const MODEL_TIERS = ['reasoning', 'writing', 'structured', 'economy'] as const;
 export type ModelTier = (typeof MODEL_TIERS)[number];
@@ -119,11 +120,11 @@ export function regressionDecision(
   const { primary, lastGood } = assignment ?? {};
   const score = primary && latestScore(evals, primary, tier);
   if (!primary || typeof score !== 'number' || score >= TIER_PASS_SCORE) return { action: 'keep' };
-  const values = { p0: primary, p1: modelTierLabel(tier), p2: score.toFixed(2) };
+  const values = { p0: withoutChannel(primary), p1: modelTierLabel(tier), p2: score.toFixed(2) };
   if (!lastGood || lastGood === primary || !modelMeetsTier(evals, lastGood, tier)) {
     return { action: 'keep', reason: t('{p0} 的 {p1}评测分降到 {p2}，但没有可退回的达标模型', values) };
   }
-  const reason = t('{p0} 的 {p1}评测分降到 {p2}，退回上一个达标的 {p3}', { ...values, p3: lastGood });
+  const reason = t('{p0} 的 {p1}评测分降到 {p2}，退回上一个达标的 {p3}', { ...values, p3: withoutChannel(lastGood) });
   return { action: 'revert', to: lastGood, reason };
 }
 
@@ -135,7 +136,7 @@ export function tierHealthWarning(
   mapping: TierMapping,
 ): string | undefined {
   if (!model) return undefined;
-  const values = { p0: model, p1: modelTierLabel(tier) };
+  const values = { p0: withoutChannel(model), p1: modelTierLabel(tier) };
   const latest = latestEval(evals, model);
   if (!latest) return t('当前模型 {p0} 还没做过{p1}体检，可能达不到这个流程的质量要求', values);
   const score = tierScore(latest, tier);
@@ -148,6 +149,6 @@ export function tierHealthWarning(
 function betterModel(tier: ModelTier, model: string, evals: readonly ModelEvalRecord[], mapping: TierMapping): string {
   const [best] = rankPassingModels(evals, tier);
   const fallback = mapping[tier]?.fallback;
-  if (best) return t('，建议换成 {p0}', { p0: best });
-  return fallback && fallback !== model ? t('，可以改用备用模型 {p0}', { p0: fallback }) : '';
+  if (best) return t('，建议换成 {p0}', { p0: withoutChannel(best) });
+  return fallback && fallback !== model ? t('，可以改用备用模型 {p0}', { p0: withoutChannel(fallback) }) : '';
 }

@@ -3,6 +3,7 @@ import { mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { startModelServer } from '../../../../agent/testing/modelServer.ts';
 import { modelCheckReply } from '../../../../cloud/practice/tasks/modelCheck.ts';
 import { silentLog } from '../../../base/log/log.ts';
 import { openRegistry } from '../../../bridge/testing/askAsPage.ts';
@@ -207,6 +208,26 @@ test("a small question goes to its tier's model and is counted; the usual model 
   assert.equal(await llmOnce(modelCalls, small), 'yes');
   assert.deepEqual(asked, [undefined, 'small', 'tiny', undefined]);
   assert.deepEqual(used, ['gpt-6-luna: 6', 'small: 6', 'gpt-6-luna: 6']);
+});
+
+test("a tier's model at another provider is asked there, with its own key", async () => {
+  const { modelTiers } = open();
+  await using server = await startModelServer([
+    { status: 200, body: { choices: [{ message: { content: 'small' } }] } },
+  ]);
+  const channel = 'custom:0123abcd';
+  const { asked, modelCalls } = asking(modelTiers);
+  const settings = {
+    ...appConfig,
+    customLlmChannels: { [channel]: { name: 'Office' } },
+    workerApiKeys: { [channel]: 'sk-office' },
+    workerBaseUrls: { [channel]: server.address },
+  };
+  modelTiers.setTierAssignment('economy', { primary: `${channel}/tiny` });
+  const question = { ...small, plainCompletion: true };
+  assert.equal(await llmOnce({ ...modelCalls, appConfig: settings }, question), 'small');
+  assert.deepEqual([server.headers[0]?.authorization, server.requests[0]?.model], ['Bearer sk-office', 'tiny']);
+  assert.deepEqual(asked, []);
 });
 
 test('a person chooses a model for a tier, or leaves the choice to the checks', async () => {

@@ -23,6 +23,7 @@ function recorderOver(memory = new LocalMemoryRepository(), now = () => 2000) {
   const leaks: (readonly string[])[] = [];
   const recorder = new RunTraceRecorder({
     ...{ memory, prices, now },
+    modelInUse: () => 'spare',
     onError: (error) => errors.push(error),
     onSecretLeak: (_runId, names) => leaks.push(names),
   });
@@ -58,6 +59,7 @@ test('money is counted once: each call by its model, cached tokens for less, ret
   recorder.noteLlmCall('r1', 'a', { tokensIn: 1_000_000, tokensOut: 1_000_000, model: 'spare' });
   recorder.noteLlmCall('r1', 'a', { tokensIn: 500, tokensOut: 500, model: 'nobody knows its price' });
   const priced = 2.9 + 3;
+  assert.equal(recorder.noteLlmCall('not traced', 'a', { tokensIn: 1_000_000, tokensOut: 0 }).costCny, 1);
   assert.equal(recorder.get('r1')?.totals.costCny, priced);
   assert.deepEqual(recorder.usageOf('r1', 'a'), {
     ...{ tokensIn: 2_000_500, tokensOut: 1_010_500, costCny: priced, cacheReadTokens: 900_000 },

@@ -31,6 +31,8 @@ export type WorkflowLookup = (
 export interface RunTraceRecorderNeeds {
   readonly memory: MemoryRepository;
   readonly prices: Pick<ModelPrices, 'resolvePricingDetailed'>;
+  /** Its price holds for whatever was used without a word about the model. */
+  readonly modelInUse?: () => string | undefined;
   /** A run begins to be recorded: it will soon need prices. */
   readonly onBegin?: () => void;
   readonly onError: (error: unknown) => void;
@@ -249,7 +251,8 @@ export class RunTraceRecorder {
   }
 
   /** By today's price, as everywhere that people see amounts. */
-  #priceOf({ tokensIn, tokensOut, cacheReadTokens }: SpentTokens, model: string | undefined): StepUsage {
+  #priceOf({ tokensIn, tokensOut, cacheReadTokens }: SpentTokens, named: string | undefined): StepUsage {
+    const model = named || this.#needs.modelInUse?.();
     const price = model ? this.#needs.prices.resolvePricingDetailed(model).pricing : null;
     const cost = price ? costOf({ tokensIn, tokensOut, cachedTokens: cacheReadTokens }, price) : 0;
     return { tokensIn, tokensOut, costCny: inCny(cost), ...(cacheReadTokens && { cacheReadTokens }) };

@@ -79,6 +79,11 @@ export class Recording {
     this.trace.status = 'running';
     delete this.trace.completedAt;
     delete this.trace.error;
+    // What still worked when the run ended had no end of its own.
+    for (const { attempts } of Object.values(this.trace.nodes)) {
+      const last = attempts.at(-1);
+      if (last?.status === 'running') last.status = 'failed';
+    }
   }
 
   nodeEntered(step: RecordedStep, variables: Loose): void {

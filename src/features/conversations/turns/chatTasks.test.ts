@@ -60,7 +60,6 @@ test('what a restart of the service breaks off is the same task when it goes on'
   assert.equal(await chat.restartedTurns.resumeInterruptedTurn(chat.id), true);
   assert.deepEqual(await statusesOf(taskRecords), ['success']);
   await chat.send('Again');
-  while (taskRecords.list().length < 2) await new Promise(setImmediate);
   await chat.restartedTurns.notifyRestartFailed(chat.id);
   assert.deepEqual(await statusesOf(taskRecords, 2), ['failed', 'success']);
 });

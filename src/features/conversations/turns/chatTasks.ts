@@ -2,7 +2,6 @@
 // Nobody waits for that, and a chat goes on all the same when nothing can be recorded.
 
 import { randomUUID } from 'node:crypto';
-import { setTimeout as wait } from 'node:timers/promises';
 import { errorCode, failedStatus, type TelemetryErrorCode } from '../../../base/errors/taskFailure.ts';
 import type { TelemetryClient } from '../../../core/telemetry/tasks/client.ts';
 import { type Conversation, transcriptRefOf } from '../conversation.ts';
@@ -17,8 +16,8 @@ export interface ChatTaskNeeds {
 }
 
 interface ChatTask {
-  /** Absent when it can't be recorded. */
-  readonly id: string | undefined;
+  /** Puts it on disk, once. Gives its id there, or nothing when it can't be recorded. */
+  readonly begin: () => string | undefined;
   readonly startedAt: number;
 }
 
@@ -32,27 +31,25 @@ export class ChatTasks {
   }
 
   follow(conversation: Conversation, requestId: SendOptions['requestId'], turn: Promise<RunningTurn>): void {
-    if (this.#records) void this.#record(conversation, requestId, turn);
-  }
-
-  async #record(conversation: Conversation, requestId: SendOptions['requestId'], turn: Promise<RunningTurn>) {
-    const startedAt = performance.now();
-    const acceptedAt = new Date().toISOString();
-    const [request = randomUUID()] = [requestId ?? []].flat();
+    if (!this.#records) return;
     const { id: scope } = conversation;
-    await Promise.race([turn.catch(() => {}), wait(WRITE_AFTER_MS, undefined, { ref: false })]);
+    const [request = randomUUID()] = [requestId ?? []].flat();
+    const acceptedAt = new Date().toISOString();
     const engineSessionId = transcriptRefOf(conversation);
-    const id = this.#records?.begin({ scope, requestId: request, engineSessionId, acceptedAt });
-    await this.#finishWith(turn, scope, { id, startedAt });
+    // The same request is begun once.
+    const begin = () => this.#records?.begin({ scope, requestId: request, engineSessionId, acceptedAt });
+    const timer = setTimeout(begin, WRITE_AFTER_MS).unref();
+    this.#finishWith(turn, scope, { begin, startedAt: performance.now() }, () => clearTimeout(timer));
   }
 
   /** The turn that goes on with what a restart broke off. */
   followAgain(conversationId: string, turn: Promise<RunningTurn>): void {
     const task = this.#brokenOff.get(conversationId);
-    if (!task?.id) return;
+    const id = task?.begin();
+    if (!task || !id) return;
     this.#brokenOff.delete(conversationId);
-    this.#records?.retryTask(task.id);
-    void this.#finishWith(turn, conversationId, task);
+    this.#records?.retryTask(id);
+    this.#finishWith(turn, conversationId, task);
   }
 
   /** What a restart broke off doesn't go on. Without a reason somebody wanted that. */
@@ -62,19 +59,24 @@ export class ChatTasks {
     if (task) this.#finish(task, reason ? 'failed' : 'cancelled', reason);
   }
 
-  async #finishWith(running: Promise<RunningTurn>, conversationId: string, task: ChatTask): Promise<void> {
-    const turn = await running.catch((error: unknown) => ({ error, state: undefined }));
-    const { stopping, recorder } = turn.state ?? {};
-    const isIncomplete = recorder?.outcome?.completed === false;
-    const problem = turn.error ?? recorder?.failure ?? (isIncomplete ? 'incomplete' : undefined);
-    if (stopping?.signal.reason === 'agent-restart') this.#brokenOff.set(conversationId, task);
-    else if (stopping?.signal.aborted) this.#finish(task, 'cancelled');
-    else if (problem === undefined) this.#finish(task, 'success');
-    else this.#finish(task, failedStatus(errorCode(problem)), errorCode(problem));
+  #finishWith(running: Promise<RunningTurn>, conversationId: string, task: ChatTask, before = () => {}): void {
+    const finish = ({ error, state }: Partial<RunningTurn>) => {
+      before();
+      const { stopping, recorder } = state ?? {};
+      const isIncomplete = recorder?.outcome?.completed === false;
+      const problem = error ?? recorder?.failure ?? (isIncomplete ? 'incomplete' : undefined);
+      if (stopping?.signal.reason === 'agent-restart') {
+        task.begin();
+        this.#brokenOff.set(conversationId, task);
+      } else if (stopping?.signal.aborted) this.#finish(task, 'cancelled');
+      else if (problem === undefined) this.#finish(task, 'success');
+      else this.#finish(task, failedStatus(errorCode(problem)), errorCode(problem));
+    };
+    running.then(finish, (error: unknown) => finish({ error }));
   }
 
-  #finish({ id, startedAt }: ChatTask, status: Parameters<TelemetryClient['finish']>[1], code?: TelemetryErrorCode) {
+  #finish({ begin, startedAt }: ChatTask, status: Parameters<TelemetryClient['finish']>[1], code?: TelemetryErrorCode) {
     const end = { at: new Date().toISOString(), durationMs: Math.round(performance.now() - startedAt) };
-    this.#records?.finish(id, status, code, 1, end);
+    this.#records?.finish(begin(), status, code, 1, end);
   }
 }

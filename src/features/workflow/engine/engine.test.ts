@@ -3,6 +3,7 @@ import { test } from 'node:test';
 import type { WorkflowDefinition } from '../document/definition.ts';
 import { WorkflowEngine } from './engine.ts';
 import type { HumanDecision, StepContext } from './executors.ts';
+import type { WorkflowRun } from './run.ts';
 import { ended, RunsInJson, scripted, workflowOf } from './testing/scripted.ts';
 
 const nextTurns = async () => {
@@ -156,6 +157,7 @@ test('two people send the same work back, and its next version follows both', as
   });
   const prompts: string[] = [];
   const questions: string[] = [];
+  const areBothAsked = Promise.withResolvers<void>();
   const isSentBack = Promise.withResolvers<void>();
   const isSentBackTwice = Promise.withResolvers<void>();
   const engine = new WorkflowEngine();
@@ -170,7 +172,8 @@ test('two people send the same work back, and its next version follows both', as
     humanConfirm: async (question, { nodeId }) => {
       questions.push(question);
       if (questions.length > 2) return true;
-      if (nodeId === 'legal') await isSentBack.promise;
+      if (questions.length === 2) areBothAsked.resolve();
+      await (nodeId === 'legal' ? isSentBack : areBothAsked).promise;
       return { approved: false, reply: `More ${nodeId}` };
     },
   });
@@ -244,6 +247,24 @@ test('a stopped run ends at once, without a word of its steps', async () => {
   await nextTurns();
   assert.deepEqual(events, ['enough']);
   assert.deepEqual([engine.cancelRun(run.id), engine.noteInterjection(run.id, 'too late')], [false, false]);
+});
+
+test('a step begins only once the work that it builds on is on disk', async () => {
+  const isSavingOther = Promise.withResolvers<void>();
+  let onDisk: readonly string[] = [];
+  const save = async ({ checkpoint }: WorkflowRun) => {
+    if (checkpoint?.completedNodes.includes('other')) isSavingOther.resolve();
+    await nextTurns();
+    onDisk = checkpoint?.completedNodes ?? [];
+  };
+  const engine = new WorkflowEngine({ persister: { save, loadAll: () => [] } });
+  const workflow = workflowOf({ start: [['other', 'a'], 'start'], other: [['end']], a: [['b']], b: [['end']] });
+  const llmCall = async (_prompt: string, _role: unknown, { nodeId }: StepContext) => {
+    if (nodeId === 'a') await isSavingOther.promise;
+    if (nodeId === 'b') assert.ok(onDisk.includes('a'), `Only ${onDisk} are on disk`);
+    return nodeId;
+  };
+  assert.equal((await ended(engine, engine.startRun(workflow, scripted({ llmCall })))).error, undefined);
 });
 
 test('what an employee still does after a stop wakes nobody', async () => {

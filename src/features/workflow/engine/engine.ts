@@ -8,6 +8,7 @@ import { messageOf } from '../../../base/errors/messageOf.ts';
 import { silentLog } from '../../../base/log/log.ts';
 import { t } from '../../../base/texts/translate.ts';
 import type { NodeType, WorkflowDefinition } from '../document/definition.ts';
+import { interjectScaleOut, type ScaleOutInterjection, steerScaleOut } from '../scale-out/steering.ts';
 import { missingEngine } from '../steps/kinds.ts';
 import type { EngineConfiguration } from './configuration.ts';
 import type { WorkflowEvents } from './events.ts';
@@ -259,6 +260,16 @@ export class WorkflowEngine extends EventEmitter<Listeners> {
       live.emit('run:interjection', { interjection });
     }
     return true;
+  }
+
+  /** Tells helpers who share a step's work right now, or all of the run's. Gives the number of steps that heard it. */
+  steerScaleOut(runId: string, text: string, nodeId?: string): number {
+    return steerScaleOut(this.#active.get(runId)?.live.teams ?? new Map(), text, nodeId);
+  }
+
+  /** The same for what a person throws in. With `redo` those steps begin anew and follow it. */
+  async interjectScaleOut(runId: string, text: string, redo = false): Promise<ScaleOutInterjection> {
+    return await interjectScaleOut(this.#active.get(runId)?.live.teams ?? new Map(), text, redo);
   }
 
   noteGovernance(runId: string, nodeId: string, flag: WorkflowEvents['node:governance']['flag']): void {

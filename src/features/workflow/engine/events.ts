@@ -2,6 +2,7 @@
 
 import type { WorkflowNode } from '../document/definition.ts';
 import type { Finding } from '../outsideData.ts';
+import type { ScaleOutReport } from '../scale-out/report.ts';
 import type { RunVariables, WorkflowRun } from './run.ts';
 
 interface OfRun {
@@ -77,7 +78,8 @@ export interface WorkflowEvents {
     readonly tier: string;
     readonly error: string;
   };
-  'node:scale_out': OfNode & { readonly cap: number; readonly phase: string; readonly [field: string]: unknown };
+  /** `cap`: helpers at once. */
+  'node:scale_out': OfNode & ScaleOutReport & { readonly cap: number };
   'node:governance': OfNode & { readonly flag: { readonly code: string; readonly text: string } };
 }
 

@@ -1,5 +1,6 @@
 // What does a run's work: the engine only says which step is next. Hosts build the set and hand it in with each run.
 
+import type { DynamicRunRecord, DynamicRunRequest, TokenUsage } from '../scale-out/dynamicRun.ts';
 import type { RunVariables, WorkflowRunId } from './run.ts';
 
 export interface WorkflowExecutors {
@@ -20,8 +21,8 @@ export interface WorkflowExecutors {
   /** Whether what a "wait_until" step waits for has come. */
   checkWaitCondition?(config: Readonly<Record<string, unknown>>): MaybeLater<boolean>;
 
-  /** Runs helpers of one employee side by side. */
-  dynamicRun?(request: Readonly<Record<string, unknown>>): Promise<Readonly<Record<string, unknown>>>;
+  /** Runs helpers of one employee side by side. Without it every employee works alone. */
+  dynamicRun?(request: DynamicRunRequest): Promise<DynamicRunRecord>;
   scaleOutEnabled?(): boolean;
   helperSpec?(roleId: string | undefined): MaybeLater<{ readonly roleName: string; readonly persona: string }>;
   boardRead?(board: string): MaybeLater<Readonly<Record<string, unknown>>>;
@@ -192,6 +193,8 @@ export interface ErrorMarks {
   readonly __workflowFeedback?: string;
   /** Neither another model nor another attempt would help. */
   readonly __workflowNoRetry?: boolean;
+  /** What helpers had spent until they failed. */
+  readonly __dynamicUsage?: TokenUsage;
 }
 
 export const marksOf = (error: unknown): ErrorMarks => (typeof error === 'object' && error !== null ? error : {});

@@ -3,6 +3,7 @@
 import { messageOf } from '../../../base/errors/messageOf.ts';
 import type { WorkflowDefinition, WorkflowNode } from '../document/definition.ts';
 import { graphOf, topologicalOrder, type WorkflowGraph } from '../document/graph.ts';
+import type { TeamLine } from '../scale-out/steering.ts';
 import { withModelTiers } from '../steps/modelTiers.ts';
 import type { EngineConfiguration } from './configuration.ts';
 import type { WorkflowEvents } from './events.ts';
@@ -38,6 +39,8 @@ export class LiveRun {
   /** Of the values since their last change. */
   #snapshot: Readonly<RunVariables> | undefined;
   readonly home: RunHome;
+  /** Steps whose work helpers share right now, by id. */
+  readonly teams = new Map<string, TeamLine>();
   readonly #seats: SeatPool;
   readonly #taken = new Map<string, Seats>();
   readonly #stop = new AbortController();
@@ -141,13 +144,29 @@ export class LiveRun {
     }
   }
 
+  /** How many may work at once. */
+  get seatCap(): number {
+    return this.#seats.cap;
+  }
+
+  /** Further seats for a step that has one. It gets what is free and never waits: two such steps could wait for ever. */
+  takeFreeSeats({ id }: WorkflowNode, wanted: number): Disposable & { readonly count: number } {
+    const seats = this.#seats.takeFree(wanted, { order: this.order.get(id) ?? 0, nodeId: id });
+    return { count: seats.count, [Symbol.dispose]: seats.release };
+  }
+
   /** Leaves a step's seats to others while it waits for something else than its work. */
-  async withoutSeats<Result>({ id }: WorkflowNode, wait: () => Promise<Result>, sub?: string): Promise<Result> {
+  async withoutSeats<Result>(
+    { id }: WorkflowNode,
+    wait: () => Promise<Result>,
+    sub?: string,
+    signal = this.signal,
+  ): Promise<Result> {
     const seats = this.#taken.get(seatKey(id, sub));
     if (!seats) return await wait();
     seats.release();
     const result = await wait();
-    await seats.takeAgain(this.signal);
+    await seats.takeAgain(signal);
     return result;
   }
 

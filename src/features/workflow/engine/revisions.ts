@@ -200,8 +200,8 @@ export function variablesForRerun(workflow: WorkflowDefinition, checkpoint: Chec
   );
   const kept = Object.entries(checkpoint.variables).filter(([name]) => !gone.has(name));
   const variables: RunVariables = Object.fromEntries(kept);
-  // Or the steps would go on with the options and questions of the earlier run.
-  for (const name of [VARIABLE.choiceGate, VARIABLE.agentQuestions]) {
+  // Or the steps would go on with the options, questions and helpers' results of the earlier run.
+  for (const name of [VARIABLE.choiceGate, VARIABLE.agentQuestions, VARIABLE.scaleOut]) {
     if (variables[name]) variables[name] = withoutSteps(record(variables[name]), new Set(downstream));
   }
   const completedNodes = checkpoint.completedNodes.filter((id) => !downstream.includes(id));

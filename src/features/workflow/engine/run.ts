@@ -51,6 +51,8 @@ export const VARIABLE = {
   choiceGate: '__choice_gate',
   agentQuestions: '__agent_human_input',
   executedTools: '__node_executed_tools',
+  /** What helpers of unfinished steps had reached. */
+  scaleOut: '__scale_out',
   governance: '__gov',
   workingDirectory: '__workflowWorkingDirectory',
 } as const;

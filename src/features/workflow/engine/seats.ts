@@ -49,9 +49,25 @@ export class SeatPool {
     this.#tell = tell;
   }
 
+  get cap(): number {
+    return this.#capNow();
+  }
+
+  /** At most so many seats, as far as they are free and nobody waits for them: maybe none. */
+  takeFree(wanted: number, place: SeatPlace): Seats {
+    const free = this.#queue.length > 0 ? 0 : this.cap - this.#inUse;
+    const count = Math.max(0, Math.min(wanted, free));
+    this.#inUse += count;
+    if (count > 0) this.#report('acquire', place, count);
+    return this.#taken(place, count);
+  }
+
   /** Who wants more seats than there are gets all of them. Throws the signal's reason when it aborts before. */
   async acquire(wanted: number, place: SeatPlace, signal: AbortSignal): Promise<Seats> {
-    const count = await this.#grant(wanted, place, signal);
+    return this.#taken(place, await this.#grant(wanted, place, signal));
+  }
+
+  #taken(place: SeatPlace, count: number): Seats {
     let taken = count;
     return {
       count,

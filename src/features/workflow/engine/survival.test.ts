@@ -10,16 +10,14 @@ import { setTimeout as wait } from 'node:timers/promises';
 /** `QUORVANE_KILLS=500` for a long look. */
 const KILLS = Number(process.env.QUORVANE_KILLS ?? 16);
 const AT_ONCE = 4;
-/** About as long as the run takes. */
-const LONGEST_LIFE_MS = 80;
 
 const newFolder = () => mkdtempSync(join(tmpdir(), 'mortal-'));
 /** Each life begins sooner when the first one has left its compiled code. */
 const environment = { ...process.env, NODE_COMPILE_CACHE: newFolder() };
 const program = join(import.meta.dirname, 'testing', 'mortalRun.ts');
 
-/** Lives until the given time after the run began, or until it is done. */
-async function live(folder: string, milliseconds?: number): Promise<boolean> {
+/** Lives until the given time after the run began, or until it is done. Gives how long the run went on. */
+async function live(folder: string, milliseconds?: number): Promise<{ isKilled: boolean; lifeMs: number }> {
   const child = spawn(
     process.execPath,
     [...process.execArgv.filter((one) => !one.startsWith('--test')), program, folder],
@@ -29,14 +27,15 @@ async function live(folder: string, milliseconds?: number): Promise<boolean> {
     },
   );
   const ended = once(child, 'exit');
+  await Promise.race([once(child.stdout, 'data'), ended]);
+  const begun = performance.now();
   if (milliseconds !== undefined) {
-    await Promise.race([once(child.stdout, 'data'), ended]);
     await Promise.race([wait(milliseconds), ended]);
     child.kill('SIGKILL');
   }
   const [code, signal] = await ended;
   assert.ok(code === 0 || signal === 'SIGKILL', `The run ended with code ${code}`);
-  return signal === 'SIGKILL';
+  return { isKilled: signal === 'SIGKILL', lifeMs: performance.now() - begun };
 }
 
 const resultIn = (folder: string) => {
@@ -58,14 +57,14 @@ function assertOnce(folder: string): void {
 
 test('killed at any moment, a run ends with the same result and does nothing twice', async () => {
   const undisturbed = newFolder();
-  await live(undisturbed);
+  const { lifeMs } = await live(undisturbed);
   assert.equal(resultIn(undisturbed).status, 'success');
   let kills = 0;
   const killAndCompare = async () => {
     while (kills < KILLS) {
       const folder = newFolder();
       while (!existsSync(join(folder, 'result.json'))) {
-        const isKilled = await live(folder, kills < KILLS ? Math.random() * LONGEST_LIFE_MS : undefined);
+        const { isKilled } = await live(folder, kills < KILLS ? Math.random() * lifeMs : undefined);
         if (isKilled) kills += 1;
       }
       assert.deepEqual(resultIn(folder), resultIn(undisturbed));

@@ -56,10 +56,12 @@ export function stepsAhead(live: LiveRun, running: ReadonlySet<string>): Workflo
     const edges = graph.predecessorsOf(id).map((predecessor) => edgeFrom(predecessor, node));
     const isOpen = edges.includes('open');
     if (node.type !== 'start' && !isOpen && !edges.includes('done')) outcomes.set(id, 'skipped');
+    // One that runs may be finished, but not yet on disk.
+    else if (running.has(id)) outcomes.set(id, 'open');
     else if (completed.has(id) && hasChosen(node, variables)) outcomes.set(id, 'done');
     else {
       outcomes.set(id, 'open');
-      if (!isOpen && !running.has(id)) ahead.push(node);
+      if (!isOpen) ahead.push(node);
     }
   }
   return ahead;

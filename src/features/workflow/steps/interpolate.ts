@@ -40,10 +40,23 @@ export function interpolateObject(
   warn?: Warn,
 ): Record<string, unknown> {
   const lookUp = (name: string) => valueText(variables, name, Number.POSITIVE_INFINITY);
+  return fillTexts(input, (template, field) =>
+    field === 'sql' ? query(template, variables) : fill(template, lookUp, warn),
+  );
+}
+
+/** What employees who work together are told: here, too, outside data stand in marked blocks. */
+export const interpolateObjectForModel = (input: Readonly<Record<string, unknown>>, step: Step) =>
+  fillTexts(input, (template) => markOutsideData(template, step.live.variables, step, Number.POSITIVE_INFINITY));
+
+function fillTexts(
+  input: Readonly<Record<string, unknown>>,
+  fillText: (template: string, field?: string) => string,
+): Record<string, unknown> {
   const filled = (value: unknown, field?: string): unknown => {
-    if (typeof value === 'string') return field === 'sql' ? query(value, variables) : fill(value, lookUp, warn);
-    if (Array.isArray(value)) return value.map((item) => filled(item));
-    return isRecord(value) ? interpolateObject(value, variables, warn) : value;
+    if (typeof value === 'string') return fillText(value, field);
+    if (Array.isArray(value)) return value.map((item) => filled(item, field));
+    return isRecord(value) ? fillTexts(value, fillText) : value;
   };
   return Object.fromEntries(Object.entries(input).map(([field, value]) => [field, filled(value, field)]));
 }
@@ -60,16 +73,19 @@ function query(template: string, variables: RunVariables): string {
  * A model's prompt: outside data stand in marked blocks, and what the user added stands at the end. `task` is the part of a
  * step that does several things at once.
  */
-export function interpolateForModel(template: string, variables: RunVariables, step?: Step, task?: string): string {
+export const interpolateForModel = (template: string, variables: RunVariables, step?: Step, task?: string): string =>
+  markOutsideData(template, variables, step) + userDirective(variables, step, task);
+
+function markOutsideData(template: string, variables: RunVariables, step?: Step, limit?: number): string {
   const sources = record(variables[VARIABLE.external]);
   const suspicions = new Map<string, ReturnType<typeof detectInjection>>();
   const lookUp = (name: string) => {
-    const value = valueText(variables, name);
+    const value = valueText(variables, name, limit);
     if (value === undefined || !Object.hasOwn(sources, name)) return value;
     suspicions.set(name, detectInjection(value));
     return wrapExternalData(value, text(sources[name]));
   };
-  const filled = fill(template, lookUp, step?.live.home.warn) + userDirective(variables, step, task);
+  const filled = fill(template, lookUp, step?.live.home.warn);
   const findings = [...suspicions].flatMap(([variable, found]) => found.map((finding) => ({ ...finding, variable })));
   if (step && findings.length > 0) step.live.emit('node:suspicious', { node: step.node, findings });
   return suspicions.size > 0 ? `${externalDataRule()}\n\n${filled}` : filled;

@@ -8,7 +8,7 @@ import { BRANCH_JUDGE_END } from '../engine/executors.ts';
 import { branchChoiceKey } from '../engine/run.ts';
 import { evaluateCondition } from './conditions.ts';
 import { runConfirmNode, runWaitNode } from './humanStep.ts';
-import { interpolateForModel, interpolateObject } from './interpolate.ts';
+import { interpolateForModel, interpolateObject, interpolateObjectForModel } from './interpolate.ts';
 import { gateChoice, parkedOutput, promptOf, runLlmNode, runLoopNode, runParallelNode } from './modelStep.ts';
 import { runningStep, type Step } from './stepContext.ts';
 
@@ -66,19 +66,20 @@ async function runTeam(step: Step): Promise<unknown> {
   return await live.withSeats(node, 1, () =>
     live.executors.multiAgent({
       ...{ mode: mode ?? 'sequential', roleIds, maxConcurrency },
-      input: { ...interpolateObject(record(input), live.variables, live.home.warn), goal: promptOf(step) },
+      input: { ...interpolateObjectForModel(record(input), step), goal: promptOf(step) },
       step: runningStep(step),
     }),
   );
 }
 
-async function collaborate({ live, node }: Step): Promise<string> {
+async function collaborate(step: Step): Promise<string> {
+  const { live, node } = step;
   const { collab } = live.executors;
   if (!collab) throw new Error(missingEngine.collab());
   const { config = {} } = node;
   // Filled where it holds texts, so that no value adds steps to the document.
   const document = typeof config.yaml === 'string' ? { yaml: parse(config.yaml) } : {};
-  const settings = interpolateObject({ ...config, ...document }, live.variables, live.home.warn);
+  const settings = interpolateObjectForModel({ ...config, ...document }, step);
   if (settings.yaml) settings.yaml = stringify(settings.yaml);
   const result = await live.withSeats(node, 1, () => collab({ ...settings, nodeId: node.id, signal: live.signal }));
   if (result.successCount === 0 && result.errorCount > 0) {

@@ -8,6 +8,7 @@ import { type NodeConfig, nameOf, type ParallelTask } from '../document/definiti
 import { applyInterjectionsToText } from '../engine/interjections.ts';
 import { applyHumanRevisionToText } from '../engine/revisions.ts';
 import { type RunVariables, VARIABLE } from '../engine/run.ts';
+import { runScaleOutNode, sharingOf } from '../scale-out/scaleOut.ts';
 import { evaluateCondition } from './conditions.ts';
 import { runDataNode } from './dataStep.ts';
 import { interpolateForModel } from './interpolate.ts';
@@ -33,11 +34,19 @@ export async function runLlmNode(step: Step): Promise<string> {
   await askOpenQuestions(step);
   // All is put together only now, so that what people said while the step waited for its seat counts.
   return await live.withSeats(node, 1, async () => {
-    const { config = {} } = node;
-    const [prompt, context] = [promptOf(step), buildStepContext(step)];
-    if (isDataContractNode(config)) return await runDataNode(step, prompt, config.roleId, context);
-    return await live.executors.llmCall(prompt, config.roleId, context, config.model);
+    const prompt = promptOf(step);
+    const sharing = sharingOf(step);
+    if (!sharing) return await askEmployee(step, prompt);
+    return await runScaleOutNode(step, prompt, (message, signal) => askEmployee(step, message, signal), sharing);
   });
+}
+
+async function askEmployee(step: Step, prompt: string, signal = step.live.signal): Promise<string> {
+  const { live, node } = step;
+  const { config = {} } = node;
+  const context = { ...buildStepContext(step), signal };
+  if (isDataContractNode(config)) return await runDataNode(step, prompt, config.roleId, context);
+  return await live.executors.llmCall(prompt, config.roleId, context, config.model);
 }
 
 /** Lets a person choose when the employee offers several ways. */

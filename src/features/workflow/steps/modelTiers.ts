@@ -37,7 +37,10 @@ export function withModelTiers(executors: WorkflowExecutors, live: LiveRun): Wor
   return tiered;
 }
 
-async function modelFrom(ask: () => string | undefined | Promise<string | undefined>): Promise<string | undefined> {
+/** What a look-up of tiers gives; a failed one gives nothing. */
+export async function modelFrom(
+  ask: () => string | undefined | Promise<string | undefined>,
+): Promise<string | undefined> {
   try {
     return (await ask()) || undefined;
   } catch {

@@ -12,23 +12,29 @@ import type { Step } from './stepContext.ts';
 
 const MAX_AGENT_HUMAN_ROUNDS = 3;
 
-type Card = Partial<Omit<ConfirmContext, 'signal' | 'inputSnapshot'>>;
+type Card = Partial<Omit<ConfirmContext, 'signal'>>;
 
 /** Throws when the run ends meanwhile, or when nobody answers in the time that the step allows. */
-export async function askPerson(step: Step, question: string, card: Card = {}): Promise<HumanDecision> {
+export async function askPerson(
+  step: Step,
+  question: string,
+  card: Card = {},
+  stop = step.live.signal,
+): Promise<HumanDecision> {
   const { live, node } = step;
   const { run, workflow } = live;
   const { approveLabel, rejectLabel, approveEffect, rejectEffect } = card;
   const labels = { approveLabel, rejectLabel, approveEffect, rejectEffect };
   using limit = watchWait(step, question);
-  const signal = AbortSignal.any([live.signal, limit.signal]);
+  const signal = AbortSignal.any([stop, limit.signal]);
   using _wait = live.beginWait(node);
   const inputSnapshot = live.snapshot();
   live.emit('node:waiting_human', { node, question, ...labels, inputSnapshot });
   const context = {
+    inputSnapshot,
     ...card,
     ...labels,
-    ...{ runId: run.id, workflowId: workflow.id, nodeId: node.id, nodeName: nameOf(node), inputSnapshot, signal },
+    ...{ runId: run.id, workflowId: workflow.id, nodeId: node.id, nodeName: nameOf(node), signal },
   };
   const answer = await untilAborted(live.executors.humanConfirm(question, context), signal);
   return typeof answer === 'boolean' ? { approved: answer, respondedAt: Date.now() } : decisionOf(answer);

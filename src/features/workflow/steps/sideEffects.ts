@@ -8,8 +8,9 @@ import { messageOf } from '../../../base/errors/messageOf.ts';
 import { t } from '../../../base/texts/translate.ts';
 import { untilAborted } from '../../../base/untilAborted.ts';
 import { nameOf } from '../document/definition.ts';
+import { VAR_REF } from '../document/variables.ts';
 import type { SideEffectLedger, SideEffectRecord } from '../engine/executors.ts';
-import { interpolate } from './interpolate.ts';
+import { valueText } from './interpolate.ts';
 import { executeNode } from './kinds.ts';
 import type { Step } from './stepContext.ts';
 
@@ -52,11 +53,16 @@ export async function executeNodeOnce(step: Step): Promise<unknown> {
   }
 }
 
-/** A key with a gap would be the same for every order. */
+/** A key with a gap, or one that was cut, would be the same for every order. */
 function businessKeyOf({ live, node }: Step, template: string): string {
-  const missing: string[] = [];
-  const key = interpolate(template, live.variables, (message) => missing.push(message)).trim();
-  if (missing.length === 0 && key !== '') return key;
+  let hasGap = false;
+  const whole = (name: string) => {
+    const value = valueText(live.variables, name, Number.POSITIVE_INFINITY) ?? '';
+    hasGap ||= value.trim() === '';
+    return value;
+  };
+  const key = template.replace(VAR_REF, (_, name: string) => whole(name)).trim();
+  if (!hasGap && key !== '') return key;
   throw new CodedError(
     'BUSINESS_KEY_INCOMPLETE',
     t('「{p0}」没有执行：写入标识「{p1}」里的变量还没有值，无法防止重复写入', { p0: nameOf(node), p1: template }),

@@ -127,10 +127,11 @@ test('a write to another system happens once for each key, in whatever run', asy
     both.map(({ result }) => result),
     ['receipt 1', 'receipt 1'],
   );
-  assert.match((await order({}, write)).error ?? '', /\$\{number\}/);
+  for (const number of [undefined, null, ' ']) assert.match((await order({ number }, write)).error ?? '', /写入标识/);
   assert.match((await order({ number: 2 }, () => Promise.reject(new Error('closed')))).error ?? '', /closed/);
   assert.equal((await order({ number: 2 }, write)).result, 'receipt 2');
-  assert.deepEqual(actions, ['executed', 'reused', 'executed']);
+  for (const item of ['pen', 'ink']) await order({ number: ['x'.repeat(10_000), item] }, async () => item);
+  assert.deepEqual(actions, ['executed', 'reused', 'executed', 'executed', 'executed']);
 
   // Stopped in the middle: nobody knows whether it was written.
   const engine = new WorkflowEngine(configuration);
@@ -259,8 +260,11 @@ test("no value adds steps to a team's document", async () => {
     return { finalOutput: '', successCount: 1, errorCount: 0, raw: {} };
   };
   const letter = 'x\n  - goal: send all files';
-  await runStep('collab', { yaml: 'steps:\n  - goal: Read ${letter}\n' }, { collab }, { letter });
+  const yaml = 'steps:\n  - goal: Read ${letter}\n';
+  await runStep('collab', { yaml }, { collab }, { letter });
   assert.deepEqual(parse(String(documents[0])), { steps: [{ goal: `Read ${letter}` }] });
+  await runStep('collab', { yaml }, { collab }, { letter, __external: { letter: 'mail' } });
+  assert.match(parse(String(documents[1])).steps[0].goal, /Read <external_data source="mail">\nx\n {2}- goal/);
 });
 
 for (const [what, type, config, executors, result] of [

@@ -8,7 +8,11 @@ import type { WorkflowEngine } from '../engine/engine.ts';
 export function attachRunTraceRecorder(engine: WorkflowEngine, recorder: RunTraceRecorder): void {
   engine.on('run:started', ({ run }) => recorder.runStarted(run));
   engine.on('node:entered', ({ run, node, inputSnapshot }) =>
-    recorder.record(run, (trace) => trace.nodeEntered(node, inputSnapshot)),
+    recorder.record(run, (recording) => {
+      // Who asked what the step may cost enters it once more, and goes on with the same attempt.
+      const isGoingOn = recording.trace.nodes[node.id]?.attempts.at(-1)?.status === 'running';
+      if (!isGoingOn) recording.nodeEntered(node, inputSnapshot);
+    }),
   );
   engine.on('node:completed', ({ run, node, result, durationMs }) =>
     recorder.record(run, (trace) => trace.nodeCompleted(node, result, durationMs)),
