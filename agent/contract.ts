@@ -168,6 +168,11 @@ export interface Usage {
   readonly model_calls?: number;
 }
 
+/** What calls to one model used. */
+export interface Spent extends Usage {
+  readonly model: string;
+}
+
 export interface ContextUsage {
   readonly used_tokens: number;
   readonly window_tokens: number;
@@ -233,7 +238,7 @@ export interface CompleteFrame {
   readonly usage: Usage & {
     readonly context?: ContextUsage;
     /** What further models took, which have prices of their own. The counts beside it hold that too. */
-    readonly others?: readonly (Usage & { readonly model: string })[];
+    readonly others?: readonly Spent[];
   };
 }
 
@@ -298,6 +303,8 @@ export type AgentFrame =
       readonly dropped_messages: number;
     }
   | { readonly type: 'steerApplied' | 'steerRequeued'; readonly turn_id: string; readonly text: string }
+  /** A call to a model between two turns; what turns took stands in their "complete". */
+  | ({ readonly type: 'spent' } & Spent)
   | CompleteFrame
   | {
       readonly type: 'error';
@@ -458,6 +465,70 @@ export const ENVIRONMENT = {
 
 /** In the agent's home: where the desktop answers agents that have no session with it. */
 export const DESKTOP_DOOR = ['desktop-hooks', 'bridge.json'] as const;
+
+/** Each stored secret of a connector stands in the agent's environment, under a name that begins so. */
+export const CONNECTOR_SECRET_PREFIX = 'QUORVANE_SECRET_';
+
+/**
+ * A connector, in `mcp_servers` of the agent's settings by its id: a program (`command`) or an address (`url`, which goes
+ * first). `${NAME}` in all texts but the address stands for a variable of the agent's environment.
+ */
+export interface ConnectorEntry {
+  readonly command?: string;
+  readonly args?: readonly string[];
+  readonly env?: Readonly<Record<string, string>>;
+  readonly url?: string;
+  readonly headers?: Readonly<Record<string, string>>;
+  /** People sign in on a page of the service. */
+  readonly auth?: 'oauth';
+  readonly enabled?: boolean;
+  /** Seconds for a call, and for the start. */
+  readonly timeout?: number;
+  readonly connect_timeout?: number;
+  /** By the tools' own names. */
+  readonly tools?: { readonly include?: readonly string[]; readonly exclude?: readonly string[] };
+}
+
+/** In the agent's home: what it leaves there about its connectors. */
+export const CONNECTOR_FILES = {
+  /** `ParkedConnectors`. */
+  parked: 'mcp-parked.json',
+  /** A folder. `<id>.json` is what a sign-in gave (`ConnectorSignIn`), `<id>.login.json` its open page (`ConnectorLoginPage`). */
+  signIns: 'mcp-tokens',
+} as const;
+
+/** Connectors that failed again and again: the agent leaves them alone until then. Times are seconds since 1970. */
+export interface ParkedConnectors {
+  readonly version: 1;
+  readonly servers: Readonly<
+    Record<
+      string,
+      {
+        /** "exhausted": the program ended at each start. */
+        readonly kind: 'exhausted' | 'failed';
+        readonly reason: string;
+        readonly error_type: string;
+        readonly count: number;
+        readonly until: number;
+      }
+    >
+  >;
+}
+
+export interface ConnectorSignIn {
+  readonly access_token: string;
+  readonly refresh_token?: string;
+  /** Seconds since 1970, or seconds from the file's last change on. */
+  readonly expires_at?: number;
+  readonly expires_in?: number;
+}
+
+export interface ConnectorLoginPage {
+  readonly url: string;
+  readonly expires_at: number;
+  /** Of the agent that waits for the answer. */
+  readonly pid: number;
+}
 
 /** In the agent's home. The desktop keeps a JSON file there for each policy that there is. */
 export const POLICY_FOLDER = 'desktop-policy';

@@ -1,14 +1,9 @@
 // What a conversation holds of data that must stay with the company: as long as a source is marked 「不出网」, only the
 // company's own models get to read a conversation in which it was asked.
 
-import { i18nKey } from '../../src/base/texts/translate.ts';
 import type { Session } from '../memory/session.ts';
 import { inputOf } from '../model/message.ts';
 import { type DataReader, databaseIn, mustStayFrom } from './access.ts';
-
-export const HOLDS_COMPANY_DATA = i18nKey(
-  '这个对话里有「不出网」数据源的数据，只有公司自己的模型能继续。请换回公司自己的模型，或新开一个对话',
-);
 
 export function mayReadConversation(
   session: Session,

@@ -1,8 +1,9 @@
 // Corrections of a session's history from outside its turns, and its end.
 
 import { type Loose, list, number, record, text } from '../../src/base/loose.ts';
-import type { ForgetReply, ForgetRequest } from '../contract.ts';
-import { HOLDS_COMPANY_DATA, mayReadConversation } from '../data/heldData.ts';
+import { HOLDS_COMPANY_DATA } from '../../src/base/onPremises.ts';
+import type { ForgetReply, ForgetRequest, Spent, Usage } from '../contract.ts';
+import { mayReadConversation } from '../data/heldData.ts';
 import { readAgentHome } from '../home/agentHome.ts';
 import { copyBefore } from '../memory/copies.ts';
 import { forget, forgetAll, rollBack } from '../memory/forget.ts';
@@ -93,17 +94,22 @@ export async function compactConversation(
   }
   session.reader = endpoint.model;
   const wish = text(focus) && `\n\nKeep in full detail what concerns this: ${text(focus)}`;
+  const spent: Spent[] = [];
+  const onSpent = (usage: Usage) => void spent.push({ model: endpoint.model, ...usage });
+  const silent = { emit() {}, signal };
   const summarise = async (content: string): Promise<string> => {
     const request = { system: SUMMARY_INSTRUCTIONS + wish, messages: [{ role: 'user', content } as const] };
-    const reply = await patientReply(endpoint, request, { emit() {}, signal }, '', { onText() {} });
-    return reply.content;
+    const { content, ending, usage } = await patientReply(endpoint, request, silent, '', { onText() {}, onSpent });
+    onSpent(usage);
+    // Half a summary would take the place of what was said.
+    return ending === 'whole' ? content.trim() : '';
   };
   const window = { tokens: endpoint.contextTokens, overhead: 0, threshold: 1 };
   const compaction = await makeRoom(session, window, true, summarise);
-  const stopped = wasBusy && { stopped_turn: true };
-  if (!compaction) return { ok: false, reason: 'nothing_to_compact', ...stopped };
+  const facts = { spent, ...(wasBusy && { stopped_turn: true }) };
+  if (!compaction) return { ok: false, reason: 'nothing_to_compact', ...facts };
   const { before_tokens, after_tokens } = compaction;
-  return { ok: true, before_tokens, after_tokens, ...stopped };
+  return { ok: true, before_tokens, after_tokens, ...facts };
 }
 
 async function stopTurn(workers: Workers, id: string): Promise<boolean> {

@@ -3,7 +3,7 @@
 
 import { messageOf } from '../../src/base/errors/messageOf.ts';
 import { jsonIn, list, record, text } from '../../src/base/loose.ts';
-import type { AgentFrame, CompleteFrame, TurnFrame } from '../contract.ts';
+import type { AgentFrame, CompleteFrame, TurnFrame, Usage } from '../contract.ts';
 import { readAgentHome } from '../home/agentHome.ts';
 import { type Goal, readGoal, writeGoal } from '../memory/goal.ts';
 import { endpointFor } from '../model/endpoint.ts';
@@ -58,8 +58,8 @@ const openSubgoals = ({ subgoals }: Goal) => {
 /** Counts what the turn took, and decides whether there is another one. What the person changed meanwhile holds. */
 async function afterTurn(needs: PursuitNeeds, goal: Goal, last: CompleteFrame): Promise<Goal | undefined> {
   const { home, sessionId } = needs.employee;
-  const { input_tokens, output_tokens } = last.usage;
-  const tokens_used = goal.tokens_used + input_tokens + output_tokens;
+  const { input_tokens, cache_write_tokens = 0, output_tokens } = last.usage;
+  const tokens_used = goal.tokens_used + input_tokens + cache_write_tokens + output_tokens;
   const isUsedUp =
     goal.turns_used >= (goal.max_turns ?? Number.POSITIVE_INFINITY) ||
     tokens_used >= (goal.token_budget ?? Number.POSITIVE_INFINITY);
@@ -94,8 +94,11 @@ async function judge({ employee, desk }: PursuitNeeds, goal: Goal, report: strin
   const subgoals = goal.subgoals.map(({ text: wanted }, index) => `${index + 1}. ${wanted}`).join('\n');
   const content = `Goal: ${goal.objective}\n${subgoals}\n\nWhat the agent reported last:\n${report}`;
   const request = { system: JUDGE, messages: [{ role: 'user', content } as const], json: true };
+  const onSpent = (usage: Usage) => desk.emit({ type: 'spent', model: endpoint.model, ...usage });
   try {
-    const { content: answer } = await patientReply(endpoint, request, { ...desk, emit() {} }, '', { onText() {} });
+    const silent = { ...desk, emit() {} };
+    const { content: answer, usage } = await patientReply(endpoint, request, silent, '', { onText() {}, onSpent });
+    onSpent(usage);
     const { state, reason, done } = record(jsonIn(answer.slice(answer.indexOf('{'), answer.lastIndexOf('}') + 1)));
     return { status: statuses[text(state)] ?? 'blocked', reason: text(reason), reached: list(done) };
   } catch (error) {

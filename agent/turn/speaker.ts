@@ -2,10 +2,11 @@
 // what it used.
 
 import { list, number, record } from '../../src/base/loose.ts';
+import { HOLDS_COMPANY_DATA } from '../../src/base/onPremises.ts';
 import { i18nKey } from '../../src/base/texts/translate.ts';
 import { CODES, type CompleteFrame, QUEUED_DETAIL, type Usage } from '../contract.ts';
 import { knownDatabases } from '../data/access.ts';
-import { HOLDS_COMPANY_DATA, mayReadConversation } from '../data/heldData.ts';
+import { mayReadConversation } from '../data/heldData.ts';
 import { historyFor, makeRoom, tokensIn, totalOf, type Window } from '../memory/history.ts';
 import { type Endpoint, endpointFor } from '../model/endpoint.ts';
 import { ModelError } from '../model/failure.ts';

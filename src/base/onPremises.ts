@@ -1,5 +1,12 @@
 // Whether a model answers within the company: on this computer, or on a host that the company has named as its own.
 
+import { i18nKey } from './texts/translate.ts';
+
+/** Said when another model than the company's own would read a conversation. */
+export const HOLDS_COMPANY_DATA = i18nKey(
+  '这个对话里有「不出网」数据源的数据，只有公司自己的模型能继续。请换回公司自己的模型，或新开一个对话',
+);
+
 export interface ModelPlace {
   readonly provider?: string | undefined;
   readonly model?: string | undefined;

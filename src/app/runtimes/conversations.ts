@@ -3,6 +3,7 @@
 import { messageOf } from '../../base/errors/messageOf.ts';
 import { onAppWillQuit } from '../../base/quitCleanups.ts';
 import { automationOfMode } from '../../core/approvals/modes.ts';
+import { refuseHeldData } from '../../core/company-data/heldData.ts';
 import { agentSessionReset } from '../../core/engines/worker/sessionReset.ts';
 import { type AgentModelEditNeeds, noteAgentModelEdit } from '../../core/models/mainModel/agentModelEdit.ts';
 import type { ResolveBrainForRole } from '../../core/models/settings/roleBrain.ts';
@@ -51,6 +52,7 @@ export interface ConversationsNeeds extends RuntimeNeeds, Awaited<ReturnType<typ
 export async function openConversations(needs: ConversationsNeeds) {
   const { account, approvals, badge, desktop, engineRegistry, handlers, mainModel, scope, settings, yelvoApiProc } =
     needs;
+  const { residency } = needs;
   const { host, log } = desktop;
   const { gate, chosenMode } = approvals;
   const transcripts = new TranscriptStore({ scope, log });
@@ -83,6 +85,7 @@ export async function openConversations(needs: ConversationsNeeds) {
     gate,
     runtime: { yelvoApiProc },
     company: settings.company,
+    refuseHeldData: (calls, model) => refuseHeldData(calls, residency.readResidencyPolicy(), model),
     noteAgentModelEdit: (...edit) => noteAgentModelEdit(mainModel, ...edit),
     resolveRoleById: (roleId) => resolveRoleById({ roleLoader, log }, roleId),
     ensureRolesInstalled: (roleIds) => ensureRolesInstalled({ roleLoader, log }, roleIds),

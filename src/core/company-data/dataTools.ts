@@ -3,6 +3,7 @@
 import type { Loose } from '../../base/loose.ts';
 import { text } from '../../base/loose.ts';
 import type { DataAccessLog } from './accessLog.ts';
+import type { DataSourceRef } from './grants.ts';
 
 /** What is used of an agent's session. */
 export interface ToolSession {
@@ -20,6 +21,17 @@ export interface ToolSession {
 /** The agent's own tool for databases, whose input holds a bare name. */
 const DATABASE_TOOL = 'db_query';
 
+interface ToolCall {
+  readonly toolName: string;
+  readonly toolInput?: Loose;
+}
+
+/** Nothing for a call that asks no database, or only which there are. */
+export function databaseAskedBy({ toolName, toolInput }: ToolCall): DataSourceRef | undefined {
+  const name = toolName === DATABASE_TOOL ? text(toolInput?.source).trim().replace(/^db:/, '') : '';
+  return name ? `db:${name}` : undefined;
+}
+
 export function watchDataTools(session: ToolSession, accessLog: Pick<DataAccessLog, 'recordAgentDataTool'>): void {
   const calls = new Map<string, { readonly toolName: string; readonly toolInput: Loose }>();
   session.on('toolUse', ({ toolUseId, ...call }) => calls.set(toolUseId, call));
@@ -28,8 +40,8 @@ export function watchDataTools(session: ToolSession, accessLog: Pick<DataAccessL
     if (!call) return;
     calls.delete(toolUseId);
     const { toolName, toolInput } = call;
-    const database = toolName === DATABASE_TOOL ? text(toolInput.source).trim().replace(/^db:/, '') : '';
-    const declared = database ? { access: 'read', data_source: `db:${database}` } : undefined;
+    const database = databaseAskedBy(call);
+    const declared = database ? { access: 'read', data_source: database } : undefined;
     const error = isError ? text(output) : undefined;
     // A chat's agent has its id.
     const context = { conversationId: session.sessionId };

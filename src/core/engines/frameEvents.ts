@@ -11,7 +11,13 @@ import {
   mapSubagentStartPayload,
 } from './protocol/subagents.ts';
 import { mapToolResultPayload, mapToolUsePayload } from './protocol/toolCalls.ts';
-import { mapCompletionStats, mapContextUsage, mapTurnOutcome, type TurnOutcome } from './protocol/turnEnd.ts';
+import {
+  mapCompletionStats,
+  mapContextUsage,
+  mapModelShare,
+  mapTurnOutcome,
+  type TurnOutcome,
+} from './protocol/turnEnd.ts';
 import { mapTokenPayload } from './protocol/turnStart.ts';
 import { mapReceiptWarning, mapWarningPayload } from './protocol/warnings.ts';
 import type { SessionEvent, SessionPayload, TurnComplete } from './sessionEvents.ts';
@@ -26,6 +32,7 @@ const tellers: Readonly<Record<string, (frame: Frame, tell: Tell) => void>> = {
   toolUse: (frame, tell) => tell('toolUse', mapToolUsePayload(frame)),
   toolResult: (frame, tell) => tell('toolResult', mapToolResultPayload(frame)),
   permissionRequest: (frame, tell) => tell('permissionRequest', mapPermissionRequestPayload(frame)),
+  spent: (frame, tell) => tell('spent', mapModelShare(frame)),
   subagentStart: (frame, tell) => tell('subagentStart', mapSubagentStartPayload(frame)),
   subagentProgress: (frame, tell) => tell('subagentProgress', mapSubagentProgressPayload(frame)),
   subagentComplete: (frame, tell) => tell('subagentComplete', mapSubagentCompletePayload(frame)),

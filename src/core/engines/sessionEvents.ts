@@ -9,7 +9,7 @@ import type { PermissionRequestPayload } from './protocol/permissionRequest.ts';
 import type { FrameRuntimeEvent } from './protocol/runtimeFrames.ts';
 import type { SubagentComplete, SubagentProgress, SubagentStart } from './protocol/subagents.ts';
 import type { ToolResult, ToolUse } from './protocol/toolCalls.ts';
-import type { CompletionStats, ContextUsage, TurnOutcome } from './protocol/turnEnd.ts';
+import type { CompletionStats, ContextUsage, ModelShare, TurnOutcome } from './protocol/turnEnd.ts';
 import type { Receipt } from './protocol/warnings.ts';
 
 /** Stands in every payload of a turn that the agent started by itself, with its `turnId`; listeners of a user's turn
@@ -66,6 +66,8 @@ export interface SessionEvents {
   readonly error: TurnError;
   readonly complete: TurnComplete;
   readonly runtimeEvent: RuntimeEvent;
+  /** A call to a model between two turns, such as whether a goal is reached. */
+  readonly spent: ModelShare;
   /** Only for turns that the agent starts by itself. */
   readonly turnStarted: { readonly turnId: string; readonly kind: Exclude<TurnKind, 'user'> };
   readonly subagentStart: SubagentStart;

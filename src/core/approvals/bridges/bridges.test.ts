@@ -51,6 +51,7 @@ test('a hook hears what the company forbids, also when a script or a link leads 
   mkdirSync(join(cwd, 'contracts'));
   symlinkSync(join(cwd, 'contracts'), join(cwd, 'notes'));
   writeFileSync(join(cwd, 'release.sh'), 'git push');
+  writeFileSync(join(cwd, 'sign.sh'), 'echo signed >> contracts/a.md');
   const needs = {
     foresee: foresee({ readOnlyPaths: () => ({ patterns: ['contracts'], onMatch: 'deny' }) }),
     ask: async () => true,
@@ -58,6 +59,7 @@ test('a hook hears what the company forbids, also when a script or a link leads 
   const isApproved = async (toolName: string, input: object) =>
     (await decideHookRequest({ kind: 'tool-policy', toolName, input, cwd }, needs)).approved;
   assert.equal(await isApproved('terminal', { command: 'sh release.sh' }), false);
+  assert.equal(await isApproved('terminal', { command: 'sh sign.sh' }), false);
   assert.equal(await isApproved('write_file', { path: 'notes/a.md' }), false);
   assert.equal(await isApproved('write_file', { path: 'a.md' }), true);
 });

@@ -276,6 +276,9 @@ test('a card offers only what the request can have', async () => {
   await put({ ...ask, ...asked, subject: 'rm -rf /' });
   assert.deepEqual(shown().availableDecisions, ['allow_once', 'deny_always']);
   assert.equal(shown().suggestedPrefix, undefined);
+  const locked = openGate({ mayAddRules: () => false });
+  await locked.put({ ...ask, ...asked });
+  assert.deepEqual(locked.shown().availableDecisions, ['allow_once', 'deny_always']);
 });
 
 test('unknown words in a request count as their strictest or plainest', async () => {

@@ -3,10 +3,11 @@
 import { createParser } from 'eventsource-parser';
 import { CodedError } from '../../../base/codedError.ts';
 import { classifyError } from '../../../base/errors/classify.ts';
-import { jsonIn, number, record, text } from '../../../base/loose.ts';
+import { jsonIn, number, present, record, text } from '../../../base/loose.ts';
 import { thinksByItself } from '../../../base/modelHabits.ts';
 import { systemFetch } from '../../../base/systemFetch.ts';
 import { t } from '../../../base/texts/translate.ts';
+import { usageFromCompletion } from '../../models/calls/usage.ts';
 import { chatAddress } from '../../models/catalog/addresses.ts';
 import { inferDefaultBaseUrl } from '../../models/catalog/providers.ts';
 import { type BrainWire, brainWire } from '../../models/catalog/wire.ts';
@@ -22,9 +23,21 @@ export interface MessagesCall {
   readonly signal: AbortSignal;
 }
 
+export interface TokenCounts {
+  readonly tokensIn?: number;
+  readonly tokensOut?: number;
+  readonly cacheReadTokens?: number;
+}
+
+/** What a `usage` block counts: its input leaves out what was read from and written to the provider's cache. */
+export function tokenCounts(usage: unknown): TokenCounts {
+  const { promptTokens, completionTokens, cachedTokens } = usageFromCompletion({ usage }) ?? {};
+  return present({ tokensIn: promptTokens, tokensOut: completionTokens, cacheReadTokens: cachedTokens });
+}
+
 export interface MessagesListener {
   onText(text: string): void;
-  onTokens(counts: { readonly tokensIn?: number; readonly tokensOut?: number }): void;
+  onTokens(counts: TokenCounts): void;
 }
 
 /** Resolves when the model has said everything. Its errors are sentences for people. */
@@ -59,8 +72,8 @@ function tell(event: Readonly<Record<string, unknown>>, listener: MessagesListen
     if (kind === 'text_delta' && text(said)) listener.onText(text(said));
   }
   if (type === 'message_start') {
-    const { input_tokens: tokensIn } = record(record(message).usage);
-    if (tokensIn !== undefined) listener.onTokens({ tokensIn: number(tokensIn) });
+    const { tokensIn, cacheReadTokens } = tokenCounts(record(message).usage);
+    if (tokensIn !== undefined) listener.onTokens({ tokensIn, ...(cacheReadTokens && { cacheReadTokens }) });
   }
   if (type === 'message_delta') {
     const { output_tokens: tokensOut } = record(usage);

@@ -23,6 +23,8 @@ export class OutsideTurn {
   reply = '';
   tokensIn = 0;
   tokensOut = 0;
+  /** Those of `tokensIn` that the provider still had. */
+  cacheReadTokens: number | undefined;
   /** As the engine itself measured it. */
   durationMs: number | undefined;
 }
@@ -61,9 +63,10 @@ export abstract class OutsideSession extends EngineSession {
     } catch (error) {
       failure = error;
     }
+    const { tokensIn, tokensOut, cacheReadTokens, toolsUsed } = turn;
+    const durationMs = turn.durationMs ?? Date.now() - startedAt;
+    this.#stats = { tokensIn, tokensOut, durationMs, toolsUsed, ...(cacheReadTokens && { cacheReadTokens }) };
     if (turn.signal.aborted) throw new CodedError('TURN_STOPPED', this.stoppedMessage());
-    const { tokensIn, tokensOut, toolsUsed } = turn;
-    this.#stats = { tokensIn, tokensOut, durationMs: turn.durationMs ?? Date.now() - startedAt, toolsUsed };
     this.#turn = undefined;
     if (failure !== undefined) {
       this.#fail(failure);
@@ -121,7 +124,7 @@ export abstract class OutsideSession extends EngineSession {
   }
 
   override getCompletionStats(): CompletionStats {
-    return { ...this.#stats };
+    return this.#stats;
   }
 
   override getContextInfo(): ContextInfo {

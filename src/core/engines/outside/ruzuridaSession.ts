@@ -13,7 +13,7 @@ import { FrameReader, frameLine } from '../protocol/lines.ts';
 import { mapPermissionRequestPayload } from '../protocol/permissionRequest.ts';
 import { mapToolResultPayload, mapToolUsePayload } from '../protocol/toolCalls.ts';
 import type { EngineProcessOptions } from '../session.ts';
-import { requireAnthropic, streamMessages } from './messagesStream.ts';
+import { requireAnthropic, streamMessages, tokenCounts } from './messagesStream.ts';
 import { OutsideSession, type OutsideTurn } from './outsideSession.ts';
 import { buildEmptyStderrDiag, isSandboxBridgeFailure, stripInspectorNoise } from './ruzuridaFailures.ts';
 import { type Command, ruzuridaCommand, ruzuridaTurn, ruzuridaVariables } from './ruzuridaLaunch.ts';
@@ -122,7 +122,10 @@ export class RuzuRidaSession extends OutsideSession {
         heard.input = stream;
         stream.write(input);
       },
-    }).finally(() => this.#questions.clear());
+    }).finally(() => {
+      // A stopped turn has none left, and the next one may have asked already.
+      if (!turn.signal.aborted) this.#questions.clear();
+    });
     // The last line may have no end.
     reader.read(Buffer.from('\n'));
     return { heard, end };
@@ -162,9 +165,7 @@ export class RuzuRidaSession extends OutsideSession {
     if (isError === true) heard.error ||= text(result) || t('AI 运行时处理出错，请重试；若反复出现，请重启应用');
     // Nothing was said on the way.
     else if (!turn.reply) this.say(turn, inProductWords(text(result)));
-    const { input_tokens: tokensIn, output_tokens: tokensOut } = record(usage);
-    turn.tokensIn = number(tokensIn, turn.tokensIn);
-    turn.tokensOut = number(tokensOut, turn.tokensOut);
+    Object.assign(turn, tokenCounts(usage));
     turn.durationMs = finiteNumber(durationMs);
     if (!heard.sawResult) heard.input?.end();
     heard.sawResult = true;

@@ -2,7 +2,7 @@
 // stopped short always says so, with a failure that a person can read; one that was stopped on purpose has none.
 
 import { FAILURE_KINDS, type FailureKind, MAX_FAILURE_MESSAGE } from '../../../../agent/contract.ts';
-import { finiteNumber, isRecord, type Loose, numeric, present, record } from '../../../base/loose.ts';
+import { finiteNumber, isRecord, type Loose, list, numeric, present, record } from '../../../base/loose.ts';
 import { i18nKey, t } from '../../../base/texts/translate.ts';
 import { cut, id, time, turnIdOf } from './fields.ts';
 import { MAX_RATE_LIMITS } from './frames.ts';
@@ -154,13 +154,16 @@ export function mapCompletionStats(stats: unknown, fallbackDurationMs: number, u
     cacheWriteTokens: cacheWritten,
     lightCalls: Number.isInteger(lightCalls) && Number(lightCalls) >= 0 ? Number(lightCalls) : undefined,
     modelCalls: positive(calls.find((count) => count !== undefined)),
-    others: Array.isArray(counters.others) ? counters.others.slice(0, MAX_SHARES).map(shareOf) : undefined,
+    others: Array.isArray(counters.others) ? mapModelShares(counters.others) : undefined,
   });
 }
 
 const MAX_SHARES = 50;
 
-function shareOf(value: unknown): ModelShare {
+export const mapModelShares = (value: unknown): readonly ModelShare[] =>
+  list(value).slice(0, MAX_SHARES).map(mapModelShare);
+
+export function mapModelShare(value: unknown): ModelShare {
   const share = record(value);
   return present({
     model: cut(share.model, 200),

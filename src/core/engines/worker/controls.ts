@@ -4,8 +4,10 @@
 import { MAX_EXPECT_TEXT, MAX_STEER_CHARS, SERVICE_PATHS } from '../../../../agent/contract.ts';
 import { finiteNumber, type Loose, list, number, numeric, present, record, text } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
+import type { TokenUse } from '../../../bridge/requests/usage.ts';
 import { YelvoApiClient } from '../../runtime/client.ts';
 import { cut } from '../protocol/fields.ts';
+import { mapModelShares } from '../protocol/turnEnd.ts';
 import type { ElicitationAction, SubagentAction } from '../session.ts';
 import { type ControlFailure, classifyAgentError, unavailable } from './controlFailure.ts';
 
@@ -139,13 +141,19 @@ export interface CompactionWish {
   readonly focus?: string;
 }
 
+export interface CompactionNeeds extends ControlEndpoint {
+  /** Told what the summary took. */
+  readonly tokenTracker: { record(use: TokenUse): unknown } | undefined;
+}
+
 /** Stops a running turn first. */
-export const compactSession = (
-  endpoint: ControlEndpoint,
+export function compactSession(
+  needs: CompactionNeeds,
   sessionId: string,
   { model, provider, focus }: CompactionWish = {},
-) =>
-  call(endpoint, sessionId, {
+) {
+  const startedAt = Date.now();
+  return call(needs, sessionId, {
     path: '/compact',
     body: present({
       when_busy: 'stop_first',
@@ -154,8 +162,13 @@ export const compactSession = (
       focus: text(focus).trim().slice(0, MAX_COMPACT_FOCUS) || undefined,
     }),
     timeoutMs: 180_000,
-    read: (reply) =>
-      present({
+    read: (reply) => {
+      const timestamp = Date.now();
+      const use = { timestamp, roleId: 'context_compaction', sessionId, durationMs: timestamp - startedAt };
+      for (const { cacheReadTokens: cachedTokens, ...share } of mapModelShares(reply.spent)) {
+        needs.tokenTracker?.record({ ...use, ...share, cachedTokens });
+      }
+      return present({
         ...receipt(reply),
         beforeTokens: finiteNumber(reply.before_tokens),
         afterTokens: finiteNumber(reply.after_tokens),
@@ -163,8 +176,10 @@ export const compactSession = (
         deferred: reply.deferred === true || undefined,
         stopRequested: reply.stop_requested === true || undefined,
         stoppedTurn: reply.stopped_turn === true || undefined,
-      }),
+      });
+    },
   });
+}
 
 /** `ForgetRequest` of the agent's contract says what each field means there. */
 export interface MessageToDelete {

@@ -14,7 +14,7 @@ import type { Permissions } from './questions/permissions.ts';
 import { type TurnEventNeeds, takeRuntimeEvent } from './reply/engineEvents.ts';
 import { channelReplyAsFailure, withSeverity } from './reply/reply.ts';
 import { settleStatus } from './reply/replyLine.ts';
-import { recordTokenUse, type TokenUseNeeds } from './reply/tokenUse.ts';
+import { recordSpent, recordTokenUse, type TokenUseNeeds } from './reply/tokenUse.ts';
 import { begunCalls, endedExecution, withToolResult, withToolUse } from './reply/toolRecords.ts';
 import type { ToolReports } from './reply/toolReports.ts';
 import type { UnfinishedReplies } from './reply/unfinishedReplies.ts';
@@ -67,6 +67,7 @@ export function autonomousTurns(needs: AutonomousTurnNeeds): WireAutonomousTurns
     session.on('turnStarted', ({ turnId, kind }) => {
       new AutonomousTurn(needs, session, current(), turnId, kind);
     });
+    session.on('spent', (share) => recordSpent(needs, current(), share));
     session.on('runtimeEvent', (event) => {
       if (event.kind === 'steer-requeued') {
         needs.steering.onKernelRequeuedSteer(current().conversationId, event.text);

@@ -99,6 +99,7 @@ type TurnSurroundings = Pick<
   | 'resolveSessionProvider'
   | 'resolveConversationWorkingDirectory'
   | 'documentReading'
+  | 'refuseHeldData'
   | 'log'
 >;
 

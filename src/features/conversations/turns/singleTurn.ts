@@ -184,6 +184,7 @@ class SingleTurn {
       dossier,
       hookBlock: prompt.additionalContext,
       expertNote,
+      model: session.engineId === 'quorvane-agent' && !moa?.enabled ? brain : undefined,
       inputBudget: inputBudgetChars(brain),
       workFolder,
     });

@@ -121,6 +121,7 @@ test('a person sends work back, and what was built on it is done again before th
   const answers: HumanDecision[] = [
     { approved: false, reply: 'Freight is missing', targetNodeIds: ['two'] },
     { approved: false, reply: 'Shorter' },
+    { approved: false, reply: 'Warmer' },
     { approved: true, reply: 'Good' },
   ];
   const prompts = new Map<string, string[]>();
@@ -139,11 +140,12 @@ test('a person sends work back, and what was built on it is done again before th
   });
   const run = await ended(engine, engine.startRun(workflow, executors));
   assert.equal(run.status, 'success');
-  assert.deepEqual(questions, ['Is three v1 right?', 'Is three v2 right?', 'Is three v3 right?']);
+  assert.deepEqual(questions, ['Is three v1 right?', 'Is three v2 right?', 'Is three v3 right?', 'Is three v4 right?']);
   const times = (nodeId: string) => prompts.get(nodeId)?.length;
-  assert.deepEqual([times('one'), times('two'), times('three')], [1, 2, 3]);
+  assert.deepEqual([times('one'), times('two'), times('three')], [1, 2, 4]);
   assert.match(prompts.get('two')?.[1] ?? '', /第 1 次人工退回.*Freight is missing.*two v1/s);
   assert.doesNotMatch(prompts.get('three')?.[1] ?? '', /Freight/);
+  assert.match(prompts.get('three')?.[3] ?? '', /^three\n(?!.*Shorter).*Warmer/s);
   assert.equal(run.checkpoint?.variables.node_check_choice, 'Good');
 });
 
@@ -216,11 +218,12 @@ test('a person corrects the advice of three employees, and the run outlives the 
   assert.deepEqual(turns, ['north', 'south', 'advice', 'advice']);
 });
 
-test('a run that still waits after a restart can be stopped, once', async () => {
+test('a run that still waits after a restart can be stopped, once, and keeps its progress', async () => {
   const persister = new RunsInJson();
+  const checkpoint = { variables: { node_a_result: 'kept' }, completedNodes: ['start', 'a'] };
   persister.save({
     ...{ id: 'wfrun_1', workflowId: 'wf', status: 'waiting_human', startedAt: 1, idempotencyKey: 'wf_1' },
-    checkpoint: { variables: {}, completedNodes: [] },
+    checkpoint,
   });
   const engine = new WorkflowEngine({ persister });
   await engine.hydrate();
@@ -228,6 +231,11 @@ test('a run that still waits after a restart can be stopped, once', async () => 
   engine.on('run:cancelled', ({ run }) => events.push(run.id));
   assert.deepEqual([engine.cancelRun('wfrun_1'), engine.cancelRun('wfrun_1')], [true, false]);
   assert.deepEqual(events, ['wfrun_1']);
+  await nextTurns();
+  const next = new WorkflowEngine({ persister });
+  await next.hydrate();
+  const { status, checkpoint: stored } = (await next.rehydrateRun('wfrun_1')) ?? assert.fail();
+  assert.deepEqual([status, stored], ['cancelled', checkpoint]);
 });
 
 test('a stopped run ends at once, without a word of its steps', async () => {
@@ -299,6 +307,20 @@ test('a run fails with its first failure, and asks nobody any more', async () =>
   const run = await ended(engine, engine.startRun(workflow, scripted({ llmCall, humanConfirm })));
   assert.deepEqual([run.status, run.currentNodeId], ['failed', 'a']);
   assert.match(run.error ?? '', /no a$/);
+});
+
+test('a branch whose chosen step is gone chooses again', async () => {
+  const engine = new WorkflowEngine();
+  const failing = scripted({ llmCall: () => Promise.reject(new Error('no')) });
+  const run = await ended(engine, engine.startRun(branching('total > 1000'), failing, { total: 1200 }));
+  const edited = workflowOf({
+    start: [['choose'], 'start'],
+    choose: [['higher', ''], 'branch', { condition: 'total > 1000' }],
+    higher: [['end']],
+    high: [['end']],
+  });
+  await engine.retryFromFailed(edited, run, scripted());
+  assert.equal(run.checkpoint?.variables.node_higher_result, 'higher done');
 });
 
 test('a run does not go on with a workflow that was broken meanwhile', async () => {

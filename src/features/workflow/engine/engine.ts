@@ -214,7 +214,7 @@ export class WorkflowEngine extends EventEmitter<Listeners> {
     const { runs, interrupted } = await recoverRuns(this.#configuration.persister);
     const theirs = runs.filter(({ id }) => !this.#active.has(id));
     for (const run of theirs) this.#finished.set(run.id, run);
-    for (const run of interrupted) if (run.checkpoint && !this.#active.has(run.id)) await this.#saver.save(run);
+    for (const run of interrupted) if (!this.#active.has(run.id)) await this.#saver.save(run);
     return { recovered: theirs.length, markedFailed: interrupted.length };
   }
 
@@ -226,13 +226,14 @@ export class WorkflowEngine extends EventEmitter<Listeners> {
     return [...this.#active.values()].map(({ live }) => live.run);
   }
 
-  /** From memory, else from where runs are kept. */
+  /** The whole run, from memory or from where runs are kept. */
   async rehydrateRun(runId: string): Promise<WorkflowRun | undefined> {
-    const known = this.getRun(runId);
-    if (known) return known;
+    if (this.getRun(runId)?.checkpoint) return this.getRun(runId);
     const loaded = await loadRun(this.#configuration.persister, runId).catch(() => undefined);
-    if (loaded && !this.getRun(runId)) this.#finished.set(runId, loaded);
-    return this.getRun(runId);
+    const known = this.getRun(runId);
+    if (known) known.checkpoint ??= loaded?.checkpoint;
+    else if (loaded) this.#finished.set(runId, loaded);
+    return known ?? loaded;
   }
 
   /** False while the run only waits for people. */

@@ -2,7 +2,7 @@
 
 import { t } from '../../../base/texts/translate.ts';
 import type { RunPersister } from './configuration.ts';
-import type { WorkflowRun } from './run.ts';
+import { isOver, type WorkflowRun } from './run.ts';
 
 /** The whole run, with its checkpoint. */
 export async function loadRun(persister: RunPersister | undefined, runId: string): Promise<WorkflowRun | undefined> {
@@ -13,7 +13,7 @@ export async function loadRun(persister: RunPersister | undefined, runId: string
 interface Recovered {
   /** The oldest first. */
   readonly runs: readonly WorkflowRun[];
-  /** Those that were running; one without a checkpoint must not be saved over the whole one. */
+  /** Those that were running. */
   readonly interrupted: readonly WorkflowRun[];
 }
 
@@ -24,10 +24,11 @@ export async function recoverRuns(persister: RunPersister | undefined): Promise<
   for (const listed of stored) {
     const run = { ...listed };
     runs.push(run);
+    if (isOver(run)) continue;
+    run.checkpoint ??= (await loadRun(persister, run.id).catch(() => undefined))?.checkpoint;
     if (run.status === 'waiting_human') {
       run.error ??= t('进程重启后等待恢复：请在 UI 重新点击审批节点的"确认/拒绝"');
     } else if (run.status === 'running') {
-      run.checkpoint ??= (await loadRun(persister, run.id).catch(() => undefined))?.checkpoint;
       const why = t('进程退出，恢复时标记为失败');
       run.status = 'failed';
       run.error = run.error ? `${run.error}; ${why}` : why;

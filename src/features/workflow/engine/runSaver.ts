@@ -3,6 +3,7 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { Log } from '../../../base/log/log.ts';
 import type { EngineConfiguration } from './configuration.ts';
+import { loadRun } from './recovery.ts';
 import type { WorkflowRun } from './run.ts';
 
 export class RunSaver {
@@ -34,7 +35,9 @@ export class RunSaver {
   async #write(run: WorkflowRun): Promise<void> {
     const { persister, onPersistError } = this.#configuration;
     try {
-      await persister?.save({ ...run });
+      // It may come from a list without checkpoints, and must not replace the whole one.
+      run.checkpoint ??= (await loadRun(persister, run.id))?.checkpoint;
+      if (run.checkpoint) await persister?.save({ ...run });
     } catch (error) {
       if (onPersistError) onPersistError(error, run);
       else

@@ -253,6 +253,30 @@ test('an offered choice outlives the process: the employee need not work again',
   assert.equal(resumed.checkpoint?.variables.node_it_result, 'A or B: B');
 });
 
+test('an offered choice outlives the failure of another step', async () => {
+  const workflow = workflowOf({ start: [['offers', 'fails'], 'start'], offers: [['end']], fails: [['end']] });
+  const isParked = Promise.withResolvers<void>();
+  const engine = new WorkflowEngine();
+  const llmCall = async (_prompt: string, _role: unknown, { nodeId }: StepContext) => {
+    if (nodeId === 'offers') return 'A or B';
+    await isParked.promise;
+    throw new Error('no');
+  };
+  const choiceGate: WorkflowExecutors['choiceGate'] = async (_output, { signal }, park) => {
+    await park();
+    isParked.resolve();
+    return await new Promise((_, reject) => signal.addEventListener('abort', () => reject(signal.reason)));
+  };
+  const run = await ended(engine, engine.startRun(workflow, scripted({ llmCall, choiceGate })));
+  const turns: string[] = [];
+  const again: WorkflowExecutors['llmCall'] = async (_prompt, _role, { nodeId }) => {
+    turns.push(nodeId);
+    return nodeId;
+  };
+  await engine.retryFromFailed(workflow, run, scripted({ llmCall: again, choiceGate: async (output) => output }));
+  assert.deepEqual([turns, run.checkpoint?.variables.node_offers_result], [['fails'], 'A or B']);
+});
+
 test("no value adds steps to a team's document", async () => {
   const documents: unknown[] = [];
   const collab: WorkflowExecutors['collab'] = async ({ yaml }) => {

@@ -2,6 +2,8 @@
 // together fits into what the model takes.
 
 import type { Log } from '../../../../base/log/log.ts';
+import type { ModelPlace } from '../../../../base/onPremises.ts';
+import type { ToolCallRecord } from '../../../../bridge/requests/transcripts.ts';
 import type { ReviewRequest } from '../../../../core/engines/protocol/review.ts';
 import type { EngineSession } from '../../../../core/engines/session.ts';
 import { fitOversizeInput } from '../../../../core/models/calls/oversizeInput.ts';
@@ -27,6 +29,8 @@ export interface MessageNeeds {
   readonly runtimeState: Pick<RuntimeState, 'hasPrefillOnNextTurn' | 'clearPrefillOnNextTurn'>;
   readonly missingHistories: MissingHistories;
   readonly commandContexts: CommandContexts;
+  /** Fails when earlier turns hold what this model must not read; it isn't known of a combination and of other engines. */
+  readonly refuseHeldData?: (calls: readonly ToolCallRecord[], model: ModelPlace | undefined) => void;
   readonly log: Log;
 }
 
@@ -44,6 +48,8 @@ export interface MessageParts {
   readonly hookBlock: string;
   /** Says that the employee was changed. */
   readonly expertNote?: string | undefined;
+  /** Who reads it; absent when that isn't one model that we know. */
+  readonly model?: ModelPlace | undefined;
   /** What the model takes in one piece, in estimated tokens. */
   readonly inputBudget: number;
   readonly workFolder: string;
@@ -130,6 +136,10 @@ export class OutgoingMessage {
   }
 
   #withHistory(history: string): string {
+    this.#needs.refuseHeldData?.(
+      this.#earlier.flatMap(({ toolCalls = [] }) => toolCalls),
+      this.#parts.model,
+    );
     this.hasHistory = true;
     return this.#compose(history);
   }

@@ -37,9 +37,11 @@ export async function writeReplyLine(
   turn: RunningTurn,
   end: TurnEnd,
 ): Promise<void> {
-  const usage = end.error === undefined ? turn.session?.getCompletionStats() : undefined;
+  const took = turn.session?.getCompletionStats();
+  const usage = end.error === undefined ? took : undefined;
   const { utterance } = needs.transcripts.appendUtterance(turn.transcriptRef, replyLine(turn, end, usage));
-  recordTokenUse(needs, conversationId, turn, usage);
+  // A model is paid for what it wrote before the turn failed.
+  recordTokenUse(needs, conversationId, turn, took);
   await needs.conversations.appendMessage(conversationId, utterance.content);
   await settleStatus(needs, conversationId, turn.transcriptRef, end.hasCard);
   if (!utterance.pendingHumanInput) turn.state.autoContinue = end.autoContinue;

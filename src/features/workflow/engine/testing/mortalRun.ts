@@ -91,7 +91,7 @@ async function live(folder: string): Promise<void> {
 
   await engine.hydrate();
   const [known] = await persister.loadAll();
-  const run = engine.getRun(known?.id ?? '') ?? engine.startRun(workflow, executors, input);
+  const run = (await engine.rehydrateRun(known?.id ?? '')) ?? engine.startRun(workflow, executors, input);
   process.stdout.write('running\n');
   if (run.status === 'failed') await engine.retryFromFailed(workflow, run, executors);
   else await ended(engine, run);

@@ -1,0 +1,77 @@
+// Connectors: the tools of other programs and services, which AI employees use under their owner's rules.
+
+/** "ask_write": only calls that change something wait for a person. */
+export const CONNECTOR_APPROVALS = ['auto', 'ask', 'ask_write', 'deny'] as const;
+export type ConnectorApproval = (typeof CONNECTOR_APPROVALS)[number];
+export const TOOL_ACCESSES = ['read', 'write'] as const;
+export type ToolAccess = (typeof TOOL_ACCESSES)[number];
+
+/**
+ * A program that speaks over its standard input and output, or an address. All texts but the address may hold references:
+ * `${secret:name}` to a stored secret, `${NAME}` to a variable of this computer.
+ */
+export type ConnectorTransport =
+  | {
+      readonly kind: 'stdio';
+      readonly command: string;
+      readonly args: readonly string[];
+      readonly env?: Readonly<Record<string, string>>;
+    }
+  | { readonly kind: 'http'; readonly url: string; readonly headers?: Readonly<Record<string, string>> };
+
+export type ConnectorAuth =
+  | { readonly kind: 'none' }
+  /** The name under which the token is stored. */
+  | { readonly kind: 'bearer'; readonly secretRef: string }
+  | { readonly kind: 'oauth'; readonly issuer: string };
+
+export interface ConnectorDef {
+  readonly id: string;
+  readonly name: string;
+  readonly transport: ConnectorTransport;
+  readonly auth: ConnectorAuth;
+  readonly enabled: boolean;
+  readonly approval: ConnectorApproval;
+  /** By the tool's name as it stands in the agent's names. */
+  readonly toolApprovals?: Readonly<Record<string, ConnectorApproval>>;
+  /** What a person says that a tool does, by the tool's own name. */
+  readonly toolAccess?: Readonly<Record<string, ToolAccess>>;
+  readonly startupTimeoutMs: number;
+  readonly toolTimeoutMs: number;
+}
+
+export interface ConnectorToolState {
+  readonly name: string;
+  readonly description: string;
+  /** The agent isn't offered it, since its name is taken or it says something harmful. */
+  readonly collided: boolean;
+  /** "invalid-name", "builtin:" and a name, or a connector's id, "/" and its tool. */
+  readonly collidedWith?: string;
+  readonly poisoned?: true;
+  readonly access: ToolAccess;
+  /** "user" when a person said so, else it follows from name and description. */
+  readonly accessSource: 'user' | 'heuristic';
+  readonly approval: ConnectorApproval;
+  /** The tool's own level, where it has one. */
+  readonly approvalOverride?: ConnectorApproval;
+}
+
+export interface OauthStatus {
+  readonly state: 'logged_in' | 'expired' | 'logged_out';
+  /** Milliseconds since 1970. */
+  readonly expiresAt?: number;
+  readonly canRefresh: boolean;
+}
+
+/** A connector as it stands now: company policy applied, with what its last test found. */
+export interface ConnectorRuntime {
+  readonly def: ConnectorDef;
+  /** Whether it has the credentials that it needs. */
+  readonly authorized: boolean;
+  readonly status: 'disabled' | 'starting' | 'ready' | 'error' | 'idle';
+  readonly tools: readonly ConnectorToolState[];
+  readonly lastError?: string;
+  readonly oauth?: OauthStatus;
+  /** When it was tested, in milliseconds since 1970; 0 without a test of the connector as it is now. */
+  readonly updatedAt: number;
+}
