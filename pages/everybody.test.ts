@@ -93,6 +93,16 @@ const states: Readonly<Record<string, () => Promise<unknown>>> = {
     await page.locator('[name=check-model]:enabled').click();
     await page.waitForSelector('.model-tier-settings time');
   },
+  'a connector with its tools, and a new one': async () => {
+    await open('locale=en-US#/settings?section=connectors');
+    await page.locator('[data-connector=tickets] .name').click();
+    await page.locator('[name=add-connector]').click();
+    await page.locator('[name=add-value]').click();
+  },
+  'the place of connectors': async () => {
+    await open('locale=ar#/agents?section=connectors');
+    await page.waitForSelector('[data-connector]');
+  },
   engines: async () => {
     await open('locale=ar#/settings?section=engines');
     await page.waitForSelector('.engine-settings li');

@@ -52,6 +52,7 @@ async function startRuntimes() {
     desktop,
     mainWindow,
     scope,
+    sealedFields,
     residency: new ResidencyPolicies(scope),
     settings,
     account,

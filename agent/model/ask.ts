@@ -4,6 +4,8 @@ import { createParser } from 'eventsource-parser';
 import { type Loose, record } from '../../src/base/loose.ts';
 import { systemFetch } from '../../src/base/systemFetch.ts';
 import { i18nKey } from '../../src/base/texts/translate.ts';
+import type { Usage } from '../contract.ts';
+import { tokensIn } from '../memory/history.ts';
 import * as anthropicMessages from './anthropicMessages.ts';
 import * as chatCompletions from './chatCompletions.ts';
 import type { Endpoint } from './endpoint.ts';
@@ -52,7 +54,10 @@ export async function askModel(
     if (isPage) throw new ModelError({ kind: 'other', message: NO_MODEL });
     const reply = reader.reply();
     if (!reply) throw new Error('The connection ended before the reply did');
-    return reply;
+    const { content, calls, thoughts, usage } = reply;
+    if (usage.input_tokens + usage.output_tokens > 0) return reply;
+    const written = content + (thoughts?.text ?? '') + calls.map(({ input }) => input).join('');
+    return { ...reply, usage: guessedUsage(request, written), isUsageGuessed: true };
   } catch (error) {
     signal.throwIfAborted();
     throw error instanceof ModelError ? error : lostConnection(error);
@@ -60,6 +65,12 @@ export async function askModel(
     clearTimeout(timer);
   }
 }
+
+/** For what nobody counted. */
+export const guessedUsage = ({ system, messages, tools = [] }: ModelRequest, written: string): Usage => ({
+  input_tokens: tokensIn(system + JSON.stringify([messages, tools])),
+  output_tokens: tokensIn(written),
+});
 
 /** Asks again as long as a refusal tells what the model wants otherwise. */
 async function answerOf(endpoint: Endpoint, request: ModelRequest, signal: AbortSignal) {

@@ -103,6 +103,8 @@ export interface Reply {
   /** "length": the provider's output limit cut the reply; "full": nothing more fits into the model's window. */
   readonly ending: 'whole' | 'length' | 'full' | 'filtered';
   readonly usage: Usage;
+  /** The provider doesn't count. */
+  readonly isUsageGuessed?: true;
 }
 
 /** Hears a reply while it arrives. */

@@ -97,8 +97,8 @@ export async function compactConversation(
   const spent: Spent[] = [];
   const onSpent = (usage: Usage) => void spent.push({ model: endpoint.model, ...usage });
   const silent = { emit() {}, signal };
-  const summarise = async (content: string): Promise<string> => {
-    const request = { system: SUMMARY_INSTRUCTIONS + wish, messages: [{ role: 'user', content } as const] };
+  const summarise = async (told: string): Promise<string> => {
+    const request = { system: SUMMARY_INSTRUCTIONS + wish, messages: [{ role: 'user', content: told } as const] };
     const { content, ending, usage } = await patientReply(endpoint, request, silent, '', { onText() {}, onSpent });
     onSpent(usage);
     // Half a summary would take the place of what was said.

@@ -152,6 +152,7 @@ test('a chat goes back, goes on elsewhere and is summed up, and its agent knows'
 
   const compacted = await ask('POST', `${path}/compact`, { when_busy: 'stop_first', focus: 'the number' });
   assert.equal(compacted.body.ok, true);
+  assert.deepEqual(compacted.body.spent, [{ model: 'main-model', input_tokens: 10, output_tokens: 5 }]);
   assert.match(JSON.stringify(model.requests.at(-1)?.messages), /the number/);
   await agent.say('Fourth');
   assert.match(known()[0] ?? '', /Ann wants three things/);

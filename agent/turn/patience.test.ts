@@ -89,6 +89,19 @@ for (const [what, answer] of [
   });
 }
 
+test('what a service doesn’t count is estimated', async () => {
+  await using model = await startModelServer([streamed(piece({ content: 'word '.repeat(100) }, 'stop'))]);
+  const endpoint = { provider: 'custom', model: 'm', baseUrl: model.address, apiKey: '', headers: {}, efforts: [] };
+  const { usage } = await patientReply(
+    { ...endpoint, format: 'chat_completions', contextTokens: 1000 },
+    { system: 'Speak '.repeat(100), messages: [{ role: 'user', content: 'Hi' }] },
+    { emit() {}, signal: new AbortController().signal },
+    't1',
+    { onText() {} },
+  );
+  assert.ok(usage.input_tokens > 100 && usage.output_tokens > 90);
+});
+
 test('every request that was answered is counted, also those whose answer broke off', async () => {
   const usage = { choices: [], usage: { prompt_tokens: 100, completion_tokens: 10 } };
   const cut = streamed(piece({ content: 'One, ' }, 'length'), usage);

@@ -4,8 +4,7 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import { isMachineOffline } from '../../src/base/machineOffline.ts';
 import { CODES, WAITING_NETWORK_DETAIL } from '../contract.ts';
-import { tokensIn } from '../memory/history.ts';
-import { askModel } from '../model/ask.ts';
+import { askModel, guessedUsage } from '../model/ask.ts';
 import type { Endpoint } from '../model/endpoint.ts';
 import { ModelError } from '../model/failure.ts';
 import type { Listener, Message, ModelRequest, Reply } from '../model/message.ts';
@@ -77,15 +76,12 @@ export async function patientReply(
       listener.onSpent?.(reply.usage);
     } catch (error) {
       // Whoever began to answer wants to be paid for it, and can't tell any more how much that is.
-      if (written) listener.onSpent?.({ input_tokens: sizeOf(asked), output_tokens: tokensIn(written) });
+      if (written) listener.onSpent?.(guessedUsage(asked, written));
       if (!(error instanceof ModelError) || !error.mayPass) throw error;
       await waitOut(error);
     }
   }
 }
-
-const sizeOf = ({ system, messages, tools = [] }: ModelRequest): number =>
-  tokensIn(system + JSON.stringify([messages, tools]));
 
 function continued(request: ModelRequest, shown: string, wasEmpty: boolean): ModelRequest {
   const addition: Message[] = [];

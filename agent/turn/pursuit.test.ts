@@ -24,6 +24,11 @@ for (const [ending, verdict, change, status, turns] of [
     const goal = readGoal(home, 's1');
     const isReached = status === 'complete';
     assert.deepEqual([goal?.status, goal?.turns_used, goal?.subgoals[0]?.done], [status, turns, isReached]);
+    const judged = model.requests.length - 2;
+    assert.deepEqual(
+      agent.frames.filter(({ type }) => type === 'spent'),
+      Array(judged).fill({ type: 'spent', model: 'test-model', input_tokens: 10, output_tokens: 5 }),
+    );
   });
 }
 

@@ -207,7 +207,8 @@ export class Speaker {
     }
     const sent = reply.usage.input_tokens + (reply.usage.cache_write_tokens ?? 0);
     this.#usedTokens = sent + reply.usage.output_tokens;
-    if (sent > 0) session.density = Math.max(LOWEST_DENSITY, sent / (this.#window.overhead + totalOf(messages)));
+    if (sent > 0 && !reply.isUsageGuessed)
+      session.density = Math.max(LOWEST_DENSITY, sent / (this.#window.overhead + totalOf(messages)));
     return reply;
   }
 

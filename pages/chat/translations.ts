@@ -12,7 +12,8 @@ import { isReply, partsOf, type ReplyPart } from './replyParts.ts';
 /** "kept": the original is shown although there is a translation. */
 export type TranslationKind = 'foreign' | 'underWay' | 'translated' | 'kept';
 
-const MOST_AT_ONCE = 200;
+/** Stretches of text that the main process takes with one request. */
+const MOST_AT_ONCE = 300;
 
 interface Known {
   /** Of the stretches of text that have one, by the ids of the items. */
@@ -73,25 +74,32 @@ export class ChatTranslations {
   async follow(isWanted: boolean, utterances: readonly Utterance[]): Promise<void> {
     await quorvane.contentTranslate.setConsent(this.#chatId, language.value, isWanted ? 'follow' : null);
     this.isFollowing.value = isWanted;
-    if (isWanted) await this.#run(utterances, false);
+    await this.#translateAll(utterances);
+  }
+
+  /** The last ones first, as long as somebody wants it. */
+  async #translateAll(utterances: readonly Utterance[]): Promise<void> {
+    const foreign = utterances.filter((utterance) => this.kindOf(utterance) === 'foreign');
+    for (const group of groupsOf(foreign)) if (this.isFollowing.value) await this.#run(group, false);
   }
 
   /** Asks no model unless the user wants the whole chat translated. */
   async #look(utterances: readonly Utterance[]): Promise<void> {
-    const fresh = utterances.filter((line) => isReply(line) && !this.#looked.has(line.id)).slice(-MOST_AT_ONCE);
-    const items = fresh.flatMap(itemsOf);
-    if (items.length === 0) return;
+    const fresh = utterances.filter((line) => isReply(line) && !this.#looked.has(line.id) && itemsOf(line).length > 0);
     for (const { id } of fresh) this.#looked.add(id);
     const locale = language.value;
     try {
-      const { cached, consent, foreign } = await quorvane.contentTranslate.state(this.#chatId, locale, items);
-      if (locale !== language.value) return;
-      this.isFollowing.value = consent === 'follow';
-      for (const utterance of fresh) {
-        const ids = itemsOf(utterance).map(({ id }) => id);
-        if (ids.some((id) => foreign.includes(id) || id in cached)) this.#take(utterance, cached);
+      for (const group of groupsOf(fresh)) {
+        const items = group.flatMap(itemsOf);
+        const { cached, consent, foreign } = await quorvane.contentTranslate.state(this.#chatId, locale, items);
+        if (locale !== language.value) return;
+        this.isFollowing.value = consent === 'follow';
+        for (const utterance of group) {
+          const ids = itemsOf(utterance).map(({ id }) => id);
+          if (ids.some((id) => foreign.includes(id) || id in cached)) this.#take(utterance, cached);
+        }
       }
-      if (this.isFollowing.value) await this.#run(fresh, false);
+      await this.#translateAll(fresh);
     } catch {
       // The chat can be read without.
     }
@@ -131,6 +139,22 @@ const itemId = ({ id }: Utterance, place: number) => `${id}/${place}`;
 
 const itemsOf = (utterance: Utterance): readonly TranslationItem[] =>
   partsOf(utterance).flatMap(({ text }, place) => (text ? [{ id: itemId(utterance, place), text }] : []));
+
+/** The last replies first, as many at a time as may be sent. */
+function groupsOf(utterances: readonly Utterance[]): readonly (readonly Utterance[])[] {
+  const groups: Utterance[][] = [];
+  let room = 0;
+  for (const utterance of utterances.toReversed()) {
+    const { length } = itemsOf(utterance);
+    if (length > room) {
+      groups.push([]);
+      room = MOST_AT_ONCE;
+    }
+    groups.at(-1)?.push(utterance);
+    room -= length;
+  }
+  return groups;
+}
 
 function whyNot({ reason }: TranslationResult): string {
   if (reason === 'residency') return t('公司规定这些内容不能发给外部模型，所以没有翻译');

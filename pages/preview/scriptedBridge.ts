@@ -17,6 +17,7 @@ import {
 import type { ThinkingLevel } from '../../src/bridge/vocabulary/thinking.ts';
 import type { ApprovalRequest, Conversation, Employee, Mode, ToolCall, Utterance } from '../bridge.ts';
 import { scriptedCompanyData } from './companyData.ts';
+import { scriptedConnectors } from './connectors.ts';
 import { scriptedCouncil, scriptedTiers } from './council.ts';
 import { scriptedEngines } from './engines.ts';
 import { everyToolCall } from './everyTool.ts';
@@ -298,6 +299,10 @@ const bridge = {
   ...scriptedModels(providers),
   ...scriptedCouncil({ hear, push }),
   ...scriptedCompanyData(),
+  connectors: {
+    ...scriptedConnectors((connector) => push('connector', connector)),
+    onStatusChanged: hear('connector'),
+  },
   ...scriptedEngines(),
   processGov: scriptedTiers(),
   revealSecret: async () => ({ value: 'sk-0123456789a1b2' }),

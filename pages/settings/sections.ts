@@ -6,6 +6,7 @@ import { i18nKey, t } from '../../src/base/texts/translate.ts';
 import { KEY_ACTIONS_IN_USE, KEYMAP_ACTIONS } from '../../src/bridge/vocabulary/keys.ts';
 import { placeAt } from '../../src/bridge/vocabulary/places.ts';
 import { SETTINGS, settingsIn } from '../../src/bridge/vocabulary/settings.ts';
+import ConnectorSettings from '../connectors/ConnectorSettings.vue';
 import TaskRecords from '../operations/TaskRecords.vue';
 import AccountSettings from './AccountSettings.vue';
 import AuditSettings from './AuditSettings.vue';
@@ -46,6 +47,10 @@ export const groups: readonly SectionGroup[] = [
       { id: 'model-tiers', page: ModelTierSettings, holds: [i18nKey('模型体检')] },
       { id: 'engines', page: EngineSettings, holds: ['RuzuRida', 'Hermes', 'Claude Code'] },
     ],
+  },
+  {
+    name: i18nKey('能力'),
+    sections: [{ id: 'connectors', page: ConnectorSettings, holds: ['MCP'] }],
   },
   {
     name: i18nKey('远程助理'),

@@ -72,7 +72,7 @@ export async function start(desktop: Desktop): Promise<void> {
     registerAppMenu(handlers, host, log);
     openUiLanguage(handlers, { ...account, ...settings });
     const company = { policyKey, offline, residency };
-    const needs = { desktop, region, ...company, mainWindow, scope, settings, account, handlers };
+    const needs = { desktop, region, ...company, mainWindow, scope, sealedFields, settings, account, handlers };
     const { accountModels } = await initRuntimes(needs);
     shutUntilKeysArrive(registerAuthHandlers(handlers, { ...account, models: accountModels }));
     done('运行时');

@@ -7,9 +7,12 @@ import { ApprovalGate } from '../../core/approvals/gate/gate.ts';
 import { ApprovalEngine } from '../../core/approvals/ruleEngine.ts';
 import { ExecPolicy } from '../../core/approvals/rules/inForce.ts';
 import { UnattendedPolicy } from '../../core/approvals/unattended.ts';
+import type { Connectors } from './connectors.ts';
 import type { RuntimeNeeds } from './runtimeNeeds.ts';
 
-export function openApprovals({ desktop, handlers, scope, settings }: RuntimeNeeds) {
+export type ApprovalNeeds = RuntimeNeeds & Pick<Connectors, 'connectors'>;
+
+export function openApprovals({ connectors, desktop, handlers, scope, settings }: ApprovalNeeds) {
   const engine = new ApprovalEngine(undefined, scope.deviceRoot());
   const chosenMode = new ChosenMode(scope, engine, settings.company);
   const unattended = new UnattendedPolicy(scope);
@@ -33,6 +36,8 @@ export function openApprovals({ desktop, handlers, scope, settings }: RuntimeNee
     isEnterpriseRule: (rule) => execPolicy.isEnterpriseExecRule(rule),
     mayAddRules: () => execPolicy.mayAddRules(),
     appendPrefixRule: (request) => execPolicy.appendAllowPrefixRule(request),
+    toolPolicy: (toolName) => connectors.callPolicy(toolName),
+    allowConnectorToolAlways: ({ id, tool }, actor) => connectors.setToolApproval(id, tool, 'auto', actor),
   });
   const approvals = { gate, engine, chosenMode, unattended, execPolicy };
   registerApprovalCommands(handlers, approvals);

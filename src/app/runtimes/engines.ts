@@ -16,17 +16,19 @@ import { SessionRegistry } from '../../core/engines/sessionRegistry.ts';
 import { DB_ALLOW_LOOPBACK_ENV, LocalDatabases } from '../../core/governance/localDatabases.ts';
 import { defaultModelRef } from '../../core/models/settings/modelSettings.ts';
 import { buildBrainConfigPatch } from '../../core/models/settings/patch.ts';
+import { connectorSecretVariables } from '../../features/connectors/connectorSecrets.ts';
 import type { openApprovals } from './approvals.ts';
+import type { Connectors } from './connectors.ts';
 import { openOutsideEngines } from './outsideEngines.ts';
 import type { RuntimeNeeds } from './runtimeNeeds.ts';
 
-export interface EngineNeeds extends RuntimeNeeds {
+export interface EngineNeeds extends RuntimeNeeds, Pick<Connectors, 'connectorSecrets'> {
   readonly approvals: Pick<ReturnType<typeof openApprovals>, 'execPolicy'>;
   readonly agentHome: () => string;
 }
 
 export async function openEngines(needs: EngineNeeds) {
-  const { account, agentHome, approvals, desktop, offline, region, scope, settings } = needs;
+  const { account, agentHome, approvals, connectorSecrets, desktop, offline, region, scope, settings } = needs;
   const { installation, log } = desktop;
   const { appConfig } = settings;
   const engineRegistry = new EngineRegistry();
@@ -48,6 +50,7 @@ export async function openEngines(needs: EngineNeeds) {
       user: currentUser(),
       sharedDir: scope.devicePath('shared-credentials'),
     }),
+    connectorTokens: () => connectorSecretVariables(connectorSecrets),
     approvalTimeoutSeconds: () => approvals.execPolicy.getApprovalTimeoutSeconds(),
     databaseSwitch: () => localDatabases.variables(),
     ...(offline && { offline }),

@@ -8,6 +8,7 @@ import { openApprovalBridges } from './approvalBridges.ts';
 import { openApprovals } from './approvals.ts';
 import { answerCompanyData, openCompanyData } from './companyData.ts';
 import { openCompanyPolicy } from './companyPolicy.ts';
+import { answerConnectors, openConnectors } from './connectors.ts';
 import { openConversations } from './conversations.ts';
 import { openCouncil } from './council.ts';
 import { openEngineCommands } from './engineCommands.ts';
@@ -36,8 +37,9 @@ export async function initRuntimes(needs: RuntimeNeeds) {
   const { required, optional } = runtimeSteps(needs.desktop.log);
   openWindowServices(needs);
   const agentHome = await required('智能体目录', () => prepareAgentHome(needs));
-  const approvals = await required('审批', () => openApprovals(needs));
-  const engines = await required('引擎', () => openEngines({ ...needs, agentHome, approvals }));
+  const connections = openConnectors({ ...needs, agentHome });
+  const approvals = await required('审批', () => openApprovals({ ...needs, ...connections }));
+  const engines = await required('引擎', () => openEngines({ ...needs, ...connections, agentHome, approvals }));
   openCompanyPolicy({ ...needs, ...engines, agentHome, approvals });
   const companyData = openCompanyData({ ...needs, ...engines });
   keepAgentPolicy({ ...needs, agentHome, approvals, companyData });
@@ -49,6 +51,7 @@ export async function initRuntimes(needs: RuntimeNeeds) {
   const modelSettings = await required('模型设置', () =>
     openModelSettings({ ...needs, ...models, ...engines, agentHome, yelvoApiProc }),
   );
+  connections.applyConnectorsBy(modelSettings.applyModelRuntimeChange);
   const modelChoices = openModelChoices({ ...needs, ...models });
   const notifications = openNotifications(needs);
   const telemetry = openTelemetry(needs);
@@ -85,6 +88,7 @@ export async function initRuntimes(needs: RuntimeNeeds) {
     conversations,
     memoryRepository,
   });
+  answerConnectors({ ...needs, ...connections, modelCalls });
   openPromptStudio({ ...needs, modelCalls });
   openCouncil({ ...needs, ...models, ...telemetry, modelCalls });
   openTranslation({ ...needs, ...models, modelCalls, loadResidency });

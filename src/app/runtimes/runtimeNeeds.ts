@@ -5,6 +5,7 @@ import type { HandlerRegistry } from '../../bridge/handlers.ts';
 import type { AuthState } from '../../core/accounts/accountContext.ts';
 import type { AccountScope } from '../../core/accounts/accountScope.ts';
 import type { AccountServices } from '../../core/accounts/logout.ts';
+import type { SealedFields } from '../../core/accounts/sealedFields.ts';
 import type { ServiceAuth } from '../../core/accounts/service/serviceAuth.ts';
 import type { ResidencyPolicies } from '../../core/company-data/residency.ts';
 import type { OfflineNetwork } from '../../core/engines/agentVariables.ts';
@@ -22,6 +23,7 @@ export interface RuntimeNeeds {
   readonly offline?: (() => OfflineNetwork) | undefined;
   readonly mainWindow: Pick<MainWindow, 'current' | 'navigate'>;
   readonly scope: AccountScope;
+  readonly sealedFields: SealedFields;
   /** Which of the company's data may leave it, and where its own models are. */
   readonly residency: ResidencyPolicies;
   readonly settings: Settings;

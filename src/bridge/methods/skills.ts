@@ -1,6 +1,6 @@
 // Skills, connectors, and the packages that bring them.
 
-import { fields, type MethodGroup, onlyFields, planned, unchanged } from './row.ts';
+import { ask, fields, hear, type MethodGroup, onlyFields, planned, unchanged } from './row.ts';
 
 export const skillSync = {
   getStatus: planned.ask('SKILL_SYNC_GET_STATUS'),
@@ -22,7 +22,18 @@ export const packageHub = {
 } satisfies MethodGroup;
 
 export const connectors = {
-  onStatusChanged: planned.hear('CONNECTORS_STATUS_CHANGED'),
+  list: ask('CONNECTORS_LIST'),
+  save: ask('SETTINGS_CONNECTORS_SAVE', fields('connector', 'secrets')),
+  remove: ask('SETTINGS_CONNECTORS_REMOVE', fields('id')),
+  setEnabled: ask('SETTINGS_CONNECTORS_SWITCH', fields('id', 'enabled')),
+  setApproval: ask('SETTINGS_CONNECTORS_APPROVAL', fields('id', 'approval')),
+  setToolApproval: ask('SETTINGS_CONNECTORS_TOOL_APPROVAL', fields('id', 'tool', 'approval')),
+  setToolAccess: ask('SETTINGS_CONNECTORS_TOOL_ACCESS', fields('id', 'tool', 'access')),
+  test: ask('SETTINGS_CONNECTORS_TEST', fields('id')),
+  signIn: ask('SETTINGS_CONNECTORS_SIGN_IN', fields('id')),
+  reopenSignIn: ask('SETTINGS_CONNECTORS_SIGN_IN_PAGE', fields('id')),
+  signOut: ask('SETTINGS_CONNECTORS_SIGN_OUT', fields('id')),
+  onStatusChanged: hear('CONNECTORS_STATUS_CHANGED'),
 } satisfies MethodGroup;
 
 export const connectorsMethods = {

@@ -1,5 +1,58 @@
 // Connectors: the tools of other programs and services, which AI employees use under their owner's rules.
 
+export interface ConnectorRequests {
+  CONNECTORS_LIST: { gets: readonly ConnectorRuntime[] };
+  /** Adds a connector or changes the one with this id. The secrets are those to which its texts refer. */
+  SETTINGS_CONNECTORS_SAVE: { asks: ConnectorInput; gets: readonly ConnectorRuntime[] };
+  SETTINGS_CONNECTORS_REMOVE: { asks: { readonly id: string }; gets: readonly ConnectorRuntime[] };
+  SETTINGS_CONNECTORS_SWITCH: {
+    asks: { readonly id: string; readonly enabled: boolean };
+    gets: readonly ConnectorRuntime[];
+  };
+  SETTINGS_CONNECTORS_APPROVAL: {
+    asks: { readonly id: string; readonly approval: ConnectorApproval };
+    gets: readonly ConnectorRuntime[];
+  };
+  /** Null: the connector's own level holds. */
+  SETTINGS_CONNECTORS_TOOL_APPROVAL: {
+    asks: { readonly id: string; readonly tool: string; readonly approval: ConnectorApproval | null };
+    gets: readonly ConnectorRuntime[];
+  };
+  /** Null: name and description tell. */
+  SETTINGS_CONNECTORS_TOOL_ACCESS: {
+    asks: { readonly id: string; readonly tool: string; readonly access: ToolAccess | null };
+    gets: readonly ConnectorRuntime[];
+  };
+  /** Starts it once and finds its tools. */
+  SETTINGS_CONNECTORS_TEST: { asks: { readonly id: string }; gets: ConnectorRuntime };
+  /** Takes as long as somebody signs in on the service's page. */
+  SETTINGS_CONNECTORS_SIGN_IN: { asks: { readonly id: string }; gets: SignInAnswer };
+  /** Opens that page again. */
+  SETTINGS_CONNECTORS_SIGN_IN_PAGE: {
+    asks: { readonly id: string };
+    gets: SignInAnswer & { readonly pending: boolean };
+  };
+  SETTINGS_CONNECTORS_SIGN_OUT: {
+    asks: { readonly id: string };
+    gets: { readonly ok: boolean; readonly message?: string };
+  };
+}
+
+export interface ConnectorPushes {
+  CONNECTORS_STATUS_CHANGED: ConnectorRuntime;
+}
+
+export interface ConnectorInput {
+  readonly connector: Partial<ConnectorDef>;
+  readonly secrets?: Readonly<Record<string, string>>;
+}
+
+export interface SignInAnswer {
+  readonly ok: boolean;
+  readonly status?: OauthStatus;
+  readonly message?: string;
+}
+
 /** "ask_write": only calls that change something wait for a person. */
 export const CONNECTOR_APPROVALS = ['auto', 'ask', 'ask_write', 'deny'] as const;
 export type ConnectorApproval = (typeof CONNECTOR_APPROVALS)[number];

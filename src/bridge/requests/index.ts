@@ -11,6 +11,7 @@ import type { BillingRequests } from './billing.ts';
 import type { CommandPaletteRequests } from './commandPalette.ts';
 import type { CommandRuleRequests } from './commandRules.ts';
 import type { CompanyDataRequests } from './companyData.ts';
+import type { ConnectorPushes, ConnectorRequests } from './connectors.ts';
 import type { ConversationPushes, ConversationRequests } from './conversations.ts';
 import type { CouncilPushes, CouncilRequests } from './council.ts';
 import type { EngineRequests } from './engines.ts';
@@ -42,6 +43,7 @@ export interface Requests
     CommandPaletteRequests,
     CommandRuleRequests,
     CompanyDataRequests,
+    ConnectorRequests,
     ConversationRequests,
     CouncilRequests,
     EngineRequests,
@@ -67,6 +69,7 @@ export interface Pushes
     AnnouncementPushes,
     AppPushes,
     ApprovalPushes,
+    ConnectorPushes,
     ConversationPushes,
     CouncilPushes,
     ModelPushes,

@@ -19,6 +19,7 @@ export interface Place {
 
 export const NEW_CHAT = '/conversations';
 export const APPROVALS_PLACE = '/approvals';
+export const AGENTS_PLACE = '/agents';
 export const PROMPTS_PLACE = '/prompts';
 export const COUNCIL_PLACE = '/council';
 export const USAGE_PLACE = '/data-board';
@@ -36,6 +37,17 @@ export const places = [
     name: i18nKey('审批'),
     furtherNames: ['审批中心'],
     spoken: ['待办', '待审批', 'approvals', 'الموافقات'],
+  },
+  {
+    address: AGENTS_PLACE,
+    name: i18nKey('专家·技能·连接器'),
+    spoken: ['专家', '技能', 'experts', 'skills', 'connectors', 'الموصلات'],
+  },
+  {
+    address: '/agents?section=connectors',
+    within: AGENTS_PLACE,
+    name: i18nKey('连接器'),
+    furtherNames: ['连接器管理', '连接器市场'],
   },
   {
     address: PROMPTS_PLACE,
@@ -109,6 +121,11 @@ export const places = [
     name: i18nKey('引擎'),
     furtherNames: ['AI 引擎'],
     spoken: ['智能引擎', 'engines', 'المحركات'],
+  },
+  {
+    address: '/settings?section=connectors',
+    within: SETTINGS_PLACE,
+    name: i18nKey('连接器'),
   },
   {
     address: '/settings?section=notify',
@@ -186,7 +203,7 @@ export function placeMeant(address: string): string {
 /** The row of the place that an address opens; nothing when there is no such place, or this release hides it. */
 export function placeAt(address: string): Place | undefined {
   const { pathname, searchParams } = parsed(placeMeant(address));
-  const hasSections = pathname === SETTINGS_PLACE || pathname === COMPANY_DATA_PLACE;
+  const hasSections = [AGENTS_PLACE, COMPANY_DATA_PLACE, SETTINGS_PLACE].includes(pathname);
   const section = hasSections ? searchParams.get('section') : null;
   const wanted = section ? `${pathname}?section=${section}` : pathname;
   if (isReleaseHiddenPath(pathname) || isReleaseHiddenSettingsLink(wanted)) return undefined;

@@ -47,11 +47,11 @@ export interface ConnectorsNeeds extends StandingNeeds, TestNeeds {
   /** Why the connector must not be started; nothing when it may. */
   readonly checkLaunch: (def: ConnectorDef) => SafetyFinding | undefined;
   readonly toolTimeoutCapMs?: () => number | undefined;
+  /** Lets agents work with changed entries and secrets from their next turn on. */
+  readonly applyToAgents: () => Promise<unknown>;
 }
 
 interface ConnectorEvents {
-  /** Agents must learn of a changed entry or secret. */
-  agentSettings: [];
   /** Calls may need something else than before. */
   approvals: [];
   /** A test begins or ends. */
@@ -63,6 +63,8 @@ const LOG_SOURCE = 'connectors';
 export class ConnectorsService extends EventEmitter<ConnectorEvents> {
   readonly #needs: ConnectorsNeeds;
   readonly #standing: ConnectorsStanding;
+  #whenApplied: Promise<unknown> = Promise.resolve();
+  #isToBeApplied = false;
 
   constructor(needs: ConnectorsNeeds) {
     super();
@@ -77,6 +79,11 @@ export class ConnectorsService extends EventEmitter<ConnectorEvents> {
 
   get(id: string): ConnectorRuntime | undefined {
     return this.list().find(({ def }) => def.id === id);
+  }
+
+  /** Once agents work with the latest change, or it is known that they can't. Never fails. */
+  async whenApplied(): Promise<void> {
+    await this.#whenApplied;
   }
 
   approvalsOf(connectors: readonly ConnectorRuntime[]): readonly ApprovalSummary[] {
@@ -337,7 +344,11 @@ export class ConnectorsService extends EventEmitter<ConnectorEvents> {
     assertWritable(this.#needs.governance, id, change);
   }
 
-  #patch(id: string, change: Patch, edit: (def: ConnectorDef) => Partial<ConnectorRecord>): readonly ConnectorRuntime[] {
+  #patch(
+    id: string,
+    change: Patch,
+    edit: (def: ConnectorDef) => Partial<ConnectorRecord>,
+  ): readonly ConnectorRuntime[] {
     this.#assertWritable(id, change);
     const stored = this.#standing.read();
     const def = existing(id, stored);
@@ -365,13 +376,19 @@ export class ConnectorsService extends EventEmitter<ConnectorEvents> {
     if (persist(stored, { defs: changes, records: newRecords }, needs)) this.#tellAgents();
   }
 
+  /** Changes that are made together are applied once. */
   #tellAgents(): void {
-    try {
-      this.emit('agentSettings');
-    } catch (error) {
-      const details = { error: messageOf(error) };
-      this.#needs.log.warn(LOG_SOURCE, 'connectors: agent reload after mcp_servers change failed', details);
-    }
+    if (this.#isToBeApplied) return;
+    this.#isToBeApplied = true;
+    this.#whenApplied = this.#whenApplied
+      .then(() => {
+        this.#isToBeApplied = false;
+        return this.#needs.applyToAgents();
+      })
+      .catch((error) => {
+        const details = { error: messageOf(error) };
+        this.#needs.log.warn(LOG_SOURCE, 'connectors: agent reload after mcp_servers change failed', details);
+      });
   }
 }
 
@@ -383,7 +400,13 @@ interface Patch extends Change {
   readonly reason?: string;
 }
 
-function audited(actor: string, action: string, subject: string, result: AuditEntry['result'] = 'ok', reason = ''): void {
+function audited(
+  actor: string,
+  action: string,
+  subject: string,
+  result: AuditEntry['result'] = 'ok',
+  reason = '',
+): void {
   audit({ actor, action, result, subject, ...(reason && { reason }) });
 }
 

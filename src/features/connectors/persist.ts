@@ -17,7 +17,7 @@ export interface Stored {
   readonly records: Records;
 }
 
-/** Without a definition the connector goes. */
+/** By id. Without a definition the connector goes. */
 export type Changes = ReadonlyMap<string, ConnectorDef | undefined>;
 
 export interface PersistNeeds {
@@ -59,34 +59,41 @@ export function hasDrifted(users: ConnectorDef, effective: ConnectorDef, entry: 
   return isEntryOn(entry) !== isOn(effective) || isForced(users, effective) !== (record.policyEnforced ?? false);
 }
 
-/** `before` are the records on disk, where `stored` has changed ones. True when the agent must read its settings again. */
-export function persist(stored: Stored, changes: Changes, needs: PersistNeeds, before = stored.records): boolean {
+/** `changes.records` take the place of what is stored of these connectors. True when agents must read their settings anew. */
+export function persist(
+  stored: Stored,
+  changes: { readonly defs: Changes; readonly records: Records },
+  needs: PersistNeeds,
+): boolean {
   const { home, servers } = stored;
-  const added = [...changes].filter(([id, def]) => def && !Object.hasOwn(servers, id)).map(([id]) => id);
-  const ids = [...Object.keys(servers), ...added].filter((id) => !changes.has(id) || changes.get(id));
-  const users = ids.flatMap((id) => changes.get(id) ?? userDefinition(id, stored) ?? []);
+  const { defs } = changes;
+  const stays = (id: string) => !defs.has(id) || defs.get(id) !== undefined;
+  const known = { ...stored.records, ...changes.records };
+  const added = [...defs.keys()].filter((id) => !Object.hasOwn(servers, id));
+  const ids = [...Object.keys(servers), ...added].filter(stays);
+  const users = ids.flatMap((id) => defs.get(id) ?? userDefinition(id, { servers, records: known }) ?? []);
   const effective = users.map(needs.effective);
-  const collisions = needs.collisions(effective, stored.records);
+  const collisions = needs.collisions(effective, known);
 
   const next = new Map(ids.map((id) => [id, servers[id]]));
-  const records = new Map(Object.entries(stored.records).filter(([id]) => !changes.has(id) || changes.get(id)));
+  const records = new Map(Object.entries(known).filter(([id]) => stays(id)));
   for (const [index, def] of effective.entries()) {
     const usersDef = users[index] ?? def;
     const { id } = def;
     const entry = Object.hasOwn(servers, id) ? servers[id] : undefined;
-    const record = recordOf(stored.records, id);
+    const record = recordOf(known, id);
     const excludes = (collisions.get(id) ?? []).filter(({ collided }) => collided).map(({ name }) => text(name));
     const { managedExcludes: previous = [] } = record;
     const isSame = isDeepStrictEqual(excludes, previous) && !hasDrifted(usersDef, def, entry, record);
-    if (!changes.has(id) && isSame) continue;
+    if (!defs.has(id) && isSame) continue;
     const { toolTimeoutCapMs } = needs;
     next.set(id, toAgentEntry(def, entry, { toolTimeoutCapMs, excludes, previousManagedExcludes: previous }));
     const { policyEnforced: _, ...others } = record;
     const forced = isForced(usersDef, def) && ({ policyEnforced: true, enabled: usersDef.enabled } as const);
     records.set(id, { ...others, managedExcludes: excludes, ...forced });
   }
-  if (changes.size > 0) clearAgentParked(home, [...changes.keys()]);
-  return write({ ...stored, records: before }, Object.fromEntries(next), Object.fromEntries(records), needs);
+  if (defs.size > 0) clearAgentParked(home, [...defs.keys()]);
+  return write(stored, Object.fromEntries(next), Object.fromEntries(records), needs);
 }
 
 /** The records go first: an entry without its record would count as one that needs no questions. */

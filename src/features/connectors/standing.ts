@@ -1,9 +1,9 @@
 // How the user's connectors stand now: as the agent's settings have them, with the company's word, the last test and what
 // the agent itself reports.
 
-import { agentToolSuffixes } from '../../base/connectorToolNames.ts';
 import { canonicalJson } from '../../base/canonicalJson.ts';
 import { CodedError } from '../../base/codedError.ts';
+import { agentToolSuffixes } from '../../base/connectorToolNames.ts';
 import { sha256Hex } from '../../base/digest.ts';
 import { messageOf } from '../../base/errors/messageOf.ts';
 import type { Log } from '../../base/log/log.ts';

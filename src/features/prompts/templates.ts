@@ -4,6 +4,7 @@
 import { randomUUID } from 'node:crypto';
 import { CodedError } from '../../base/codedError.ts';
 import { isRecord, number, record, text } from '../../base/loose.ts';
+import { headOf } from '../../base/texts/clip.ts';
 import { t } from '../../base/texts/translate.ts';
 import type { PromptTemplate } from '../../bridge/requests/promptStudio.ts';
 import { AccountFile } from '../../core/accounts/accountFile.ts';
@@ -30,7 +31,7 @@ export class PromptTemplateStore {
   /** With the id of a template it takes that one's place. */
   save(request: unknown): PromptTemplate {
     const { id, title, content: given, sections } = record(request);
-    const content = cut(text(given).trim(), TEMPLATE_CONTENT_MAX);
+    const content = headOf(text(given).trim(), TEMPLATE_CONTENT_MAX);
     if (content === '') throw new CodedError('EMPTY_TEMPLATE', t('模板正文不能为空'));
     const [firstLine = ''] = content.split('\n');
     const templates = this.list();
@@ -39,7 +40,7 @@ export class PromptTemplateStore {
     const { sections: _, ...kept } = known ?? { id: randomUUID(), createdAt: now };
     const saved: PromptTemplate = {
       ...kept,
-      title: cut(text(title).trim() || firstLine.replace(/^#+\s*/, '').trim(), TEMPLATE_TITLE_MAX),
+      title: headOf(text(title).trim() || firstLine.replace(/^#+\s*/, '').trim(), TEMPLATE_TITLE_MAX),
       content,
       ...(isRecord(sections) && { sections: normalizeSections(sections, emptySections()) }),
       updatedAt: now,
@@ -58,9 +59,6 @@ export class PromptTemplateStore {
     return true;
   }
 }
-
-/** Never ends in half a character. */
-const cut = (words: string, max: number): string => words.slice(0, max).replace(/[\uD800-\uDBFF]$/, '');
 
 function storedTemplates(stored: unknown): readonly PromptTemplate[] {
   if (stored === undefined) return [];

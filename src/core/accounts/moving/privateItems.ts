@@ -73,6 +73,7 @@ const labelOfItem: Readonly<Record<string, string>> = {
   'local-automation-paused.json': labels.schedule,
   'settings.json': labels.settings,
   'keymap.json': labels.settings,
+  connectors: labels.connections,
   'prompt-favorites.json': labels.settings,
   'prompt-studio': labels.settings,
   'prompt-templates.json': labels.settings,

@@ -60,6 +60,8 @@ export interface CheckedAsk extends ApprovalAsk {
   readonly availableDecisions?: readonly ApprovalDecision[];
   readonly consequence?: { readonly cls: ConsequenceClass; readonly note?: ConsequenceNote };
   readonly connector?: ConnectorCall;
+  /** What a person decided about the connector's tool. */
+  readonly connectorLevel?: 'auto' | 'ask' | 'deny';
 }
 
 /** Further ones are left out. */

@@ -9,6 +9,7 @@ import { broadcast } from '../../../bridge/pushes.ts';
 import type { ApprovalResult } from '../../../bridge/requests/approvals.ts';
 import { type ApprovalDecision, isAllowDecision, parseRespondDecision } from '../decisions.ts';
 import { type ApprovalAsk, type CheckedAsk, normalizeAsk } from './ask.ts';
+import { type FindToolPolicy, withConnector } from './connectorLevel.ts';
 import { type ConversationPermission, conversationAsk } from './conversationAsk.ts';
 import { auditDecision, auditFailure } from './decisionAudit.ts';
 import {
@@ -27,6 +28,7 @@ import type { ApprovalRequest, ReviewVerdict } from './request.ts';
 export interface GateOptions extends PendingNeeds, PreparationOptions {
   readonly appendPrefixRule: AppendPrefixRule;
   readonly allowConnectorToolAlways?: AllowConnectorTool;
+  readonly toolPolicy?: FindToolPolicy;
   /** Stops the turn after "deny_abort", and reports its own failures. */
   readonly abortTurn?: (asker: Asker) => unknown;
   /** Lets a model judge a request beside the person; nothing when no review runs. A failure is no verdict. */
@@ -115,7 +117,7 @@ export class ApprovalGate {
   /** How the call would be judged, without a card and without using up an answer. */
   async foresee(ask: ApprovalAsk, toolInput = ask.callInput): Promise<Foreseen> {
     const needs = { ...this.#options, memory: this.#memory, justApproved: new JustApprovedCalls() };
-    const { preparation, outcome } = await prepare(normalizeAsk(ask), 'internal', toolInput, needs);
+    const { preparation, outcome } = await prepare(this.#checked(ask), 'internal', toolInput, needs);
     const { alwaysConfirm: isDangerous, askingRule } = preparation;
     return { isDangerous, askingRule, refusal: outcome?.approved === false ? outcome : undefined };
   }
@@ -127,7 +129,7 @@ export class ApprovalGate {
   /** Waits as long as a person needs; an abort withdraws the request. */
   async requestApprovalDecision(ask: ApprovalAsk, signal?: AbortSignal): Promise<ApprovalAnswer> {
     if (signal?.aborted) return { approved: false };
-    const asked = normalizeAsk(ask);
+    const asked = this.#checked(ask);
     const { preparation, isWithdrawn, ...prepared } = await this.#prepare(asked, 'internal', asked.callInput);
     if (isWithdrawn || signal?.aborted) return { approved: false };
     const outcome = prepared.outcome ?? this.#refusalWhenFull();
@@ -153,7 +155,7 @@ export class ApprovalGate {
   /** Mirrors a request that lives elsewhere as a card, and passes the decision back. */
   async trackExternalApproval(ask: ApprovalAsk, external: ExternalApproval): Promise<TrackingResult> {
     const { externalKey, onDecision, toolInput } = external;
-    const asked = normalizeAsk(ask);
+    const asked = this.#checked(ask);
     const { preparation, outcome, isWithdrawn } = await this.#prepare(asked, 'external', toolInput, externalKey);
     if (isWithdrawn) return 'pending';
     if (outcome) return settleAtOnce(asked, outcome, onDecision);
@@ -279,6 +281,10 @@ export class ApprovalGate {
 
   getSessionDecisionLog(key: string): DecisionLog {
     return this.#memory.decisionLog(key);
+  }
+
+  #checked(ask: ApprovalAsk): CheckedAsk {
+    return withConnector(normalizeAsk(ask), this.#options.toolPolicy);
   }
 
   #refusalWhenFull(): Outcome | undefined {

@@ -165,7 +165,8 @@ export async function prepare(
     untouchable !== undefined && readOnly?.onMatch === 'deny'
       ? { approved: false, reason: readOnlyReason(untouchable), source: 'requirements' }
       : undefined;
-  const outcome = denied ?? refusal(call, needs) ?? sparedQuestion(ask, toolInput, preparation, call, needs);
+  const outcome =
+    denied ?? refusal(call, needs) ?? refusalOfTool(ask) ?? sparedQuestion(ask, toolInput, preparation, call, needs);
   return { preparation, outcome };
 }
 
@@ -223,6 +224,7 @@ function sparedQuestion(
   }
   if (preparation.alwaysConfirm || preparation.userRequired) return undefined;
 
+  if (ask.connectorLevel === 'auto') return allowed(t('这个连接器工具已设为无需确认'));
   const mode = workflowScopeOf(ask.sessionId)?.permissionMode ?? needs.conversationMode(ask);
   if (level === 'auto' || mode === 'expert') return allowed(t('当前模式下无需确认'));
   const isStrict = mode !== undefined && automationOfMode(mode) === 'strict';
@@ -234,6 +236,11 @@ function sparedQuestion(
   const isGranted = sessionKey !== undefined && needs.memory.allows(sessionKey, grantKey, level);
   return isGranted ? allowed(t('本次会话已允许过同样的操作')) : undefined;
 }
+
+const refusalOfTool = ({ connector, connectorLevel }: CheckedAsk): Outcome | undefined =>
+  connectorLevel === 'deny'
+    ? { approved: false, reason: t('连接器「{name}」的这个工具不允许使用', { name: connector?.name ?? '' }) }
+    : undefined;
 
 /** Only a command that stands alone and can be read in full may be allowed from now on. */
 function singleCommand({ subjects }: ToolCallAssessment): string | undefined {

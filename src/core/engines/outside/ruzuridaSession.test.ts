@@ -87,7 +87,8 @@ test('its questions about tools are answered, and its input ends with the result
     say({ type: 'control_request', request_id: 'q1', request: { tool_name: 'Bash', input: { command: 'ls' } } });
     const { response } = JSON.parse(await next());
     text(JSON.stringify([message.content, response.response]));
-    say({ type: 'result', duration_ms: 7, usage: { input_tokens: 3, output_tokens: 4 } });
+    const usage = { input_tokens: 3, cache_read_input_tokens: 20, cache_creation_input_tokens: 5, output_tokens: 4 };
+    say({ type: 'result', duration_ms: 7, usage });
     if ((await next()) === undefined) text('!');`);
   const session = adapterFor(program).createSession({ brain });
   const answers: boolean[] = [];
@@ -100,7 +101,8 @@ test('its questions about tools are answered, and its input ends with the result
   const decision = { behavior: 'allow', updatedInput: { command: 'ls' } };
   assert.equal(heard.at(-1), `complete ${JSON.stringify(['List', decision])}!`);
   assert.deepEqual(answers, [true, false]);
-  assert.deepEqual(session.getCompletionStats(), { tokensIn: 3, tokensOut: 4, durationMs: 7, toolsUsed: [] });
+  const counts = { tokensIn: 28, cacheReadTokens: 20, tokensOut: 4 };
+  assert.deepEqual(session.getCompletionStats(), { ...counts, durationMs: 7, toolsUsed: [] });
 });
 
 test('a stopped turn that still speaks leaves the next one alone', { skip }, async () => {

@@ -5,7 +5,7 @@ import type { Writable } from 'node:stream';
 import { inProductWords } from '../../../base/brand/engineWords.ts';
 import { CodedError } from '../../../base/codedError.ts';
 import type { Log } from '../../../base/log/log.ts';
-import { finiteNumber, type Loose, list, number, record, text } from '../../../base/loose.ts';
+import { finiteNumber, type Loose, list, record, text } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
 import { humanizeExit, humanizeStreamError } from '../errorTexts.ts';
 import type { Frame } from '../protocol/frames.ts';

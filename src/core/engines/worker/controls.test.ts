@@ -3,6 +3,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { text as textOf } from 'node:stream/consumers';
 import { after, test } from 'node:test';
+import type { TokenUse } from '../../../bridge/requests/usage.ts';
 import {
   type ControlEndpoint,
   type ControlResult,
@@ -73,7 +74,7 @@ for (const [path, control, sent, reply, data] of [
   ],
   [
     '/compact',
-    (to) => compactSession(to, 's', { model: ' m ', focus: ' ' }),
+    (to) => compactSession({ ...to, tokenTracker: undefined }, 's', { model: ' m ', focus: ' ' }),
     { when_busy: 'stop_first', model: 'm' },
     { ok: false, reason: 'busy', deferred: true, stopped_turn: 'no' },
     { ok: false, reason: 'busy', deferred: true },
@@ -127,6 +128,17 @@ for (const [path, control, sent, reply, data] of [
     assert.deepEqual(result, { ok: true, data });
   });
 }
+
+test('a summary of the older turns is paid, also when nothing came of it', async () => {
+  const paid: unknown[] = [];
+  const tokenTracker = {
+    record: ({ model, tokensIn, tokensOut, sessionId }: TokenUse) => paid.push([sessionId, model, tokensIn, tokensOut]),
+  };
+  const spent = [{ model: 'm', input_tokens: 10, cache_write_tokens: 2, output_tokens: 5 }];
+  const reply = { ok: false, reason: 'nothing_to_compact', spent };
+  await ask(reply, (to) => compactSession({ ...to, tokenTracker }, 's'));
+  assert.deepEqual(paid, [['s', 'm', 12, 5]]);
+});
 
 test('reads the goal as the runtime holds it', async () => {
   const { result, requests } = await ask({ goal: { turns_used: 1 } }, (to) => getSessionGoal(to, 'wfrun_1:a'));

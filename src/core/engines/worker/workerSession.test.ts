@@ -144,10 +144,13 @@ test('what the agent goes on with by itself is told as its own, once', { skip, t
       if (autonomous) resolve();
     });
   });
+  const judged: number[] = [];
+  session.on('spent', ({ tokensIn }) => judged.push(tokensIn));
   service.cutAtEveryFrame = true;
   await session.sendMessage('Begin');
   assert.equal(session.hasPendingTurn(), false);
   await over;
+  assert.deepEqual(judged, [10]);
   service.cutAtEveryFrame = false;
   assert.deepEqual(told, [
     ['Begun.', undefined],

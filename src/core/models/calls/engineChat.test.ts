@@ -4,6 +4,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { test } from 'node:test';
 import { silentLog } from '../../../base/log/log.ts';
+import type { TokenUse } from '../../../bridge/requests/usage.ts';
 import type { AppConfig } from '../../accounts/appConfig.ts';
 import { EngineSession, type EngineSessionOptions } from '../../engines/session.ts';
 import { ModelRegistry } from '../catalog/registry.ts';
@@ -15,6 +16,7 @@ class PlayedSession extends EngineSession {
   readonly engineId = 'played';
   readonly #play: (session: PlayedSession, prompt: string) => unknown;
   readonly answers: boolean[] = [];
+  stats = { tokensIn: 0, tokensOut: 0, durationMs: 5, toolsUsed: [] };
 
   constructor(id: string, play: (session: PlayedSession, prompt: string) => unknown) {
     super(id, silentLog);
@@ -26,8 +28,12 @@ class PlayedSession extends EngineSession {
   }
 
   end(finalMessage: string, failure?: { kind: 'network' | 'incomplete'; message: string }): void {
-    const stats = { tokensIn: 0, tokensOut: 0, durationMs: 5, toolsUsed: [] };
+    const { stats } = this;
     this.emit('complete', { finalMessage, stats, outcome: { completed: !failure, partial: false, failure } });
+  }
+
+  override getCompletionStats() {
+    return this.stats;
   }
 
   override respondToPermission(_requestId: string, approved: boolean): boolean {
@@ -131,6 +137,17 @@ for (const [what, play, options, error] of [
     }, error);
   });
 }
+
+test('a turn that fails is paid for what it took, and for nothing if it took nothing', async () => {
+  const paidFor = async (tokensIn: number) => {
+    const { recorded } = await ask((session) => {
+      session.stats = { ...session.stats, tokensIn };
+      session.end('', { kind: 'network', message: '网络连接失败' });
+    });
+    return recorded.map((entry) => (entry as TokenUse).tokensIn);
+  };
+  assert.deepEqual([await paidFor(0), await paidFor(7)], [[], [7]]);
+});
 
 test('when the agent only knows that nothing came, the provider is asked why', async () => {
   const provider = createServer((_, response) => response.writeHead(418).end('{"message":"Out to lunch"}'));

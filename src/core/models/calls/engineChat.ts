@@ -138,11 +138,12 @@ async function chat(needs: EngineChatNeeds, prompt: string, options: OneshotOpti
     thinkingTask,
     temperature,
   });
+  let reply: string | undefined;
   try {
-    const reply = await inTime(replyOf(needs, session, prompt, { ...options, brain }), brain.model, options);
-    recordOneshotUsage(needs, session, { sessionId, prompt, reply, model: brain.model, roleId, startedAt });
+    reply = await inTime(replyOf(needs, session, prompt, { ...options, brain }), brain.model, options);
     return reply;
   } finally {
+    recordOneshotUsage(needs, session, { sessionId, prompt, reply, model: brain.model, roleId, startedAt });
     void endSession(needs, sessions, session, sessionId);
   }
 }
@@ -250,7 +251,8 @@ async function endSession(
 interface OneshotCall {
   readonly sessionId: string;
   readonly prompt: string;
-  readonly reply: string;
+  /** Absent when the turn failed. */
+  readonly reply: string | undefined;
   readonly model: string;
   readonly roleId?: string;
   readonly startedAt: number;
@@ -271,6 +273,7 @@ function recordOneshotUsage(
       durationMs = timestamp - startedAt,
     } = stats ?? {};
     const isCounted = tokensIn > 0 || tokensOut > 0;
+    if (!isCounted && reply === undefined) return;
     const counts = isCounted ? { tokensIn, tokensOut, cachedTokens } : usageForRecord(undefined, prompt, reply);
     tokenTracker?.record({
       timestamp,

@@ -7,6 +7,7 @@ import { join } from 'node:path';
 import { after, afterEach, test } from 'node:test';
 import { startCloud } from '../../../../cloud/server.ts';
 import { silentLog } from '../../../base/log/log.ts';
+import type { TokenUse } from '../../../bridge/requests/usage.ts';
 import type { AppConfig } from '../../accounts/appConfig.ts';
 import { ModelRegistry } from '../catalog/registry.ts';
 import type { TextCompletion } from '../runtimeBridge/completions.ts';
@@ -83,6 +84,22 @@ test('a plain completion of another provider goes straight there, with the key t
       { role: 'user', content: '2+2?' },
     ],
   });
+});
+
+test('what an answer took counts under the name in the settings, also when it was of no use', async () => {
+  const paid: unknown[] = [];
+  const tokenTracker = {
+    record: ({ model, tokensIn, tokensOut }: TokenUse) => paid.push([model, tokensIn, tokensOut]),
+  };
+  for (const content of ['Four.', ' ']) {
+    const usage = { prompt_tokens: 9, completion_tokens: 2 };
+    await control('scenario', { reply: { model: 'DeepSeek-V9', choices: [{ message: { content } }], usage } });
+    await llmOnce({ ...needs, tokenTracker }, { ...direct, prompt: '2+2?' }).catch(() => {});
+  }
+  await control('scenario', {}, 'DELETE');
+  await control('scenario', { name: 'server-error' });
+  await llmOnce({ ...needs, tokenTracker }, { ...direct, prompt: '2+2?' }).catch(() => {});
+  assert.deepEqual(paid, Array(2).fill(['deepseek-chat', 9, 2]));
 });
 
 test('Anthropic gets system texts where it takes them', async () => {

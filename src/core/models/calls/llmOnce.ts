@@ -96,20 +96,28 @@ async function counted(
   const onUsage = (reported: CompletionUsage) => {
     usage = reported;
   };
-  const reply = await call({ ...request, onUsage });
-  const { tokensIn, tokensOut, cachedTokens } = usageForRecord(usage, folded(messagesOf(request)), reply);
-  const timestamp = Date.now();
-  tokenTracker.record({
-    timestamp,
-    roleId: request.purpose,
-    sessionId: request.purpose,
-    model: usage?.model ?? request.model ?? assistantBrain(needs)?.model ?? '',
-    tokensIn,
-    tokensOut,
-    cachedTokens,
-    durationMs: timestamp - startedAt,
-  });
-  return reply;
+  let reply: string | undefined;
+  try {
+    reply = await call({ ...request, onUsage });
+    return reply;
+  } finally {
+    // A model may be paid for a reply that is of no use.
+    if (usage || reply !== undefined) {
+      const { tokensIn, tokensOut, cachedTokens } = usageForRecord(usage, folded(messagesOf(request)), reply);
+      const timestamp = Date.now();
+      tokenTracker.record({
+        timestamp,
+        roleId: request.purpose,
+        sessionId: request.purpose,
+        // Prices go by the name in the settings; providers may call their models otherwise.
+        model: chosenModel(request).model || usage?.model || assistantBrain(needs)?.model || '',
+        tokensIn,
+        tokensOut,
+        cachedTokens,
+        durationMs: timestamp - startedAt,
+      });
+    }
+  }
 }
 
 /** The request, with its longest text cut when it is too long for the model. */

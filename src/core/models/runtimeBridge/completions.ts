@@ -114,8 +114,10 @@ async function askChannel(
 ): Promise<string | undefined> {
   const model = options.model || channel.model;
   const { jsonObject = false, timeoutMs = DEFAULT_TIMEOUT_MS } = options;
+  // Its price goes by the name in the settings.
+  const onUsage: OnUsage = (usage) => options.onUsage?.({ ...usage, model });
   try {
-    const reply = await directCompletion(channel, { ...options, model, timeoutMs });
+    const reply = await directCompletion(channel, { ...options, model, timeoutMs, onUsage });
     log.info(LOG_SOURCE, '自定义通道直连成功', { model, jsonObject, length: reply.length });
     return reply;
   } catch (error) {

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { flushCoalescedWritesSync } from '../../../base/files/coalescedWrite.ts';
 import { silentLog } from '../../../base/log/log.ts';
-import { conversationFileName } from './memory.ts';
+import { conversationFileName, entryKey } from './memory.ts';
 import { ContentTranslateService, deleteConversationTranslations, deleteOwnedTranslations } from './service.ts';
 import { createFileDescCache, validateTranslations } from './toolDescriptions.ts';
 
@@ -51,6 +51,9 @@ test('a text is asked for once: afterwards it is known, also after a restart and
   const { cached, consent } = later.service.state('b', 'en-US', [report, own]);
   assert.deepEqual([cached, consent], [{ 1: 'English of 11 letters' }, 'follow']);
   assert.equal((await later.service.translate('b', 'en-US', [report], false)).ok, true);
+  later.service.setConsent('c', 'en-US', 'follow');
+  const { translations } = await later.service.translate('c', 'en-US', [report], false);
+  assert.deepEqual(translations, { 1: 'English of 11 letters' });
   assert.equal(later.asked.length, 0);
 });
 
@@ -97,6 +100,35 @@ for (const [what, end] of [
     assert.equal(existsSync(join(dir, 'a.json')), false);
   });
 }
+
+test('a chat that was deleted stays so, however many others were opened during its translation', async () => {
+  const answers = [Promise.withResolvers<string>(), Promise.withResolvers<string>()];
+  const { service, asked, dir } = open(() => answers[asked.length - 1]?.promise ?? '');
+  const [first, second] = ['一', '二'].map((id) =>
+    service.translate('a', 'en-US', [{ id, text: `${report.text}${id}` }], true),
+  );
+  answers[0]?.resolve('The first one.');
+  await first;
+  for (let number = 0; number < 60; number++) service.state(`other ${number}`, 'en-US', [report]);
+  deleteConversationTranslations('a', dir);
+  answers[1]?.resolve('The second one.');
+  assert.deepEqual((await second)?.translations, {});
+  flushCoalescedWritesSync();
+  assert.equal(existsSync(join(dir, 'a.json')), false);
+});
+
+test('a long chat finds hundreds of translations in another one without stopping the application', async () => {
+  const { service, again } = open();
+  const items = Array.from({ length: 1000 }, (_, id) => ({ id: `${id}`, text: `${report.text.repeat(100)}${id}` }));
+  const store = service.store('a');
+  for (const { id, text } of items) store.set(new Map([[entryKey(id, 'en', text), 'x'.repeat(2000)]]));
+  flushCoalescedWritesSync();
+  const later = again();
+  later.service.setConsent('b', 'en-US', 'follow');
+  const start = performance.now();
+  assert.equal(Object.keys(later.service.state('b', 'en-US', items.slice(0, 300)).cached).length, 300);
+  assert.ok(performance.now() - start < 3000);
+});
 
 test('translations go with their chat or their task, also from the other chats that look for them', async () => {
   const { service, dir } = open();

@@ -42,8 +42,8 @@ const services = new Set<ContentTranslateService>();
 export class ContentTranslateService {
   readonly #options: ContentTranslateOptions;
   readonly #stores = new Map<string, ConversationTranslationStore>();
-  /** Stores that a run will write to. */
-  readonly #inUse = new Set<ConversationTranslationStore>();
+  /** Who still writes to a store, each with an entry of its own: it stays open for them. */
+  readonly #uses = new Set<{ readonly store: ConversationTranslationStore }>();
   /** Texts that are being translated, by conversation and content. */
   readonly #asked = new Map<string, Promise<string | undefined>>();
   #index: SharedTranslationIndex | undefined;
@@ -60,19 +60,30 @@ export class ContentTranslateService {
     const lang = langOfLocale(locale);
     if (!lang || !conversationId) return { lang, cached: {}, foreign: [] };
     const store = this.store(conversationId);
-    const consent = store.consent(lang);
+    using _use = this.#use(store);
     const cached = new Map<string, string>();
     for (const item of items) {
-      const known = store.get(entryKey(item.id, lang, item.text));
-      const mayShare = !known && consent === 'follow' && !item.user && item.text.trim() !== '';
-      const shared = mayShare ? this.lookupShared(contentKey(lang, item.text)) : undefined;
-      if (shared) this.keep(store, conversationId, lang, item, shared);
-      const translation = known ?? shared;
+      const translation = this.#find(store, conversationId, lang, item);
       if (translation) cached.set(item.id, translation);
     }
     this.sharedIndex().flush();
     const foreign = items.filter(({ id, text }) => !cached.has(id) && needsTranslation(text, lang)).map(({ id }) => id);
-    return { lang, consent, cached: Object.fromEntries(cached), foreign };
+    return { lang, consent: store.consent(lang), cached: Object.fromEntries(cached), foreign };
+  }
+
+  /** What this conversation has, or, where the user wants everything translated, another one. */
+  #find(
+    store: ConversationTranslationStore,
+    conversationId: string,
+    lang: TranslationLanguage,
+    item: TranslationItem,
+  ): string | undefined {
+    const known = store.get(entryKey(item.id, lang, item.text));
+    const mayShare = store.consent(lang) === 'follow' && !item.user && item.text.trim() !== '';
+    if (known || !mayShare) return known;
+    const shared = this.lookupShared(contentKey(lang, item.text));
+    if (shared) this.keep(store, conversationId, lang, item, shared);
+    return shared;
   }
 
   /** False where there is nothing to decide. */
@@ -95,20 +106,17 @@ export class ContentTranslateService {
     if (!lang || !conversationId) return refused('language');
     const store = this.store(conversationId);
     if (!manual && store.consent(lang) !== 'follow') return refused('consent');
+    using _use = this.#use(store);
     const known = new Map<string, string>();
-    const wanted = items.filter(({ id, text }) => {
-      const translation = store.get(entryKey(id, lang, text));
+    const wanted = items.filter((item) => {
+      const { id, text } = item;
+      const translation = this.#find(store, conversationId, lang, item);
       if (translation) known.set(id, translation);
       const isHopeless = !manual && store.isRefused(contentKey(lang, text));
       return !translation && !isHopeless && needsTranslation(text, lang);
     });
     const run = { conversationId, lang, store, call: this.#options.llm(), modelFailed: false };
-    this.#inUse.add(store);
-    try {
-      await Promise.all(this.#askFor(wanted, run).map(async ([id, answer]) => known.set(id, (await answer) ?? '')));
-    } finally {
-      this.#inUse.delete(store);
-    }
+    await Promise.all(this.#askFor(wanted, run).map(async ([id, answer]) => known.set(id, (await answer) ?? '')));
     const result = resultOf(items, known);
     const isFailure = run.modelFailed && Object.keys(result.translations).length === 0;
     return isFailure ? { ...result, ok: false, reason: 'model' } : result;
@@ -182,14 +190,24 @@ export class ContentTranslateService {
   }
 
   store(conversationId: string): ConversationTranslationStore {
-    const file = this.fileOf(conversationId);
+    return this.#open(this.fileOf(conversationId));
+  }
+
+  #open(file: string): ConversationTranslationStore {
     const open = this.#stores.get(file);
     if (open) return open;
-    const [earliest] = [...this.#stores].find(([, store]) => !this.#inUse.has(store)) ?? [];
+    const used = new Set(Array.from(this.#uses, ({ store }) => store));
+    const [earliest] = [...this.#stores].find(([, store]) => !used.has(store)) ?? [];
     if (earliest && this.#stores.size >= MAX_OPEN_HANDLES) this.#stores.delete(earliest);
     const store = createConversationTranslationStore(file);
     this.#stores.set(file, store);
     return store;
+  }
+
+  #use(store: ConversationTranslationStore): Disposable {
+    const use = { store };
+    this.#uses.add(use);
+    return { [Symbol.dispose]: () => void this.#uses.delete(use) };
   }
 
   sharedIndex(): SharedTranslationIndex {
@@ -202,7 +220,8 @@ export class ContentTranslateService {
     const index = this.sharedIndex();
     for (const name of index.files(key)) {
       const file = join(index.dir, name);
-      const store = this.#stores.get(file) ?? (existsSync(file) ? createConversationTranslationStore(file) : undefined);
+      // It stays open: a long chat may share hundreds of texts with this one.
+      const store = this.#stores.has(file) || existsSync(file) ? this.#open(file) : undefined;
       const translation = store?.findByContent(key);
       if (translation) return translation;
       index.remove(key, name);

@@ -44,6 +44,26 @@ test('code, links, paths and secrets leave the text and come back as they were',
   }
 });
 
+for (const text of [
+  '````md\n说明\n```js\nconst 名 = 1;\n```\n````',
+  '~~~\n代码\n~~~',
+  '``a ` 乙``',
+  '/home/安/季度报告.docx',
+  './图/',
+  'C:\\Program Files\\安\\季度报告.docx',
+]) {
+  test(`the model never sees ${JSON.stringify(text)}`, () => {
+    assert.deepEqual(protectVerbatim(`看：\n${text}\n好了~~~再见`), { text: '看：\n⟦0⟧\n好了~~~再见', slots: [text] });
+  });
+}
+
+test('a link is translated, but not where it leads; a sentence with slashes is no path', () => {
+  assert.equal(
+    protectVerbatim('看 [说明](docs/说明.md)，每天上午/下午/晚上').text,
+    '看 [说明](⟦0⟧)，每天上午/下午/晚上',
+  );
+});
+
 test('a long text is cut behind sentences, never within a placeholder or a character, and nothing is lost', () => {
   const long = `${'说明一下这件事。'.repeat(40)}\n\n${'x'.repeat(90)}⟦12⟧${'😀'.repeat(200)}`;
   const chunks = chunkByParagraph(long, 100);
@@ -106,6 +126,16 @@ test('a failure, also one that comes as an answer, is no refusal: the text may b
   }
   assert.deepEqual(told, ['offline']);
 });
+
+for (const [text, language, translation] of [
+  ['异常：连接失败', 'en', 'Error: the connection failed'],
+  ['Lỗi: không kết nối được', 'zh', '错误：无法连接'],
+  ['خطأ: فشل الاتصال', 'en', 'Error: the connection failed'],
+] as const) {
+  test(`"${text}" speaks of an error, so its translation may, too`, async () => {
+    assert.equal(await translateText(text, language, model(translation).llm), translation);
+  });
+}
 
 test('of several texts one bad answer leaves only its own place empty', async () => {
   const texts = ['写报告', 'done', '检查一下 `a.md`', '发送邮件'];

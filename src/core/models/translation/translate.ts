@@ -28,6 +28,9 @@ const MAX_TRANSLATE_CHARS = 60_000;
 /** A failure that comes as if it were an answer. */
 const ERROR_BANNER =
   /^\s*(?:\u26A0\uFE0F?|❌|\[?(?:api )?error\b\]?\s*[:：]|http (?:error )?[45]\d\d\b|(?:错误|出错了|调用失败)[:：])/i;
+/** How texts begin that report an error themselves: a good translation of theirs looks like a banner. */
+const SOURCE_BANNER_LEAD =
+  /^\s*(?:\u26A0|❌|\[?(?:api )?(?:error|failed|failure)\b|http (?:error )?[45]\d\d\b|(?:错误|出错|报错|异常|故障|失败|调用失败)|خطأ|فشل|lỗi|ralat|gagal)/i;
 const wholeFence = /^```[a-z]*\n([\s\S]*)\n```$/;
 
 export const startsWithErrorBanner = (text: string): boolean => ERROR_BANNER.test(text);
@@ -70,7 +73,7 @@ export function validateChunk(source: string, raw: string, language: Translation
 }
 
 const isFailure = (source: string, reply: string): boolean =>
-  isChannelErrorReply(reply) || (ERROR_BANNER.test(reply) && !ERROR_BANNER.test(source));
+  isChannelErrorReply(reply) || (ERROR_BANNER.test(reply) && !SOURCE_BANNER_LEAD.test(source));
 
 /** The texts of a reply that has as many as were asked for. */
 export function parseBatchReply(raw: string, expected: number): readonly string[] | undefined {

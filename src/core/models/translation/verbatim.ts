@@ -15,17 +15,26 @@ const placeholder = /⟦(\d+)⟧/g;
 const extensions =
   'md|txt|csv|tsv|json|ya?ml|toml|ini|env|log|xml|html?|s?css|jsx?|tsx?|mjs|cjs|vue|py|rb|go|rs|java|kt|swift|c|h|cpp|cs|php|sql|sh|bat|ps1|docx?|xlsx?|pptx?|pdf|png|jpe?g|gif|svg|webp|mp[34]|wav|mov|zip|tar|gz|exe|dmg|db';
 
+/** A character of a file's name; names may be Chinese where the path leaves no doubt. */
+const inName = String.raw`[^\s<>"'\x60|*?:，。；：！？、（）()【】「」《》“”‘’⟦⟧\/\\]`;
+/** The last name of a path: up to its extension, else as far as it can't be the sentence that goes on. */
+const lastName = String.raw`(?:${inName}+?\.(?:${extensions})(?![\w-])|[\w.@+~-]*)`;
+
 /** Each begins only where a run of its characters begins, so that long texts take no longer than their length. */
 const verbatim = new RegExp(
   [
     // A text may hold placeholders of its own.
     '⟦\\d+⟧',
-    '```[\\s\\S]*?(?:```|$)',
-    '`[^`\\n]+`',
+    // Code that shows code stands in a longer fence.
+    String.raw`(?<fence>\x60{3,})[\s\S]*?(?:\k<fence>\x60*|$)`,
+    String.raw`(?<![^\n])~~~[\s\S]*?(?:\n~~~|$)`,
+    String.raw`(?<!\x60)(?<tick>\x60{1,2})(?!\x60)[^\n]+?(?<!\x60)\k<tick>(?!\x60)`,
+    // Where a link leads.
+    String.raw`(?<=\]\()(?:<[^<>\n]+>|[^\s()<>⟦⟧]+)`,
     String.raw`(?<![a-z0-9+.-])[a-z][a-z0-9+.-]{1,20}:\/\/[^\s<>"'\x60，。；：！？、（）【】「」《》⟦⟧]+`,
     String.raw`(?<![\w.+-])[\w.+-]+@[\w-]+(?:\.[\w-]+)+`,
-    String.raw`(?<![\w])[A-Za-z]:\\[\w\\.@+~-]+`,
-    String.raw`(?<![\w/:.~@+-])(?:~|\.{1,2})?\/[\w.@+-]+(?:\/[\w.@+-]*)+`,
+    String.raw`(?<!\w)[A-Za-z]:\\(?:${inName}+(?: ${inName}+)*\\)*${lastName}`,
+    String.raw`(?<![\w/:.~@+-])(?:~|\.{1,2}|(?=\/[\w.@+-]))\/(?:${inName}+\/)+${lastName}`,
     String.raw`(?<![\w/.~@+-])(?:[\w.@+-]+\/)*[\w@+-][\w.@+-]*\.(?:${extensions})(?![\w-])`,
   ].join('|'),
   'gi',

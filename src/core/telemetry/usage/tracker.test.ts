@@ -146,6 +146,8 @@ test('an alert comes by itself, but never after somebody else has signed in', (c
   };
   use(million);
   assert.deepEqual(told(), ['daily']);
+  tracker.setBudget({ enabled: true, dailyLimitUSD: 3, weeklyLimitUSD: 8, monthlyLimitUSD: 0 });
+  assert.deepEqual(told(), ['daily'], 'at once, without another call');
   use(million);
   tracker.flush();
   assert.deepEqual(told(), []);

@@ -67,7 +67,7 @@ export class TokenTracker {
       const costUSD = costOf(use, this.#needs.prices.resolvePricing(model));
       this.#records.add({ ...use, model, id: `usage_${randomUUID().slice(0, 12)}`, costUSD });
       this.#stats = undefined;
-      this.#budgetCheck ??= setTimeout(() => this.checkBudget(), BUDGET_CHECK_AFTER_MS).unref();
+      this.#checkBudgetSoon();
     } catch (error) {
       this.#needs.log.warn('token-tracker', '用量没有记下', { error: messageOf(error) });
     }
@@ -112,10 +112,16 @@ export class TokenTracker {
 
   /** Fails when it can't be saved. */
   setBudget(budget: Budget): Budget {
-    return this.#budget.set(budget);
+    const kept = this.#budget.set(budget);
+    this.#checkBudgetSoon();
+    return kept;
   }
 
-  /** Runs by itself soon after each record. */
+  #checkBudgetSoon(): void {
+    this.#budgetCheck ??= setTimeout(() => this.checkBudget(), BUDGET_CHECK_AFTER_MS).unref();
+  }
+
+  /** Runs by itself soon after each record, and when the budget was changed. */
   checkBudget(): void {
     clearTimeout(this.#budgetCheck);
     this.#budgetCheck = undefined;

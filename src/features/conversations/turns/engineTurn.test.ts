@@ -57,9 +57,13 @@ test('what such a turn took counts once, with what the provider still had', asyn
   session.tell('own', 'complete', end);
   session.tell('own', 'complete', end);
   await finished;
+  session.emit('spent', { model: 'judge', tokensIn: 3, tokensOut: 1 });
   assert.deepEqual(
-    uses.map(({ conversationId, tokensIn, cachedTokens }) => [conversationId, tokensIn, cachedTokens]),
-    [[id, 9, 7]],
+    uses.map(({ conversationId, roleId, tokensIn, cachedTokens }) => [conversationId, roleId, tokensIn, cachedTokens]),
+    [
+      [id, 'writer', 9, 7],
+      [id, 'writer', 3, undefined],
+    ],
   );
 });
 

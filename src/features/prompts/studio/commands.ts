@@ -2,6 +2,7 @@
 
 import { CodedError } from '../../../base/codedError.ts';
 import { list, record, text } from '../../../base/loose.ts';
+import { headOf } from '../../../base/texts/clip.ts';
 import { t } from '../../../base/texts/translate.ts';
 import type { Registrar } from '../../../bridge/handlers.ts';
 import type { PromptStudioSession } from '../../../bridge/requests/promptStudio.ts';
@@ -35,13 +36,17 @@ export function registerPromptStudio({ handle }: Registrar, { store, runner }: S
   handle('PROMPT_STUDIO_CREATE', ({ goal, maxRounds }) => {
     const request = text(goal).trim();
     if (request === '') throw new CodedError('EMPTY_GOAL', t('先写一句想让 AI 做什么'));
-    return runner.createSession(request.slice(0, MAX_GOAL), maxRounds);
+    return runner.createSession(headOf(request, MAX_GOAL), maxRounds);
   });
   handle('PROMPT_STUDIO_GET', ({ id }) => {
     const session = store.get(text(id));
     return session ? runner.reconcile(session) : null;
   });
-  handle('PROMPT_STUDIO_LIST', () => store.list());
+  handle('PROMPT_STUDIO_LIST', () =>
+    store
+      .list()
+      .map((one) => (one.status === 'running' && !runner.isRunning(one.id) ? { ...one, status: 'idle' } : one)),
+  );
   handle('PROMPT_STUDIO_RUN_ROUND', ({ id, answers, force }) =>
     runner.start(idle(id), {
       answers: list(answers)

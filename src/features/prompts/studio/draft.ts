@@ -88,13 +88,18 @@ export function nextVersion(
 
 type Versioned = Pick<PromptStudioSession, 'versions' | 'currentVersionId'>;
 
+/** When a session was changed. It grows with each change, whatever the clock does: pages know by it which state is newer. */
+export const momentAfter = ({ updatedAt }: Pick<PromptStudioSession, 'updatedAt'>, now: number): number =>
+  Math.max(now, updatedAt + 1);
+
 export const currentSections = ({ versions, currentVersionId }: Versioned): Sections =>
   (versions.find(({ id }) => id === currentVersionId) ?? versions.at(-1))?.sections ?? emptySections();
 
 /** The new version is the current one. */
-export function withVersion<Session extends Versioned>(session: Session, added: NewVersion, at: number): Session {
+export function withVersion(session: PromptStudioSession, added: NewVersion, at: number): PromptStudioSession {
   const version = nextVersion(session.versions, added, at);
-  return { ...session, versions: [...session.versions, version], currentVersionId: version.id, updatedAt: at };
+  const versions = [...session.versions, version];
+  return { ...session, versions, currentVersionId: version.id, updatedAt: momentAfter(session, at) };
 }
 
 /** The same session when nothing is different. */

@@ -1,6 +1,7 @@
 // Who polishes a prompt: three who are always there, up to two experts whom the request speaks of, and a host who merges
 // what they said. And what each of them is told.
 
+import { headOf } from '../../../base/texts/clip.ts';
 import { i18nKey, t } from '../../../base/texts/translate.ts';
 import type {
   Opinion,
@@ -76,7 +77,7 @@ export const expertToRoleSpec = ({ id, name, icon }: CatalogEntry): StudioRole =
 });
 
 export function expertPersona({ name, description, systemPrompt }: CatalogEntry): string {
-  const own = (systemPrompt.trim() || description.trim()).slice(0, EXPERT_PERSONA_MAX_CHARS);
+  const own = headOf(systemPrompt.trim() || description.trim(), EXPERT_PERSONA_MAX_CHARS);
   const task = `你作为「${name}」领域专家参与打磨：从本领域的专业角度补齐行业常识、术语与边界条件，指出外行容易漏掉的约束与验收点。`;
   return blocks(own, task);
 }
@@ -158,7 +159,7 @@ export function renderPriorOpinions(opinions: readonly Opinion[]): string {
   );
   if (said.length === 0) return '';
   const parts = said.map(({ role, suggestions, revised }) => {
-    const rewritten = Object.entries(revised).map(([key, text]) => `- ${key}: ${text.slice(0, 400)}`);
+    const rewritten = Object.entries(revised).map(([key, text]) => `- ${key}: ${headOf(text, 400)}`);
     const lines = [`## ${role.name}`, ...suggestions.slice(0, 5).map(bullet)];
     return [...lines, ...(rewritten.length > 0 ? ['改写：', ...rewritten] : [])].join('\n');
   });

@@ -2,6 +2,7 @@
 // lists may come as texts, and a reply without any JSON is advice all the same.
 
 import { isRecord, type Loose, list, record, text } from '../../../base/loose.ts';
+import { headOf } from '../../../base/texts/clip.ts';
 import type { Opinion, SectionKey, Sections, StudioRole, Suggestion } from '../../../bridge/requests/promptStudio.ts';
 import { SECTION_KEYS } from '../../../bridge/vocabulary/promptSections.ts';
 import { objectInReply } from '../../../core/models/replyJson/extract.ts';
@@ -32,7 +33,7 @@ export function toStringList(value: unknown): readonly string[] {
 export function parseRoleOutput(reply: string): Said {
   const fields = objectInReply(reply);
   if (!fields) {
-    const advice = withoutThoughts(reply).trim().slice(0, MAX_ADVICE);
+    const advice = headOf(withoutThoughts(reply).trim(), MAX_ADVICE);
     return { suggestions: advice ? [{ section: 'general', text: advice }] : [], revised: {}, questions: [] };
   }
   return {

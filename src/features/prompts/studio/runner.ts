@@ -4,6 +4,7 @@
 import { randomUUID } from 'node:crypto';
 import { CodedError } from '../../../base/codedError.ts';
 import { userFacingError } from '../../../base/errors/userFacing.ts';
+import { headOf } from '../../../base/texts/clip.ts';
 import { t } from '../../../base/texts/translate.ts';
 import { untilAborted } from '../../../base/untilAborted.ts';
 import type {
@@ -16,6 +17,7 @@ import type {
 } from '../../../bridge/requests/promptStudio.ts';
 import {
   currentSections,
+  momentAfter,
   NOTE_ROUND_MERGE,
   NOTE_SEED,
   sectionLabel,
@@ -109,11 +111,7 @@ export class PromptStudioRunner {
     const empty: PromptStudioSession = {
       id: `ps-${randomUUID()}`,
       goal,
-      title:
-        goal
-          .replace(/\s+/g, ' ')
-          .slice(0, MAX_TITLE)
-          .replace(/[\uD800-\uDBFF]$/, '') || t('提示词打磨'),
+      title: headOf(goal.replace(/\s+/g, ' '), MAX_TITLE) || t('提示词打磨'),
       roles: [...fixedRoles(), ...experts.map(expertToRoleSpec), hostRole()],
       versions: [],
       currentVersionId: '',
@@ -176,7 +174,7 @@ export class PromptStudioRunner {
     if (session.status !== 'running' || this.isRunning(session.id)) return session;
     const now = this.#now();
     const rounds = session.rounds.map((round) => (round.status === 'running' ? cancelled(round, now) : round));
-    const settled: PromptStudioSession = { ...session, rounds, status: 'idle', updatedAt: now };
+    const settled: PromptStudioSession = { ...session, rounds, status: 'idle', updatedAt: momentAfter(session, now) };
     this.#needs.store.save(settled);
     return settled;
   }
@@ -321,7 +319,7 @@ export class PromptStudioRunner {
 
   #touch(run: Run): void {
     if (run.isSilent) return;
-    run.session = { ...run.session, updatedAt: this.#now() };
+    run.session = { ...run.session, updatedAt: momentAfter(run.session, this.#now()) };
     this.#needs.store.save(run.session);
   }
 

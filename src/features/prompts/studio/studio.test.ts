@@ -73,7 +73,9 @@ test('the panel speaks in turn, the host merges, and a round that changes nothin
   const created = await ask('PROMPT_STUDIO_CREATE', { goal: ' 帮我审一份\n采购合同 ', maxRounds: 9 });
   assert.deepEqual([created.title, created.maxRounds, created.status], ['帮我审一份 采购合同', 5, 'idle']);
   assert.equal(calls.length, 0);
-  await ask('PROMPT_STUDIO_RUN_ROUND', { id: created.id });
+  const started = await ask('PROMPT_STUDIO_RUN_ROUND', { id: created.id });
+  // The first speaker was told of before the answer came: the page must not take the answer for newer.
+  assert.ok((events[0]?.session.updatedAt ?? 0) > started.updatedAt);
   await assert.rejects(async () => ask('PROMPT_STUDIO_RUN_ROUND', { id: created.id }), { code: 'STUDIO_BUSY' });
   await assert.rejects(async () => ask('PROMPT_STUDIO_EDIT', { id: created.id, sections: {} }), {
     code: 'STUDIO_BUSY',
@@ -212,6 +214,7 @@ test('after a crash a running session is idle, and the system speaks the languag
     return { role, status: 'running' as const, suggestions: [], revised: {}, questions: [] };
   });
   store.save({ ...session, status: 'running', rounds: [{ index: 1, status: 'running', opinions }] });
+  assert.equal((await ask('PROMPT_STUDIO_LIST', undefined))[0]?.status, 'idle');
   setLocale('en-US');
   const found = await ask('PROMPT_STUDIO_GET', { id: session.id });
   const [round] = found?.rounds ?? [];
@@ -241,6 +244,7 @@ test('experts come from different fields, and only when the request speaks of th
 
 test('a reply without JSON is advice; one without sections is no draft', () => {
   assert.deepEqual(parseRoleOutput('x'.repeat(2000)).suggestions, [{ section: 'general', text: 'x'.repeat(1200) }]);
+  assert.equal(parseRoleOutput(`x${'😀'.repeat(600)}`).suggestions[0]?.text.isWellFormed(), true);
   assert.deepEqual(parseRoleOutput(' ').suggestions, []);
   const { suggestions, questions } = parseRoleOutput('{"advice": "- a\\n2. b", "ask": [{"question": "q"}, 3]}');
   assert.deepEqual([suggestions.map(({ text }) => text), questions], [['a', 'b'], ['q']]);

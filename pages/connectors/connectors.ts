@@ -1,0 +1,138 @@
+// The connectors as pages show them, and what a form makes of one.
+
+import { shallowRef } from 'vue';
+import { isSecretKeyName } from '../../src/base/log/redaction.ts';
+import { i18nKey } from '../../src/base/texts/translate.ts';
+import type {
+  ConnectorApproval,
+  ConnectorAuth,
+  ConnectorInput,
+  ConnectorRuntime,
+  ConnectorTransport,
+} from '../../src/bridge/requests/connectors.ts';
+import { quorvane } from '../bridge.ts';
+
+export const LEVELS: Readonly<Record<ConnectorApproval, string>> = {
+  ask_write: i18nKey('改动前问我'),
+  ask: i18nKey('每次问我'),
+  auto: i18nKey('不用问我'),
+  deny: i18nKey('不许使用'),
+};
+
+export const connectors = shallowRef<readonly ConnectorRuntime[]>();
+
+/** What a change answers is how they stand from then on. */
+export const take = (answer: readonly ConnectorRuntime[]): void => {
+  connectors.value = answer;
+};
+
+export const readConnectors = (): Promise<void> => quorvane.connectors.list().then(take);
+
+/** Gives the function that ends it. */
+export const followConnectors = (): (() => void) =>
+  quorvane.connectors.onStatusChanged((changed) => {
+    connectors.value = connectors.value?.map((one) => (one.def.id === changed.def.id ? changed : one));
+  });
+
+/** A variable or a header. */
+export interface NamedValue {
+  name: string;
+  value: string;
+}
+
+export interface ConnectorEntry {
+  name: string;
+  kind: ConnectorTransport['kind'];
+  url: string;
+  /** As it is typed: words with blanks stand in quotes. */
+  command: string;
+  values: NamedValue[];
+  signIn: ConnectorAuth['kind'];
+  token: string;
+}
+
+/** Secrets stay where they are stored; a form shows them as empty. */
+export function entryOf(connector?: ConnectorRuntime): ConnectorEntry {
+  const { auth, name = '', transport } = connector?.def ?? {};
+  const values = transport?.kind === 'http' ? transport.headers : transport?.env;
+  return {
+    name,
+    kind: transport?.kind ?? 'http',
+    url: transport?.kind === 'http' ? transport.url : '',
+    command: transport?.kind === 'stdio' ? [transport.command, ...transport.args].map(quoted).join(' ') : '',
+    values: Object.entries(values ?? {}).map(([key, value]) => ({ name: key, value: isStored(value) ? '' : value })),
+    signIn: auth?.kind ?? 'none',
+    token: '',
+  };
+}
+
+const isStored = (value: string) => value.includes('${secret:');
+
+/** Keys and passwords are stored sealed, and stand nowhere else. */
+export function inputOf(
+  entry: ConnectorEntry,
+  before: ConnectorRuntime | undefined,
+  ids: readonly string[],
+): ConnectorInput {
+  const id = before?.def.id ?? newId(entry.name, ids);
+  const secrets: Record<string, string> = {};
+  const stored = (name: string, value: string) => {
+    const ref = `connector:${id}.${name}`.slice(0, 64);
+    secrets[ref] = value;
+    return ref;
+  };
+  const old = before?.def.transport;
+  const oldValues = (old?.kind === 'http' ? old.headers : old?.env) ?? {};
+  const values = Object.fromEntries(
+    entry.values
+      .filter(({ name }) => name.trim() !== '')
+      .map(({ name, value }) => {
+        const known = oldValues[name] ?? '';
+        if (value === '' && isStored(known)) return [name, known];
+        return [name, isSecretKeyName(name) && !value.includes('${') ? `\${secret:${stored(name, value)}}` : value];
+      }),
+  );
+  const [command = '', ...args] = wordsOf(entry.command);
+  const transport: ConnectorTransport =
+    entry.kind === 'http'
+      ? { kind: 'http', url: entry.url, headers: values }
+      : { kind: 'stdio', command, args, env: values };
+  return {
+    connector: { ...before?.def, id, name: entry.name, transport, auth: authOf(entry, before?.def.auth, stored) },
+    secrets,
+  };
+}
+
+function authOf(
+  { kind, signIn, token }: ConnectorEntry,
+  before: ConnectorAuth | undefined,
+  stored: (name: string, value: string) => string,
+): ConnectorAuth {
+  if (signIn === 'oauth' && kind === 'http') return before?.kind === 'oauth' ? before : { kind: 'oauth', issuer: '' };
+  if (signIn !== 'bearer') return { kind: 'none' };
+  return token === '' && before?.kind === 'bearer' ? before : { kind: 'bearer', secretRef: stored('token', token) };
+}
+
+/** People choose a name; the id follows from it and stays. */
+export function newId(name: string, ids: readonly string[]): string {
+  const plain = name
+    .toLowerCase()
+    .replace(/[^a-z0-9]+/g, '-')
+    .replace(/^-|-$/g, '')
+    .slice(0, 32);
+  const wanted = plain || 'connector';
+  for (let count = 1; ; count++) {
+    const id = count === 1 ? wanted : `${wanted}-${count}`;
+    if (!ids.includes(id)) return id;
+  }
+}
+
+const quoted = (word: string) => (/^[^\s"']+$/.test(word) ? word : `"${word.replace(/["\\]/g, '\\$&')}"`);
+
+/** Quotes keep blanks together; within double ones a backslash keeps the next quote. */
+export const wordsOf = (command: string): readonly string[] =>
+  [...command.matchAll(/(?:"(?:\\["\\]|[^"])*"|'[^']*'|[^\s"'])+/g)].map(([word]) =>
+    word.replace(/"((?:\\["\\]|[^"])*)"|'([^']*)'/g, (_, double?: string, single = '') =>
+      double === undefined ? single : double.replace(/\\(["\\])/g, '$1'),
+    ),
+  );

@@ -1,0 +1,101 @@
+// The connectors of the scripted main process.
+
+import type { ConnectorDef, ConnectorRuntime, ConnectorToolState } from '../../src/bridge/requests/connectors.ts';
+
+const tool = (name: string, description: string, access: ConnectorToolState['access']): ConnectorToolState => ({
+  name,
+  description,
+  collided: false,
+  access,
+  accessSource: 'heuristic',
+  approval: access === 'read' ? 'auto' : 'ask',
+});
+
+const usual: Omit<ConnectorDef, 'id' | 'name' | 'transport'> = {
+  auth: { kind: 'none' },
+  enabled: true,
+  approval: 'ask_write',
+  startupTimeoutMs: 60_000,
+  toolTimeoutMs: 120_000,
+};
+
+export function scriptedConnectors(changed: (connector: ConnectorRuntime) => void) {
+  let connectors: readonly ConnectorRuntime[] = [
+    {
+      def: {
+        ...usual,
+        id: 'tickets',
+        name: 'Tickets',
+        transport: { kind: 'http', url: 'https://tickets.example/mcp' },
+      },
+      authorized: true,
+      status: 'ready',
+      tools: [
+        tool('list_tickets', 'Lists the open tickets of a team', 'read'),
+        tool('close_ticket', 'Closes a ticket with a remark for its author', 'write'),
+        { ...tool('helper', '', 'write'), collided: true, poisoned: true },
+      ],
+      updatedAt: Date.now(),
+    },
+    {
+      def: {
+        ...usual,
+        id: 'calendar',
+        name: 'Calendar',
+        transport: { kind: 'http', url: 'https://calendar.example/mcp' },
+        auth: { kind: 'oauth', issuer: '' },
+      },
+      authorized: false,
+      status: 'idle',
+      tools: [],
+      oauth: { state: 'logged_out', canRefresh: false },
+      updatedAt: 0,
+    },
+  ];
+  const change = async (id: string, edit: (connector: ConnectorRuntime) => ConnectorRuntime) => {
+    connectors = connectors.map((one) => (one.def.id === id ? edit(one) : one));
+    return connectors;
+  };
+  const set = (id: string, changes: Partial<ConnectorDef>) =>
+    change(id, (one) => ({
+      ...one,
+      status: changes.enabled === false ? 'disabled' : 'ready',
+      def: { ...one.def, ...changes },
+    }));
+  return {
+    list: async () => connectors,
+    save: async ({ id = '', ...given }: Partial<ConnectorDef>) => {
+      const def = { ...usual, name: id, transport: { kind: 'http', url: '' }, ...given, id } as ConnectorDef;
+      const others = connectors.filter((one) => one.def.id !== id);
+      connectors = [...others, { def, authorized: true, status: 'idle', tools: [], updatedAt: 0 }];
+      return connectors;
+    },
+    remove: async (id: string) => {
+      connectors = connectors.filter(({ def }) => def.id !== id);
+      return connectors;
+    },
+    setEnabled: (id: string, enabled: boolean) => set(id, { enabled }),
+    setApproval: (id: string, approval: ConnectorDef['approval']) => set(id, { approval }),
+    setToolApproval: (id: string, name: string, approval: ConnectorDef['approval'] | null) =>
+      change(id, (one) => ({
+        ...one,
+        tools: one.tools.map((each) =>
+          each.name === name ? { ...each, approvalOverride: approval ?? undefined } : each,
+        ) as readonly ConnectorToolState[],
+      })),
+    setToolAccess: (id: string, name: string, access: ConnectorToolState['access'] | null) =>
+      change(id, (one) => ({
+        ...one,
+        tools: one.tools.map((each) => (each.name === name && access ? { ...each, access } : each)),
+      })),
+    test: async (id: string) => {
+      await change(id, (one) => ({ ...one, status: 'ready', tools: [tool('search', 'Finds everything', 'read')] }));
+      const [tested] = connectors.filter(({ def }) => def.id === id);
+      if (tested) changed(tested);
+      return tested;
+    },
+    signIn: async () => ({ ok: true }),
+    reopenSignIn: async () => ({ ok: false, pending: true }),
+    signOut: async () => ({ ok: true }),
+  };
+}

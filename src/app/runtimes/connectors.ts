@@ -1,0 +1,72 @@
+// Connectors stand before any agent starts, since agents get their secrets. Pages are answered once models are there.
+
+import { TOOLS } from '../../../agent/contract.ts';
+import { messageOf } from '../../base/errors/messageOf.ts';
+import { notBuilt } from '../../base/notBuilt.ts';
+import { i18nKey } from '../../base/texts/translate.ts';
+import { ConnectorSecretStore } from '../../core/accounts/secretStore.ts';
+import type { ModelChanges } from '../../core/engines/modelChange.ts';
+import { type LlmNeeds, llmOnce } from '../../core/models/calls/llmOnce.ts';
+import { ConnectorsService } from '../../features/connectors/connectorsService.ts';
+import { ConnectorRecords } from '../../features/connectors/records.ts';
+import { registerConnectors } from '../../features/connectors/register.ts';
+import { ConnectorSignIn } from '../../features/connectors/signIn.ts';
+import type { RuntimeNeeds } from './runtimeNeeds.ts';
+
+type ApplyChange = ModelChanges['applyModelRuntimeChange'];
+
+export type Connectors = ReturnType<typeof openConnectors>;
+
+export function openConnectors(needs: RuntimeNeeds & { readonly agentHome: () => string }) {
+  const { agentHome, desktop, scope, sealedFields, settings } = needs;
+  const { governance } = settings;
+  // Before models are there, no agent runs that would have to learn of a change.
+  let applyChange: ApplyChange | undefined;
+  const connectorSecrets = new ConnectorSecretStore(scope, 'connectors/secrets.json', sealedFields);
+  const ownTools: ReadonlySet<string> = new Set(Object.keys(TOOLS));
+  const connectors = new ConnectorsService({
+    agentHome,
+    records: new ConnectorRecords(scope),
+    secrets: connectorSecrets,
+    governance,
+    builtinToolNames: () => ownTools,
+    checkLaunch: () => undefined,
+    toolPoisonRule: () => undefined,
+    testConnector: async () => notBuilt(i18nKey('测试连接')),
+    applyToAgents: async () =>
+      applyChange?.('connectors', { force: true, syncInboundConfig: false, restartImGateway: false }),
+    log: desktop.log,
+  });
+  const enforce = () => {
+    try {
+      connectors.enforceGovernance();
+    } catch (error) {
+      desktop.log.warn('connectors', 'connector governance sync failed', { error: messageOf(error) });
+    }
+  };
+  enforce();
+  governance.onChange(enforce);
+  connectors.disableUnsafe();
+  return {
+    connectors,
+    connectorSecrets,
+    applyConnectorsBy: (apply: ApplyChange) => {
+      applyChange = apply;
+    },
+  };
+}
+
+export interface ConnectorCommandNeeds extends RuntimeNeeds, Pick<Connectors, 'connectors'> {
+  readonly modelCalls: LlmNeeds;
+}
+
+const SIGN_IN_TIMEOUT_MS = 180_000;
+
+export function answerConnectors({ connectors, desktop, handlers, modelCalls }: ConnectorCommandNeeds): void {
+  const signIn = new ConnectorSignIn({
+    connectors,
+    askAgent: (prompt) => llmOnce(modelCalls, { purpose: 'connector-oauth', prompt, timeoutMs: SIGN_IN_TIMEOUT_MS }),
+    openPage: (url) => desktop.host.system.openAddress(url),
+  });
+  registerConnectors(handlers, connectors, signIn);
+}
