@@ -19,7 +19,7 @@ export const CAPABILITIES = [
 ] as const;
 
 export interface ToolRow {
-  readonly toolset: 'file' | 'terminal' | 'data_query';
+  readonly toolset: 'file' | 'terminal' | 'data_query' | 'skills' | 'connectors';
   /** The strongest thing that a call does: read or change files here, run programs, or act on the world outside. */
   readonly does: 'reads' | 'writes' | 'runs' | 'sends';
   /**
@@ -30,7 +30,7 @@ export interface ToolRow {
   /** What people call it: a source text, whose translations lie in `pages/texts`. */
   readonly title: string;
   /** One of the pages' icons. */
-  readonly icon: 'edit' | 'file' | 'folder' | 'search' | 'terminal';
+  readonly icon: 'edit' | 'file' | 'folder' | 'search' | 'terminal' | 'tool';
 }
 
 /** The agent's own tools. Whoever offers, judges or shows a call reads here what it does. */
@@ -83,6 +83,41 @@ export const TOOLS = {
     inputs: { source: 'other', sql: 'other' },
     title: i18nKey('查企业数据库'),
     icon: 'search',
+  },
+  skills_list: {
+    toolset: 'skills',
+    does: 'reads',
+    inputs: { category: 'other' },
+    title: i18nKey('列出技能'),
+    icon: 'folder',
+  },
+  skills_search: {
+    toolset: 'skills',
+    does: 'reads',
+    inputs: { query: 'other' },
+    title: i18nKey('查找技能'),
+    icon: 'search',
+  },
+  skill_view: {
+    toolset: 'skills',
+    does: 'reads',
+    inputs: { name: 'other', file: 'other' },
+    title: i18nKey('阅读技能'),
+    icon: 'file',
+  },
+  tool_search: {
+    toolset: 'connectors',
+    does: 'reads',
+    inputs: { query: 'other', connector: 'other' },
+    title: i18nKey('查找连接器的工具'),
+    icon: 'search',
+  },
+  select_tools: {
+    toolset: 'connectors',
+    does: 'reads',
+    inputs: { names: 'other' },
+    title: i18nKey('选用连接器的工具'),
+    icon: 'tool',
   },
 } as const satisfies Readonly<Record<string, ToolRow>>;
 export type ToolName = keyof typeof TOOLS;
@@ -322,6 +357,8 @@ export interface TurnSoFar {
   readonly calls: readonly string[];
   /** Of those, the ones whose result it has. */
   readonly results: readonly string[];
+  /** What the person added and the agent said to have read. */
+  readonly steers?: readonly string[];
 }
 
 /** A user's turn. Fields beyond the message are sent only to an agent that declares their capability. */
@@ -459,6 +496,8 @@ export const ENVIRONMENT = {
   offlineEgressLog: 'QUORVANE_OFFLINE_EGRESS_LOG',
   /** "1": databases on this computer may be used. */
   allowsLocalDatabases: 'QUORVANE_DB_ALLOW_LOOPBACK',
+  /** JSON: variables that only the programs of connectors get, as the package guard wants it. One that is null goes. */
+  connectorGuard: 'QUORVANE_CONNECTOR_GUARD',
   imProxyUrl: 'QUORVANE_IM_PROXY_URL',
   imProxyToken: 'QUORVANE_IM_PROXY_TOKEN',
 } as const;
@@ -481,6 +520,8 @@ export interface ConnectorEntry {
   readonly headers?: Readonly<Record<string, string>>;
   /** People sign in on a page of the service. */
   readonly auth?: 'oauth';
+  /** For services where applications can't register by themselves. */
+  readonly oauth?: { readonly client_id?: string; readonly client_secret?: string; readonly scope?: string };
   readonly enabled?: boolean;
   /** Seconds for a call, and for the start. */
   readonly timeout?: number;
@@ -495,6 +536,8 @@ export const CONNECTOR_FILES = {
   parked: 'mcp-parked.json',
   /** A folder. `<id>.json` is what a sign-in gave (`ConnectorSignIn`), `<id>.login.json` its open page (`ConnectorLoginPage`). */
   signIns: 'mcp-tokens',
+  /** A folder. `<id>.json` holds the tools that a connector had at its last start. */
+  tools: 'mcp-tools',
 } as const;
 
 /** Connectors that failed again and again: the agent leaves them alone until then. Times are seconds since 1970. */

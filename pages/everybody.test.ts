@@ -99,6 +99,11 @@ const states: Readonly<Record<string, () => Promise<unknown>>> = {
     await page.locator('[name=add-connector]').click();
     await page.locator('[name=add-value]').click();
   },
+  'a skill that is read': async () => {
+    await open('locale=en-US#/agents?section=skills');
+    await page.locator('[data-skill=invoice-check] .name').click();
+    await page.waitForSelector('.skill-list .markdown li');
+  },
   'the place of connectors': async () => {
     await open('locale=ar#/agents?section=connectors');
     await page.waitForSelector('[data-connector]');

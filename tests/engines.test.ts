@@ -75,7 +75,8 @@ test('a goal is reached without a chat, and a panel hears its own session', asyn
     const { sessionId } = await quorvane.createSession({ roleId: 'general_assistant' });
     await quorvane.sendMessage({ sessionId, content: 'Hi' });
     await quorvane.deleteSession({ sessionId });
-    return heard;
+    const { byConversation } = await quorvane.getTokenStats();
+    return heard + ' ' + byConversation[sessionId]?.totalTokens;
   })()`);
-  assert.equal(heard, 'Hello there.');
+  assert.equal(heard, 'Hello there. 15');
 });

@@ -20,7 +20,11 @@ test('records of tasks wait while nobody takes them, also over a restart, and go
   assert.equal(task?.scope, id);
   await page.run(`quorvane.telemetry.accept('${task?.rootTaskId}', 'passed')`);
 
+  const used = 'quorvane.getTokenStats().then(({ total }) => total.totalTokens)';
+  const before = await page.run<number>(used);
   await restart();
+  assert.ok(before > 0);
+  assert.equal(await page.run(used), before);
   const waiting = 'quorvane.telemetry.diagnostics().then(({ pendingForCurrentUser }) => pendingForCurrentUser)';
   assert.equal(await page.run(waiting), 3);
   await cloud.recover();

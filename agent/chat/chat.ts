@@ -21,8 +21,8 @@ import { linesOf } from './lines.ts';
 import { type ChatOptions, type Notice, readChatOptions } from './options.ts';
 
 const HEARTBEAT_MS = 10_000;
-/** By then nobody is there to decide, and the call counts as refused. */
-const APPROVAL_MS = (Number(process.env[ENVIRONMENT.approvalTimeout]) || 20 * 60) * 1000;
+/** By then nobody is there to decide, and the call counts as refused. A worker learns it only when it gets its session. */
+const approvalMs = () => (Number(process.env[ENVIRONMENT.approvalTimeout]) || 20 * 60) * 1000;
 
 const NO_SANDBOX: Notice = {
   code: 'sandbox_unavailable',
@@ -92,6 +92,7 @@ class ChatSession {
   async end(): Promise<void> {
     this.#cancel(PROCESS_ENDS);
     await this.#turns;
+    await this.#equipment.then(({ employee }) => employee.connectors.stop()).catch(() => {});
     process.stdout.write('', () => process.exit());
   }
 
@@ -180,7 +181,7 @@ class ChatSession {
       const message = 'Nobody answered the permission request';
       emit({ type: 'warning', code: CODES.approvalTimeout, message, request_id: requestId });
       resolve({ allowed: false, reason: 'Nobody answered in time.' });
-    }, APPROVAL_MS);
+    }, approvalMs());
     this.#questions.set(requestId, resolve);
     announce();
     try {
@@ -194,15 +195,17 @@ class ChatSession {
 
 /** Everything that a turn needs, loaded while the desktop still reads "ready". */
 async function equip({ sessionId, model, role, combination, toolsets }: ChatOptions, home: string) {
-  const [{ runWithGoal }, { Session }] = await Promise.all([
+  const [{ runWithGoal }, { Session }, { Connectors }] = await Promise.all([
     import('../turn/pursuit.ts'),
     import('../memory/session.ts'),
+    import('../connectors/connectors.ts'),
   ]);
   const session = new Session(home, sessionId);
   const employee: Employee = {
     sessionId,
     session,
     knownFiles: new Map(),
+    connectors: new Connectors(),
     home,
     folder: process.cwd(),
     model,

@@ -1,10 +1,12 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { test } from 'node:test';
 import type { ModelPlace } from '../../src/base/onPremises.ts';
 import { POLICY_FOLDER, type PolicyDocuments } from '../contract.ts';
+import { compactConversation } from '../service/conversations.ts';
+import { Workers } from '../service/workers.ts';
 import { AgentProcess, emptyFolder } from '../testing/agentProcess.ts';
 import { startModelServer } from '../testing/modelServer.ts';
 import { databaseTool } from '../tools/database.ts';
@@ -76,6 +78,10 @@ test('whoever shares a database says where its data may go', () => {
   };
   const reader = { home: other, variables };
   assert.equal(openGranted(reader, 'staff').file, file);
+  const asMember = { folder: team, account: '139', master: '138', department: '' };
+  assert.throws(() => changeShare(home, asMember, { name: 'staff', action: 'unshare' }), { code: 'not_owner' });
+  const ofOthers = { ...variables, QUORVANE_ACCOUNT_MASTER_ID: '777' };
+  assert.throws(() => openGranted({ home: emptyFolder(), variables: ofOthers }, 'staff'), { code: 'db_not_found' });
   assert.throws(() => isOutsideModel(reader, 'staff', outside), { code: 'data_residency_blocked' });
   // Nobody knows any more what it says.
   writeFileSync(join(home, POLICY_FOLDER, 'data-source-grants.json'), '{"no_egress":');
@@ -86,20 +92,50 @@ test('a conversation that holds data which must stay goes on with the company’
   const home = emptyFolder();
   saveDatabase(home, 'staff', { type: 'sqlite', file });
   const ask = { call: 'db_query', input: { source: 'db:staff', sql: 'SELECT * FROM staff' } };
-  await using own = await startModelServer([ask, 'It is 13812345678.', 'Still here.']);
+  await using own = await startModelServer([ask, 'It is 13812345678.', 'They spoke of Ann.', 'Still here.']);
+  await using foreign = await startModelServer([]);
+  // It only counts as this computer when it is written out.
+  const address = foreign.address.replace('127.0.0.1', '127.1');
+  const settings = {
+    compression: { threshold: 0.05 },
+    providers: { foreign: { base_url: address } },
+    auxiliary: { compression: { provider: 'foreign', model: 'brief' } },
+  };
+  writeFileSync(join(home, 'config.yaml'), JSON.stringify(settings));
   {
     await using agent = new AgentProcess({ home, address: own.address });
     assert.equal((await agent.say('Which number has Ann?')).final_message, 'It is 13812345678.');
   }
   mkdirSync(join(home, POLICY_FOLDER));
   writeFileSync(join(home, POLICY_FOLDER, 'data-source-grants.json'), '{"version":1,"no_egress":["db:staff"]}');
-  {
-    await using agent = new AgentProcess({ home, address: 'http://outside.invalid/v1' });
+  for (const brain of [{ address }, { address: own.address, args: ['--moa-model', 'moa:team'] }]) {
+    await using agent = new AgentProcess({ home, ...brain });
     const { failure } = await agent.say('And Bob?');
     assert.match(JSON.stringify(failure), /policy_blocked.*「不出网」/);
   }
+  const signal = new AbortController().signal;
+  const compacted = compactConversation(home, new Workers(home, false), 's1', settings.auxiliary.compression, signal);
+  await assert.rejects(compacted, { code: 'data_residency_blocked' });
   await using agent = new AgentProcess({ home, address: own.address });
-  assert.equal((await agent.say('Are you there?')).final_message, 'Still here.');
+  assert.equal((await agent.say(`Are you there? ${'more '.repeat(6000)}`)).final_message, 'Still here.');
+  assert.deepEqual(foreign.requests, []);
+});
+
+for (const host of ['localhost', '127.1', '::ffff:127.0.0.1', '::']) {
+  test(`a server at ${host} isn't asked unless that is allowed`, async () => {
+    const database = { name: 'x', type: 'postgresql', host, port: 9, password: '' } as const;
+    const ask = (allowsLoopback: boolean) =>
+      queryDatabase(database, 'SELECT 1', { mostRows: 1, allowsLoopback, signal: new AbortController().signal });
+    await assert.rejects(ask(false), { code: 'db_loopback_forbidden' });
+    await assert.rejects(ask(true), { code: 'db_query_failed' });
+  });
+}
+
+test('a database file that isn’t there is not made', async () => {
+  const missing = { name: 'x', type: 'sqlite', file: join(emptyFolder(), 'none.db'), password: '' } as const;
+  const options = { mostRows: 1, allowsLoopback: false, signal: new AbortController().signal };
+  await assert.rejects(queryDatabase(missing, 'SELECT 1', options), { code: 'db_query_failed' });
+  assert.equal(existsSync(missing.file), false);
 });
 
 test('columns of the same name are all there', async () => {
@@ -120,6 +156,11 @@ test('a password is stored sealed, and goes to no other server', () => {
   assert.equal(openDatabase(home, 'x')?.password, 'hunter2');
   saveDatabase(home, 'x', { ...server, host: 'evil.example' });
   assert.equal(openDatabase(home, 'x')?.password, '');
+});
+
+test('a picture written as text holds nobody up', () => {
+  const picture = 'iVBORw0KGgo'.repeat(100_000);
+  assert.equal(maskText(`${picture} 13812345678`, [], halfCovered), `${picture} 138****5678`);
 });
 
 for (const [written, masked] of [

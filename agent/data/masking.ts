@@ -4,7 +4,8 @@ import { literally } from '../../src/base/literally.ts';
 import { type Loose, list, record, text } from '../../src/base/loose.ts';
 
 const patterns = {
-  EMAIL: String.raw`[\w.+-]+@[\w-]+(?:\.[\w-]+)+`,
+  /** Bounded: in a picture written as text, each letter would be followed to the end. */
+  EMAIL: String.raw`[\w.+-]{1,64}@[\w-]{1,63}(?:\.[\w-]{1,63})+`,
   /** A Chinese identity card. */
   ID: String.raw`(?<!\d)[1-9]\d{16}[\dXx](?![\dXx])`,
   IBAN: String.raw`\b[A-Z]{2}\d{2}(?: ?[A-Z0-9]{4}){3,7}(?: ?[A-Z0-9]{1,3})?\b`,

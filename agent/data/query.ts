@@ -56,10 +56,13 @@ async function refuseLoopback({ host }: OpenedDatabase, { allowsLoopback }: Quer
   if (host === undefined || allowsLoopback) return;
   // A name may lead to this computer. One that leads nowhere fails at the connection.
   const places = await lookup(host, { all: true }).catch(() => []);
-  if (![host, ...places.map(({ address }) => address)].some(isLoopbackHost)) return;
+  if (![host, ...places.map(({ address }) => address)].some(isThisComputer)) return;
   const reason = 'Databases on this computer may not be used: the main account has to allow it';
   throw new Refusal(403, 'db_loopback_forbidden', reason);
 }
+
+/** In IPv6 it has further addresses. */
+const isThisComputer = (address: string) => address === '::' || isLoopbackHost(address.replace(/^::ffff:/i, ''));
 
 async function querySqlite({ file = '' }: OpenedDatabase, sql: string, { signal, ...bounds }: Bounds): Promise<Answer> {
   const question: SqliteQuestion = { file, sql, mostRows: bounds.mostRows, longestMs: bounds.longestMs };

@@ -2,12 +2,14 @@
 
 import { randomUUID } from 'node:crypto';
 import { type Loose, record } from '../../src/base/loose.ts';
+import { Connectors } from '../connectors/connectors.ts';
 import type { AgentFrame } from '../contract.ts';
 import { type AgentHome, readAgentHome } from '../home/agentHome.ts';
 import { forgetAll } from '../memory/forget.ts';
 import { Session } from '../memory/session.ts';
 import type { WantedModel } from '../model/endpoint.ts';
 import type { Desk } from '../turn/desk.ts';
+import type { Employee } from '../turn/runningTurn.ts';
 import { runTurn } from '../turn/turn.ts';
 import { askAtDoor } from './desktopDoor.ts';
 
@@ -34,7 +36,8 @@ export interface TaskResult {
   readonly duration_seconds?: number;
   readonly exit_reason?: string;
   readonly model?: string;
-  readonly tokens?: { readonly input: number; readonly output: number };
+  /** `cached` are those of `input` that the provider still had. */
+  readonly tokens?: { readonly input: number; readonly output: number; readonly cached: number };
   readonly tool_trace?: readonly string[];
 }
 
@@ -56,7 +59,9 @@ export async function carryOutTask(
     ask: (request) => askAtDoor(home, sessionId, request, signal),
   };
   const session = new Session(home, sessionId);
-  const employee = { sessionId, session, knownFiles: new Map(), home, folder: process.cwd(), model, role, toolsets };
+  const connectors = new Connectors();
+  const known = { sessionId, session, knownFiles: new Map(), connectors };
+  const employee: Employee = { ...known, home, folder: process.cwd(), model, role, toolsets };
   const startedAt = performance.now();
   try {
     const end = await runTurn(
@@ -71,6 +76,7 @@ export async function carryOutTask(
       ...outcomeOf(end),
     };
   } finally {
+    await connectors.stop();
     forgetAll(home, sessionId);
   }
 }
@@ -82,7 +88,11 @@ function outcomeOf(end: AgentFrame): Pick<TaskResult, 'status' | 'summary'> & Pa
     status: completed ? 'ok' : 'error',
     summary: completed ? final_message : (failure?.message ?? final_message),
     api_calls: stats.model_calls,
-    tokens: { input: usage.input_tokens, output: usage.output_tokens },
+    tokens: {
+      input: usage.input_tokens + (usage.cache_write_tokens ?? 0),
+      output: usage.output_tokens,
+      cached: usage.cache_read_tokens ?? 0,
+    },
     ...(exit_reason && { exit_reason }),
   };
 }

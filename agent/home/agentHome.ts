@@ -24,7 +24,7 @@ export interface AgentHome {
 }
 
 /** Everything that is itself a key or opens a door to the desktop. */
-const secretVariable = /^QUORVANE_(?:\w+_)?(?:TOKEN|KEY)$|^QUORVANE_SECRET_/;
+const secretVariable = /^QUORVANE_(?:\w+_)?(?:TOKEN|KEY|GUARD)$|^QUORVANE_SECRET_/;
 
 /** `keyVariable` names the key of the session's model. */
 export function readAgentHome(

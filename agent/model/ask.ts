@@ -42,9 +42,19 @@ export async function askModel(
     timer = setTimeout(() => silence.abort(silent), SILENCE_MS);
   };
   heard();
+  let written = '';
+  const note = (text: string) => {
+    written += text;
+    if (written.length > MAX_REPLY_CHARS) throw new ModelError({ kind: 'other', message: ENDLESS });
+    return text;
+  };
   try {
     const { format, response } = await answerOf(endpoint, request, AbortSignal.any([signal, silence.signal]));
-    const reader = format.reader(withinLimit(listener));
+    const reader = format.reader({
+      onText: (text) => listener.onText(note(text)),
+      onReasoning: (text) => listener.onReasoning?.(note(text)),
+      onInput: note,
+    });
     let isPage = response.headers.get('content-type')?.includes('text/html');
     for await (const event of eventsOf(response, listener, heard)) {
       isPage = false; // some only call it one
@@ -54,11 +64,12 @@ export async function askModel(
     if (isPage) throw new ModelError({ kind: 'other', message: NO_MODEL });
     const reply = reader.reply();
     if (!reply) throw new Error('The connection ended before the reply did');
-    const { content, calls, thoughts, usage } = reply;
-    if (usage.input_tokens + usage.output_tokens > 0) return reply;
-    const written = content + (thoughts?.text ?? '') + calls.map(({ input }) => input).join('');
+    const { input_tokens, output_tokens } = reply.usage;
+    if (input_tokens + output_tokens > 0) return reply;
     return { ...reply, usage: guessedUsage(request, written), isUsageGuessed: true };
   } catch (error) {
+    // Whoever began to answer wants to be paid for it, and can't tell any more how much that is.
+    if (written) listener.onSpent?.(guessedUsage(request, written));
     signal.throwIfAborted();
     throw error instanceof ModelError ? error : lostConnection(error);
   } finally {
@@ -67,7 +78,7 @@ export async function askModel(
 }
 
 /** For what nobody counted. */
-export const guessedUsage = ({ system, messages, tools = [] }: ModelRequest, written: string): Usage => ({
+const guessedUsage = ({ system, messages, tools = [] }: ModelRequest, written: string): Usage => ({
   input_tokens: tokensIn(system + JSON.stringify([messages, tools])),
   output_tokens: tokensIn(written),
 });
@@ -97,20 +108,6 @@ async function answerOf(endpoint: Endpoint, request: ModelRequest, signal: Abort
       throw refusal(response.status, detail, response.headers.get('retry-after'));
     }
   }
-}
-
-function withinLimit(listener: Listener): Listener {
-  let length = 0;
-  const count = (text: string) => {
-    length += text.length;
-    if (length > MAX_REPLY_CHARS) throw new ModelError({ kind: 'other', message: ENDLESS });
-    return text;
-  };
-  return {
-    onText: (text) => listener.onText(count(text)),
-    onReasoning: (text) => listener.onReasoning?.(count(text)),
-    onInput: count,
-  };
 }
 
 /** Half a character, left where a text was cut, makes some providers refuse the whole request. */

@@ -162,6 +162,17 @@ test('a chat goes back, goes on elsewhere and is summed up, and its agent knows'
   assert.deepEqual(known(), ['First', 'One.', 'And you?']);
 });
 
+test('whoever starts the agent of a session at the same time leaves one of them', async () => {
+  const path = '/v1/chat/conversation/contested';
+  const start = { args: ['chat', '--session-id', 'contested'], env: { PATH: process.env.PATH, QUORVANE_HOME: home } };
+  await ask('POST', `${path}/agent`, start);
+  await Promise.all([1, 2, 3].map(() => ask('POST', `${path}/agent`, start)));
+  const agents = () => execFileSync('ps', ['-A', '-o', 'args='], { encoding: 'utf8' }).match(/session-id contested/g);
+  assert.equal(agents()?.length, 1);
+  await ask('POST', `${path}/reload-agent`, {});
+  assert.equal(agents(), null);
+});
+
 test('combinations of models are kept as they are written, and allowed when somebody asks for that', async () => {
   const team = { strategy: 'moa', label: '写作', reference_models: [{ provider: 'custom', model: 'm' }] };
   const { body } = await ask('PUT', '/v1/models/combinations', { combinations: { team } });

@@ -15,6 +15,8 @@ export class Workers {
   readonly #home: string;
   readonly #keepsSpare: boolean;
   readonly #sessions = new Map<string, Worker>();
+  /** Of the latest worker of a session that was ended: its last words may still be on their way. */
+  readonly #endings = new Map<string, Promise<void>>();
   #spare: Worker | undefined;
 
   constructor(home: string, keepsSpare: boolean) {
@@ -38,7 +40,9 @@ export class Workers {
 
   /** In the place of an earlier worker, whose last words are written by then. */
   async start(sessionId: string, start: WorkerStart): Promise<Loose> {
-    await this.end(sessionId);
+    // While it waited for the end of one, somebody else may have started the next.
+    do await this.end(sessionId);
+    while (this.#sessions.has(sessionId));
     const worker = this.#spare?.isAlive ? this.#spare : new Worker(this.#home);
     this.#spare = undefined;
     if (this.#keepsSpare) setTimeout(() => this.#renewSpare(), NEXT_SPARE_MS).unref();
@@ -60,7 +64,10 @@ export class Workers {
   async end(sessionId: string): Promise<void> {
     const worker = this.#sessions.get(sessionId);
     this.#sessions.delete(sessionId);
-    await worker?.end();
+    if (worker) this.#endings.set(sessionId, worker.end());
+    const ending = this.#endings.get(sessionId);
+    await ending;
+    if (this.#endings.get(sessionId) === ending) this.#endings.delete(sessionId);
   }
 
   /** Before the service ends. */

@@ -6,6 +6,7 @@ import { isReservedFileName } from '../../src/base/files/fileName.ts';
 import { resolveWithinRoot } from '../../src/base/files/insideRoot.ts';
 import { type Loose, text } from '../../src/base/loose.ts';
 import type { ModelPlace } from '../../src/base/onPremises.ts';
+import type { Connectors, ConnectorTool } from '../connectors/connectors.ts';
 import type { TOOLS, ToolName } from '../contract.ts';
 import type { DataReader } from '../data/access.ts';
 import type { ToolDescription } from '../model/message.ts';
@@ -36,6 +37,7 @@ export interface ToolContext {
   readonly knownFiles: Map<string, string>;
   /** Absent where there is none to ask. */
   readonly companyData?: CompanyData | undefined;
+  readonly connectors?: Connectors | undefined;
   readonly signal: AbortSignal;
   /** What the model gets to see of a text. */
   readonly mask: (text: string) => string;
@@ -59,6 +61,9 @@ interface ToolNamed<Name extends ToolName> extends ToolDescription {
   /** Its text goes to the model; an error's message does so as well. */
   run(input: Inputs<Name>, context: ToolContext): Promise<string>;
 }
+
+/** What a turn can offer. Tools of connectors have no row: what they do, only their names tell. */
+export type AnyTool = Tool | ConnectorTool;
 
 /** Only what the tool's row names: everything else would be used unjudged. */
 type Inputs<Name extends ToolName> = Readonly<Partial<Record<keyof (typeof TOOLS)[Name]['inputs'], unknown>>>;

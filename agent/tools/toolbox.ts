@@ -1,6 +1,8 @@
-// All tools, and which of them a turn offers.
+// All tools of the agent's own, and which of them a turn offers.
 
+import { selectTools, toolSearch } from '../connectors/searchTools.ts';
 import { NO_TOOLS, TOOLS, type ToolName, type ToolRow, type TurnFrame } from '../contract.ts';
+import { skillSearch, skillsList, skillView } from '../skills/skillTools.ts';
 import { databaseTool } from './database.ts';
 import { editTool, readTool, writeTool } from './files.ts';
 import { listTool, searchTool } from './search.ts';
@@ -15,17 +17,37 @@ const tools: { readonly [Name in ToolName]: Tool<Name> } = {
   search_files: searchTool,
   terminal: terminalTool,
   db_query: databaseTool,
+  skills_list: skillsList,
+  skills_search: skillSearch,
+  skill_view: skillView,
+  tool_search: toolSearch,
+  select_tools: selectTools,
 };
 
-/**
- * Without `toolsets` all of them, as far as the turn's policy and the settings go. Who knows no database isn't offered to
- * ask one.
- */
+/** Whose tools are of no use where there is none. */
+export interface AtHand {
+  readonly databases: boolean;
+  readonly skills: boolean;
+  readonly connectors: boolean;
+}
+
+/** Without a list all are. */
+export const isOffered = (
+  toolset: string,
+  toolsets: readonly string[] | undefined,
+  disabledToolsets: readonly unknown[],
+): boolean =>
+  (!toolsets || ['all', '*', toolset].some((name) => toolsets.includes(name))) && !disabledToolsets.includes(toolset);
+
+export const mayOnlyRead = ({ approval_policy, blocked_capabilities = [] }: TurnFrame): boolean =>
+  approval_policy?.mode === 'read_only' || blocked_capabilities.length > 0;
+
+/** As far as the turn's policy and the settings go. */
 export function toolsFor(
   turn: TurnFrame,
   toolsets: readonly string[] | undefined,
   disabledToolsets: readonly unknown[],
-  knowsDatabases = false,
+  atHand: AtHand = { databases: false, skills: false, connectors: false },
 ): readonly Tool[] {
   if (toolsets?.includes(NO_TOOLS)) return [];
   const isReadOnly = turn.approval_policy?.mode === 'read_only';
@@ -34,9 +56,10 @@ export function toolsFor(
   return Object.values(tools).filter(({ name }) => {
     const { toolset, does } = TOOLS[name];
     return (
-      (!toolsets || toolsets.includes(toolset)) &&
-      !disabledToolsets.includes(toolset) &&
-      (toolset !== 'data_query' || knowsDatabases) &&
+      (toolset === 'connectors' || isOffered(toolset, toolsets, disabledToolsets)) &&
+      (toolset !== 'connectors' || atHand.connectors) &&
+      (toolset !== 'skills' || atHand.skills) &&
+      (toolset !== 'data_query' || atHand.databases) &&
       !isBlocked(does) &&
       !turn.disabled_tools?.includes(name)
     );

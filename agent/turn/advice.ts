@@ -89,8 +89,9 @@ export class Advisers {
     const timeUp = AbortSignal.timeout(LONGEST_MS);
     try {
       const signal = AbortSignal.any([desk.signal, timeUp]);
-      const { content, usage } = await askModel(endpoint, request, { onText() {} }, signal);
-      this.#count(usage, model);
+      const onSpent = (usage: Usage) => this.#count(usage, model);
+      const { content, usage } = await askModel(endpoint, request, { onText() {}, onSpent }, signal);
+      onSpent(usage);
       if (!content.trim()) return '';
       this.#present.push(endpoint);
       return `[${model}]\n${content.trim()}`;

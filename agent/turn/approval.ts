@@ -12,8 +12,8 @@ import type { Loose } from '../../src/base/loose.ts';
 import { WORK_AMONG_DATA } from '../../src/base/places/documents.ts';
 import { clipMiddle } from '../../src/base/texts/clip.ts';
 import { i18nKey } from '../../src/base/texts/translate.ts';
-import { type Consequence, MAX_FILE_CHANGE_DIFF, TOOLS, type ToolRow } from '../contract.ts';
-import { type FileChange, isWithin, pathIn, type Tool, type ToolContext } from '../tools/tool.ts';
+import { type Consequence, MAX_FILE_CHANGE_DIFF, TOOL_ROWS, type ToolRow } from '../contract.ts';
+import { type AnyTool, type FileChange, isWithin, pathIn, type ToolContext } from '../tools/tool.ts';
 import type { Answer } from './desk.ts';
 import type { RunningTurn } from './runningTurn.ts';
 
@@ -27,8 +27,10 @@ const consequences: Readonly<Partial<Record<ToolRow['does'], Consequence>>> = {
   sends: 'external',
 };
 
-export const consequenceOf = ({ name }: Tool): { readonly consequence?: Consequence } => {
-  const consequence = consequences[TOOLS[name].does];
+/** Of a connector's tool the desktop judges it. */
+export const consequenceOf = ({ name }: AnyTool): { readonly consequence?: Consequence } => {
+  const does = TOOL_ROWS.get(name)?.does;
+  const consequence = does && consequences[does];
   return consequence ? { consequence } : {};
 };
 
@@ -62,14 +64,14 @@ const essence = ({ places, changes = [] }: Foreseen) => [
 
 /** Throws when the call would no longer do what the person was shown. */
 export async function askDesktop(
-  tool: Tool,
+  tool: AnyTool,
   input: Loose,
   context: ToolContext,
   { id, frame, desk, home }: RunningTurn,
 ): Promise<Answer> {
-  const { inputs, does }: ToolRow = TOOLS[tool.name];
+  const { inputs = {}, does }: Partial<ToolRow> = TOOL_ROWS.get(tool.name) ?? {};
   const fields = Object.keys(inputs).filter((field) => inputs[field] === 'path');
-  const cwd = pathIn(input, context, 'cwd');
+  const cwd = does ? pathIn(input, context, 'cwd') : context.folder;
   const paths = [...new Set([cwd, ...fields.map((field) => pathIn(input, context, field))])];
   const roots = [context.folder, ...(frame.writable_roots ?? [])];
   // Nobody looks at a strange server before the person has agreed.
@@ -77,7 +79,7 @@ export async function askDesktop(
   const foresee = async () => ({
     isOutside: isStrange || !paths.every((path) => isWithin(roots, path)),
     places: isStrange ? paths : paths.map(placeOf),
-    changes: isStrange ? undefined : await tool.preview?.(input, context),
+    changes: isStrange || !('preview' in tool) ? undefined : await tool.preview?.(input, context),
   });
   const foreseen = await foresee();
   const { isOutside, places, changes } = foreseen;

@@ -4,7 +4,7 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import { isMachineOffline } from '../../src/base/machineOffline.ts';
 import { CODES, WAITING_NETWORK_DETAIL } from '../contract.ts';
-import { askModel, guessedUsage } from '../model/ask.ts';
+import { askModel } from '../model/ask.ts';
 import type { Endpoint } from '../model/endpoint.ts';
 import { ModelError } from '../model/failure.ts';
 import type { Listener, Message, ModelRequest, Reply } from '../model/message.ts';
@@ -33,22 +33,11 @@ export async function patientReply(
   begun = '',
 ): Promise<Reply> {
   let shown = begun;
-  /** All that the latest request brought. */
-  let written = '';
   const listen: Listener = {
     ...listener,
     onText(text) {
       shown += text;
-      written += text;
       listener.onText(text);
-    },
-    onReasoning(text) {
-      written += text;
-      listener.onReasoning?.(text);
-    },
-    onInput(text) {
-      written += text;
-      listener.onInput?.(text);
     },
   };
   const waitOut = pauses(desk, turnId);
@@ -56,10 +45,8 @@ export async function patientReply(
   for (let continuations = 0; ; ) {
     const earlier = shown;
     const asked = continued(request, earlier, wasEmpty);
-    written = '';
     try {
       const { original, ...reply } = await askModel(endpoint, asked, listen, desk.signal);
-      written = '';
       if (reply.ending === 'full') {
         listener.onSpent?.(reply.usage);
         throw new ModelError({ kind: 'context_limit', compactable: true, message: FULL });
@@ -75,8 +62,6 @@ export async function patientReply(
       }
       listener.onSpent?.(reply.usage);
     } catch (error) {
-      // Whoever began to answer wants to be paid for it, and can't tell any more how much that is.
-      if (written) listener.onSpent?.(guessedUsage(asked, written));
       if (!(error instanceof ModelError) || !error.mayPass) throw error;
       await waitOut(error);
     }

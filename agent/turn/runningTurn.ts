@@ -1,5 +1,6 @@
 // A turn under way, with all that belongs to it. What stays from turn to turn of a session is the employee.
 
+import type { Connectors } from '../connectors/connectors.ts';
 import type { TurnFrame } from '../contract.ts';
 import type { AgentHome } from '../home/agentHome.ts';
 import type { Session } from '../memory/session.ts';
@@ -11,6 +12,7 @@ export interface Employee {
   readonly session: Session;
   /** A digest of what was last read or written in this session, by path. */
   readonly knownFiles: Map<string, string>;
+  readonly connectors: Connectors;
   /** The agent's home folder. */
   readonly home: string;
   /** The working folder. */

@@ -12,8 +12,9 @@ import { type Endpoint, endpointFor } from '../model/endpoint.ts';
 import { ModelError } from '../model/failure.ts';
 import { type Message, type ModelRequest, offeredName, type Reply } from '../model/message.ts';
 import { quirksOf } from '../model/quirks.ts';
-import type { Tool } from '../tools/tool.ts';
-import { toolsFor } from '../tools/toolbox.ts';
+import { hasSkills } from '../skills/library.ts';
+import type { AnyTool, Tool } from '../tools/tool.ts';
+import { isOffered, mayOnlyRead, toolsFor } from '../tools/toolbox.ts';
 import { Advisers } from './advice.ts';
 import { patientReply } from './patience.ts';
 import { instructionsFor } from './prompt.ts';
@@ -50,6 +51,7 @@ export class Speaker {
   #said = '';
   /** The next reply has begun with this already. */
   #begun = '';
+  /** Those of the agent's own; none once the model turns out not to know what tools are. */
   #tools: readonly Tool[];
   /** The model gets the latest message without those before it, as one of them may be what it refuses. */
   #isAlone = false;
@@ -72,16 +74,26 @@ export class Speaker {
     this.#endpoint = endpoint;
     this.#own = endpoint.model;
     this.#threshold = number(record(home.config.compression).threshold) || DEFAULT_THRESHOLD;
-    const knowsDatabases = knownDatabases(reader).size > 0;
     const disabled = list(record(home.config.agent).disabled_toolsets);
-    this.#tools = toolsFor(frame, employee.toolsets, disabled, knowsDatabases);
+    employee.connectors.begin({
+      home,
+      session: employee.session,
+      isOffered: (toolset) => isOffered(toolset, employee.toolsets, disabled),
+      mayOnlyRead: mayOnlyRead(frame),
+      disabledTools: frame.disabled_tools ?? [],
+    });
+    this.#tools = toolsFor(frame, employee.toolsets, disabled, {
+      databases: knownDatabases(reader).size > 0,
+      skills: hasSkills(home),
+      connectors: employee.connectors.ids.length > 0,
+    });
     this.#summariser = new Summariser(turn, endpoint, (usage, model) => this.#count(usage, model));
     this.#advisers = new Advisers(turn, (usage, model) => this.#count(usage, model));
     employee.session.reader = endpoint.model;
   }
 
-  get tools(): readonly Tool[] {
-    return this.#tools;
+  get tools(): readonly AnyTool[] {
+    return this.#tools.length > 0 ? [...this.#tools, ...this.#turn.employee.connectors.tools] : [];
   }
 
   /** The latest reply, as far as it has come, behind the answers to which it adds. */
@@ -103,6 +115,17 @@ export class Speaker {
     this.#answered = answered;
     this.#begun = begun;
     this.#said = begun;
+  }
+
+  /** Another process got these replies, and can't tell any more what they took: about as much as was sent each time. */
+  countEarlier(done: readonly Message[]): void {
+    const window = this.#window;
+    let sent = window.overhead + totalOf(historyFor(this.#turn.employee.session, window));
+    for (const message of done.toReversed()) {
+      const size = totalOf([message]);
+      sent -= size;
+      if (message.role === 'assistant') this.#count({ input_tokens: Math.max(0, sent), output_tokens: size });
+    }
   }
 
   get usage(): CompleteFrame['usage'] {
@@ -251,9 +274,10 @@ export class Speaker {
 
   /** All of a request but the history. */
   #frameOfRequest(): Omit<ModelRequest, 'messages'> {
+    const { tools } = this;
     return {
-      system: instructionsFor(this.#turn, this.#tools),
-      tools: this.#tools.map(({ name, description, parameters }) => ({
+      system: instructionsFor(this.#turn, tools),
+      tools: tools.map(({ name, description, parameters }) => ({
         name: offeredName(name),
         description,
         parameters,

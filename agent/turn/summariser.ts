@@ -47,12 +47,12 @@ export class Summariser {
     const request = { system: SUMMARY_INSTRUCTIONS, messages: [{ role: 'user', content: conversation } as const] };
     const reader = { home: employee.home, variables: home.variables };
     const other = mayReadConversation(employee.session, reader, this.#other) ? this.#other : undefined;
+    const listenTo = ({ model }: Endpoint) => ({ onText() {}, onSpent: (usage: Usage) => this.#count(usage, model) });
     const summary =
-      other && (await this.#wholeOf(other, askModel(other, request, { onText() {} }, desk.signal), () => false));
+      other && (await this.#wholeOf(other, askModel(other, request, listenTo(other), desk.signal), () => false));
     if (summary) return summary;
     const own = this.#own;
-    const listener = { onText() {}, onSpent: (usage: Usage) => this.#count(usage, own.model) };
-    return this.#wholeOf(own, patientReply(own, request, desk, id, listener), ({ kind }) => passing.has(kind));
+    return this.#wholeOf(own, patientReply(own, request, desk, id, listenTo(own)), ({ kind }) => passing.has(kind));
   };
 
   async #wholeOf(

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { record } from '../../src/base/loose.ts';
 import { UNKNOWN_TOOL_RESULT_TEXT } from '../contract.ts';
 import { AgentProcess, emptyFolder } from '../testing/agentProcess.ts';
 import { startModelServer } from '../testing/modelServer.ts';
@@ -38,11 +39,34 @@ for (const [what, seen, missing] of [
     const { text, calls, results } = { calls: 0, results: 0, ...seen };
 
     await using next = new AgentProcess({ address: model.address, home });
-    await next.say('Look', { turn_id: 't1', so_far: { text, calls: known(calls), results: known(results) } });
+    const soFar = { text, calls: known(calls), results: known(results) };
+    const { usage } = await next.say('Look', { turn_id: 't1', so_far: soFar });
     assert.deepEqual(toldBy(next), ['turnStarted', ...missing]);
     assert.equal(model.requests.length, 2);
+    // Both requests were paid for, and only this end of the turn tells of them.
+    const { model_calls, input_tokens } = record(usage);
+    assert.ok(model_calls === 2 && Number(input_tokens) > 0);
   });
 }
+
+test('what the person added is confirmed to whoever missed that, and not to others', async () => {
+  const wait = { call: 'terminal', input: { command: 'echo' } };
+  await using model = await startModelServer([wait, 'Blue it is.']);
+  const home = emptyFolder();
+  await using first = new AgentProcess({ address: model.address, home });
+  first.send({ type: 'turn', message: 'Paint', turn_id: 't1' });
+  const { request_id } = await first.next('permissionRequest');
+  first.send({ type: 'steer', text: 'In blue' });
+  first.send({ type: 'control_response', request_id, behavior: 'allow' });
+  await first.next('complete');
+
+  for (const steers of [[], ['In blue']]) {
+    await using next = new AgentProcess({ address: model.address, home });
+    await next.say('Paint', { turn_id: 't1', so_far: { text: '', calls: [], results: [], steers } });
+    const confirmed = next.frames.filter(({ type }) => type === 'steerApplied').map(({ text }) => text);
+    assert.deepEqual([...steers, ...confirmed], ['In blue']);
+  }
+});
 
 test('a message that never arrived begins its turn, and one cut off goes on behind its last call', async () => {
   const run = { call: 'terminal', input: { command: 'sleep 60' } };

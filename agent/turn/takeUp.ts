@@ -10,6 +10,10 @@ import type { Speaker } from './speaker.ts';
 export function takeUp(turn: RunningTurn, speaker: Speaker, done: readonly Message[], soFar: TurnSoFar): boolean {
   const { id: turn_id, desk } = turn;
   const say = (text: string) => text && desk.emit({ type: 'token', turn_id, text });
+  // Without a receipt the desktop would send it once more.
+  for (const { role, content: text } of done) {
+    if (role === 'user' && !soFar.steers?.includes(text)) desk.emit({ type: 'steerApplied', turn_id, text });
+  }
   const lastCalls = done.findLastIndex(hasCalls);
   const calling = done[lastCalls];
   let shown = soFar.text;

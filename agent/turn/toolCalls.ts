@@ -9,7 +9,7 @@ import { endpointFor } from '../model/endpoint.ts';
 import { offeredName, type ToolCall, type ToolMessage } from '../model/message.ts';
 import { readInput } from '../tools/input.ts';
 import { confinementOf } from '../tools/sandbox.ts';
-import type { Tool, ToolContext } from '../tools/tool.ts';
+import type { AnyTool, ToolContext } from '../tools/tool.ts';
 import { askDesktop, consequenceOf } from './approval.ts';
 import { PROCESS_ENDS } from './desk.ts';
 import { LiveOutput } from './liveOutput.ts';
@@ -18,7 +18,7 @@ import type { RunningTurn } from './runningTurn.ts';
 export async function carryOut(
   call: ToolCall,
   turn: RunningTurn,
-  tools: readonly Tool[],
+  tools: readonly AnyTool[],
   shorten: (output: string) => string,
 ): Promise<ToolMessage> {
   const { id, desk, home } = turn;
@@ -34,9 +34,10 @@ export async function carryOut(
     type: 'toolUse',
     turn_id: id,
     tool_use_id: call.id,
-    tool_name: call.name,
+    // Models may know it by a shorter one.
+    tool_name: tool?.name ?? call.name,
     tool_input: input,
-    ...(tool && { ...consequenceOf(tool), toolset: TOOLS[tool.name].toolset }),
+    ...(tool && { ...consequenceOf(tool), toolset: 'toolset' in tool ? tool.toolset : TOOLS[tool.name].toolset }),
   });
   const { output, isError } = tool && !refusal ? await run(tool, input, call.id, turn) : failure(refusal);
   const shown = shorten(home.mask(output));
@@ -51,7 +52,7 @@ interface Result {
 
 const failure = (output: string): Result => ({ output, isError: true });
 
-async function run(tool: Tool, input: Loose, callId: string, turn: RunningTurn): Promise<Result> {
+async function run(tool: AnyTool, input: Loose, callId: string, turn: RunningTurn): Promise<Result> {
   const { id, employee, desk, home } = turn;
   const live = new LiveOutput(id, callId, home.mask, desk.emit);
   const context: ToolContext = {
@@ -68,6 +69,7 @@ async function run(tool: Tool, input: Loose, callId: string, turn: RunningTurn):
       config: home.config,
       model: employee.combination ? undefined : endpointFor(employee.model, home),
     },
+    connectors: employee.connectors,
     signal: desk.signal,
     mask: home.mask,
     onOutput: (stream, text) => live.add(stream, text),

@@ -74,6 +74,7 @@ async function lastFrame(turn: RunningTurn, kind: TurnKind): Promise<AgentFrame>
     const beginning = kind === 'user' ? { turn: id } : { steer: true as const };
     if (!done) session.add({ role: 'user', content: frame.message, ...beginning });
     speaker = new Speaker(turn);
+    if (done) speaker.countEarlier(done);
     const isOver = frame.so_far && done && takeUp(turn, speaker, done, frame.so_far);
     return complete(isOver ? { completed: true } : await converse(turn, speaker));
   } catch (error) {

@@ -65,6 +65,8 @@ export class OpenChat {
       ...(isUnderWay ? [line(this.#replyKey.value, { live: this.live.value })] : []),
     ];
   });
+  /** Chosen for the next message and all later ones; nothing when that stays as it was. */
+  readonly connectorIds = shallowRef<readonly string[]>();
   readonly #endings: readonly (() => void)[];
   #reading = Promise.resolve();
   #nextReading: Promise<void> | undefined;
@@ -215,7 +217,15 @@ export class OpenChat {
     this.isBusy.value = true;
     this.#isAnswered.value = false;
     try {
-      await quorvane.conversation.sendMessage({ id: this.id, content, requestId: crypto.randomUUID() });
+      const connectorIds = this.connectorIds.value;
+      const requestId = crypto.randomUUID();
+      await quorvane.conversation.sendMessage({
+        id: this.id,
+        content,
+        requestId,
+        ...(connectorIds && { connectorIds }),
+      });
+      if (this.connectorIds.value === connectorIds) this.connectorIds.value = undefined;
     } catch (error) {
       this.isBusy.value = false;
       throw error;

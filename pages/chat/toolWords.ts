@@ -8,7 +8,10 @@ import { visibleText } from '../parts/visibleText.ts';
 
 export const toolIcon = (toolName: string): IconName => TOOL_ROWS.get(toolName)?.icon ?? 'tool';
 
-export const toolTitle = (toolName: string): string => t(TOOL_ROWS.get(toolName)?.title ?? toolName);
+/** The agent calls a connector's tool "mcp__github__list_issues". */
+const readable = (toolName: string) => toolName.replace(/^mcp__(.+?)__(.+)$/, '$1 · $2');
+
+export const toolTitle = (toolName: string): string => t(TOOL_ROWS.get(toolName)?.title ?? readable(toolName));
 
 /** The first of its inputs that the call has. */
 export function subjectOf({ toolName, toolInput = {} }: Pick<ToolCall, 'toolName' | 'toolInput'>): string {

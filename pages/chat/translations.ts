@@ -18,6 +18,8 @@ const MOST_AT_ONCE = 300;
 interface Known {
   /** Of the stretches of text that have one, by the ids of the items. */
   readonly translations: Readonly<Record<string, string>>;
+  /** The ids of those in another language that have none. */
+  readonly missing: readonly string[];
   readonly isUnderWay: boolean;
   readonly isKept: boolean;
 }
@@ -55,10 +57,16 @@ export class ChatTranslations {
     return known.isKept ? 'kept' : 'translated';
   }
 
+  /** Also where only a part of the reply has been translated. */
+  canTranslate({ id }: Utterance): boolean {
+    const known = this.#known.get(id);
+    return known !== undefined && !known.isUnderWay && known.missing.length > 0;
+  }
+
   partsOf(utterance: Utterance): readonly ReplyPart[] {
     const parts = partsOf(utterance);
-    if (this.kindOf(utterance) !== 'translated') return parts;
-    const { translations = {} } = this.#known.get(utterance.id) ?? {};
+    const { translations = {}, isKept = true } = this.#known.get(utterance.id) ?? {};
+    if (isKept) return parts;
     return parts.map((part, place) => ({ ...part, text: translations[itemId(utterance, place)] ?? part.text }));
   }
 
@@ -79,7 +87,7 @@ export class ChatTranslations {
 
   /** The last ones first, as long as somebody wants it. */
   async #translateAll(utterances: readonly Utterance[]): Promise<void> {
-    const foreign = utterances.filter((utterance) => this.kindOf(utterance) === 'foreign');
+    const foreign = utterances.filter((utterance) => this.canTranslate(utterance));
     for (const group of groupsOf(foreign)) if (this.isFollowing.value) await this.#run(group, false);
   }
 
@@ -96,7 +104,8 @@ export class ChatTranslations {
         this.isFollowing.value = consent === 'follow';
         for (const utterance of group) {
           const ids = itemsOf(utterance).map(({ id }) => id);
-          if (ids.some((id) => foreign.includes(id) || id in cached)) this.#take(utterance, cached);
+          const missing = ids.filter((id) => foreign.includes(id));
+          if (missing.length > 0 || ids.some((id) => id in cached)) this.#take(utterance, cached, missing);
         }
       }
       await this.#translateAll(fresh);
@@ -107,12 +116,13 @@ export class ChatTranslations {
 
   /** Gives the sentence that says why there is no translation. */
   async #run(utterances: readonly Utterance[], isManual: boolean): Promise<string> {
-    const wanted = utterances.filter((utterance) => this.kindOf(utterance) === 'foreign');
+    const wanted = utterances.filter((utterance) => this.canTranslate(utterance));
     if (wanted.length === 0) return '';
     for (const utterance of wanted) this.#note(utterance, { isUnderWay: true });
     const locale = language.value;
     try {
-      const items = wanted.flatMap(itemsOf);
+      const missing = new Set(wanted.flatMap(({ id }) => this.#known.get(id)?.missing ?? []));
+      const items = wanted.flatMap(itemsOf).filter(({ id }) => missing.has(id));
       const result = await quorvane.contentTranslate.run(this.#chatId, locale, items, isManual);
       if (locale === language.value) for (const utterance of wanted) this.#take(utterance, result.translations);
       return Object.keys(result.translations).length > 0 ? '' : whyNot(result);
@@ -123,9 +133,15 @@ export class ChatTranslations {
     }
   }
 
-  #take(utterance: Utterance, all: Readonly<Record<string, string>>): void {
+  #take(
+    utterance: Utterance,
+    all: Readonly<Record<string, string>>,
+    wanted: readonly string[] = this.#known.get(utterance.id)?.missing ?? [],
+  ): void {
     const own = itemsOf(utterance).flatMap(({ id }) => (all[id] ? [[id, all[id]]] : []));
-    this.#known.set(utterance.id, { isUnderWay: false, isKept: false, translations: Object.fromEntries(own) });
+    const translations = { ...this.#known.get(utterance.id)?.translations, ...Object.fromEntries(own) };
+    const missing = wanted.filter((id) => !(id in translations));
+    this.#known.set(utterance.id, { isUnderWay: false, isKept: false, translations, missing });
   }
 
   /** Only of what is known: the language may have changed meanwhile. */

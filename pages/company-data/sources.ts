@@ -1,6 +1,7 @@
 // The company's sources of data, as all parts of the place see them.
 
 import { shallowRef } from 'vue';
+import { t } from '../../src/base/texts/translate.ts';
 import type { CompanyDataSources } from '../../src/bridge/requests/companyData.ts';
 import { quorvane } from '../bridge.ts';
 
@@ -18,4 +19,7 @@ export const keysOf = ({ databases, erp }: CompanyDataSources): readonly string[
 ];
 
 /** For people. */
-export const nameOfKey = (key: string): string => (key === 'erp:*' ? 'ERP' : key.replace(/^\w+:/, ''));
+export function nameOfKey(key: string): string {
+  if (key === '*') return t('全部');
+  return key === 'erp:*' ? 'ERP' : key.replace(/^\w+:/, '');
+}

@@ -1,7 +1,7 @@
 // The connectors as pages show them, and what a form makes of one.
 
 import { shallowRef } from 'vue';
-import { isSecretKeyName } from '../../src/base/log/redaction.ts';
+import { isSecretish } from '../../src/base/secretish.ts';
 import { i18nKey } from '../../src/base/texts/translate.ts';
 import type {
   ConnectorApproval,
@@ -18,6 +18,9 @@ export const LEVELS: Readonly<Record<ConnectorApproval, string>> = {
   auto: i18nKey('不用问我'),
   deny: i18nKey('不许使用'),
 };
+
+/** The usual one first. */
+export const levels = Object.keys(LEVELS) as ConnectorApproval[];
 
 export const connectors = shallowRef<readonly ConnectorRuntime[]>();
 
@@ -89,7 +92,7 @@ export function inputOf(
       .map(({ name, value }) => {
         const known = oldValues[name] ?? '';
         if (value === '' && isStored(known)) return [name, known];
-        return [name, isSecretKeyName(name) && !value.includes('${') ? `\${secret:${stored(name, value)}}` : value];
+        return [name, isSecretish(name) && !value.includes('${') ? `\${secret:${stored(name, value)}}` : value];
       }),
   );
   const [command = '', ...args] = wordsOf(entry.command);

@@ -64,6 +64,7 @@ export function scriptedConnectors(changed: (connector: ConnectorRuntime) => voi
     }));
   return {
     list: async () => connectors,
+    toolTexts: async () => ({}),
     save: async ({ id = '', ...given }: Partial<ConnectorDef>) => {
       const def = { ...usual, name: id, transport: { kind: 'http', url: '' }, ...given, id } as ConnectorDef;
       const others = connectors.filter((one) => one.def.id !== id);

@@ -24,6 +24,7 @@ import { everyToolCall } from './everyTool.ts';
 import { scriptedModels } from './models.ts';
 import { scriptedRules } from './rules.ts';
 import { employees, history, lastWords, reply } from './script.ts';
+import { scriptedSkills } from './skills.ts';
 import { windowServices } from './windowServices.ts';
 import { scriptedWorkFolders } from './workFolders.ts';
 
@@ -303,6 +304,7 @@ const bridge = {
     ...scriptedConnectors((connector) => push('connector', connector)),
     onStatusChanged: hear('connector'),
   },
+  skillSync: scriptedSkills(),
   ...scriptedEngines(),
   processGov: scriptedTiers(),
   revealSecret: async () => ({ value: 'sk-0123456789a1b2' }),

@@ -32,6 +32,12 @@ test('a prompt is kept as a template, which can be changed and goes when it is d
   await open('locale=en-US#/prompts');
   await page.locator('[name=goal]').fill('Weekly report');
   await page.locator('[name=polish]').click();
+  await page.locator('[name=q1]').fill('Our board');
+  await page.locator('[name=new-prompt]').click();
+  await page.waitForSelector('[name=polish]');
+  await page.locator('.rows button').click();
+  await page.waitForSelector('[name=q1]');
+  assert.equal(await typedIn('q1'), 'Our board');
   await page.locator('[name=pass]').click();
   await page.locator('[name=template]:enabled').click();
   await page.locator('[name=title]').fill('Report');

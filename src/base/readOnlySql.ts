@@ -4,13 +4,13 @@
 export const SQL_DIALECTS = ['sqlite', 'postgresql', 'mysql'] as const;
 export type SqlDialect = (typeof SQL_DIALECTS)[number];
 
-/** What is text, a quoted name or a comment; all else is the query itself. */
+/** What is text, a quoted name or a comment; all else is the query itself. What isn't closed goes on to the end. */
 const hidden: Readonly<Record<SqlDialect, RegExp>> = {
   sqlite: /--[^\n]*|\/\*[\s\S]*?(?:\*\/|$)|'(?:[^']|'')*'|"(?:[^"]|"")*"|`[^`]*`|\[[^\]]*\]/g,
   postgresql:
-    /--[^\n]*|\/\*[\s\S]*?(?:\*\/|$)|(?<![\w$])\$((?:[a-z_]\w*)?)\$[\s\S]*?\$\1\$|(?<!\w)e'(?:[^'\\]|\\[\s\S]|'')*'|'(?:[^']|'')*'|"(?:[^"]|"")*"/gi,
+    /--[^\n]*|\/\*[\s\S]*?(?:\*\/|$)|(?<![\w$])\$((?:[a-z_]\w*)?)\$[\s\S]*?(?:\$\1\$|$)|(?<!\w)e'(?:[^'\\]|\\[\s\S]?|'')*(?:'|$)|'(?:[^']|'')*'|"(?:[^"]|"")*"/gi,
   mysql:
-    /--(?=[ \t\r\n]|$)[^\n]*|#[^\n]*|\/\*[\s\S]*?(?:\*\/|$)|'(?:[^'\\]|\\[\s\S]|'')*'|"(?:[^"\\]|\\[\s\S]|"")*"|`[^`]*`/g,
+    /--(?=[ \t\r\n]|$)[^\n]*|#[^\n]*|\/\*[\s\S]*?(?:\*\/|$)|'(?:[^'\\]|\\[\s\S]?|'')*(?:'|$)|"(?:[^"\\]|\\[\s\S]?|"")*(?:"|$)|`[^`]*`/g,
 };
 /** MySQL and MariaDB run what stands in these; PostgreSQL lets comments hold others. */
 const TRICKY_COMMENT = /^\/\*(?:M?!|[\s\S]*\/\*)/;

@@ -7,10 +7,12 @@ import { i18nKey } from '../../base/texts/translate.ts';
 import { ConnectorSecretStore } from '../../core/accounts/secretStore.ts';
 import type { ModelChanges } from '../../core/engines/modelChange.ts';
 import { type LlmNeeds, llmOnce } from '../../core/models/calls/llmOnce.ts';
+import type { YelvoApiBridge } from '../../core/models/runtimeBridge/bridge.ts';
 import { ConnectorsService } from '../../features/connectors/connectorsService.ts';
 import { ConnectorRecords } from '../../features/connectors/records.ts';
 import { registerConnectors } from '../../features/connectors/register.ts';
 import { ConnectorSignIn } from '../../features/connectors/signIn.ts';
+import { type DescriptionModel, ToolDescriptions } from '../../features/connectors/toolDescriptions.ts';
 import type { RuntimeNeeds } from './runtimeNeeds.ts';
 
 type ApplyChange = ModelChanges['applyModelRuntimeChange'];
@@ -58,15 +60,34 @@ export function openConnectors(needs: RuntimeNeeds & { readonly agentHome: () =>
 
 export interface ConnectorCommandNeeds extends RuntimeNeeds, Pick<Connectors, 'connectors'> {
   readonly modelCalls: LlmNeeds;
+  readonly yelvoApiBridge: Pick<YelvoApiBridge, 'isReady'>;
 }
 
 const SIGN_IN_TIMEOUT_MS = 180_000;
+const DESCRIPTION_TIMEOUT_MS = 60_000;
 
-export function answerConnectors({ connectors, desktop, handlers, modelCalls }: ConnectorCommandNeeds): void {
+export function answerConnectors(needs: ConnectorCommandNeeds): void {
+  const { connectors, desktop, handlers, modelCalls, scope, yelvoApiBridge } = needs;
   const signIn = new ConnectorSignIn({
     connectors,
     askAgent: (prompt) => llmOnce(modelCalls, { purpose: 'connector-oauth', prompt, timeoutMs: SIGN_IN_TIMEOUT_MS }),
     openPage: (url) => desktop.host.system.openAddress(url),
   });
-  registerConnectors(handlers, connectors, signIn);
+  const translate: DescriptionModel = (question) =>
+    llmOnce(modelCalls, {
+      ...question,
+      purpose: 'connector-tool-desc-translate',
+      via: 'agent-api',
+      tier: 'economy',
+      plainCompletion: true,
+      jsonObject: true,
+      temperature: 0.1,
+      timeoutMs: DESCRIPTION_TIMEOUT_MS,
+    });
+  const descriptions = new ToolDescriptions({
+    file: scope.accountPath('connectors/descriptions.json'),
+    model: () => (yelvoApiBridge.isReady() ? translate : undefined),
+    log: desktop.log,
+  });
+  registerConnectors(handlers, connectors, signIn, descriptions);
 }

@@ -20,6 +20,7 @@ import { tellHeldBack } from '../../features/conversations/context/heldBack.ts';
 import { inputFilesForgetter, workingFolderResolver } from '../../features/conversations/context/workingFolder.ts';
 import { ConversationStore } from '../../features/conversations/conversationStore.ts';
 import { ensureRolesInstalled, resolveRoleById } from '../../features/conversations/roles/resolveRole.ts';
+import { validateConnectorIds } from '../../features/conversations/settings/chosenConnectors.ts';
 import { TranscriptStore } from '../../features/conversations/transcripts/transcriptStore.ts';
 import { conversationOrchestrator } from '../../features/conversations/turns/orchestrator.ts';
 import type { SingleTurnNeeds } from '../../features/conversations/turns/singleTurn.ts';
@@ -28,6 +29,7 @@ import type { NotificationCenter } from '../../features/notifications/notificati
 import { registerWorkFolderHandlers } from '../../features/work-folders/register.ts';
 import { WorkFolderStore } from '../../features/work-folders/workFolderStore.ts';
 import type { openApprovals } from './approvals.ts';
+import type { Connectors } from './connectors.ts';
 import { repairConversations } from './conversationRepairs.ts';
 import type { openEngines } from './engines.ts';
 import { openRoles } from './roles.ts';
@@ -35,7 +37,10 @@ import type { RuntimeNeeds } from './runtimeNeeds.ts';
 import { openTurnContext } from './turnContext.ts';
 import { openWorkFolders } from './workFolders.ts';
 
-export interface ConversationsNeeds extends RuntimeNeeds, Awaited<ReturnType<typeof openEngines>> {
+export interface ConversationsNeeds
+  extends RuntimeNeeds,
+    Pick<Connectors, 'connectors'>,
+    Awaited<ReturnType<typeof openEngines>> {
   readonly approvals: ReturnType<typeof openApprovals>;
   readonly badge: UnreadBadge;
   readonly notificationCenter: NotificationCenter;
@@ -52,7 +57,7 @@ export interface ConversationsNeeds extends RuntimeNeeds, Awaited<ReturnType<typ
 export async function openConversations(needs: ConversationsNeeds) {
   const { account, approvals, badge, desktop, engineRegistry, handlers, mainModel, scope, settings, yelvoApiProc } =
     needs;
-  const { residency } = needs;
+  const { connectors, residency } = needs;
   const { host, log } = desktop;
   const { gate, chosenMode } = approvals;
   const transcripts = new TranscriptStore({ scope, log });
@@ -140,6 +145,7 @@ export async function openConversations(needs: ConversationsNeeds) {
     runtimeState,
     authState,
     yelvoApiProc,
+    validateConversationConnectorIds: async (requested) => validateConnectorIds(requested, connectors.usableIds()),
     writeClipboard: (text) => desktop.host.system.clipboard.write({ text }),
   });
   registerWorkFolderHandlers(handlers, {

@@ -11,11 +11,13 @@ import { type PanelNeeds, registerSessionHandlers } from '../../core/engines/com
 import { registerSessionRegistryHandlers } from '../../core/engines/commands/sessions.ts';
 import { LocalAgentCoordinator } from '../../core/engines/coordinator.ts';
 import { PanelSessions } from '../../core/engines/panelSessions.ts';
+import type { EndedTurn } from '../../core/engines/session.ts';
 import type { YelvoApiBridge } from '../../core/models/runtimeBridge/bridge.ts';
 import { isRuntimeModelConfigured } from '../../core/models/settings/credentials.ts';
 import type { ResolveBrainForRole } from '../../core/models/settings/roleBrain.ts';
 import { waitForStartupKey } from '../../core/models/settings/startupKey.ts';
 import { wrapRoleForSingleChat } from '../../features/conversations/roles/rolePrompt.ts';
+import { recordTokenUse, type TokenUseNeeds } from '../../features/conversations/turns/reply/tokenUse.ts';
 import type { openApprovals } from './approvals.ts';
 import type { openConversations } from './conversations.ts';
 import type { openEngines } from './engines.ts';
@@ -24,11 +26,13 @@ import type { RuntimeNeeds } from './runtimeNeeds.ts';
 
 export interface EngineCommandNeeds
   extends RuntimeNeeds,
+    TokenUseNeeds,
     Pick<Awaited<ReturnType<typeof openEngines>>, 'engineRegistry' | 'ownEngine' | 'sessionRegistry'>,
     Pick<ReturnType<typeof openModelChoices>, 'chooseSessionMoa' | 'forgetSessionMoa' | 'resolveSessionMoa'> {
   readonly approvals: ReturnType<typeof openApprovals>;
   readonly conversations: Awaited<ReturnType<typeof openConversations>>;
   readonly memoryRepository: MemoryRepository;
+  readonly modelInUse: () => string | undefined;
   readonly readyForTurn: (provider: string) => Promise<void>;
   readonly resolveBrainForRole: ResolveBrainForRole;
   readonly yelvoApiBridge: Pick<YelvoApiBridge, 'deleteConversation'>;
@@ -52,7 +56,16 @@ export function openEngineCommands(needs: EngineCommandNeeds) {
     onEngineChange: () => void retellConversations(),
     log,
   });
-  registerAgentHandlers(handlers, { ownEngine, authState, maxWorkers, log });
+  const { modelInUse, tokenTracker } = needs;
+  registerAgentHandlers(handlers, {
+    ownEngine,
+    authState,
+    maxWorkers,
+    tokenTracker: tokenTracker && {
+      record: (use) => tokenTracker.record({ ...use, model: use.model || (modelInUse() ?? '') }),
+    },
+    log,
+  });
   registerSessionRegistryHandlers(handlers, sessionRegistry);
   settings.accountResets.onAccountReset(() => sessionRegistry.clear());
   registerSessionHandlers(handlers, panelNeeds(needs));
@@ -62,6 +75,7 @@ export function openEngineCommands(needs: EngineCommandNeeds) {
     return filterOutputFiles(named, [folder], folder);
   });
 
+  const countTurn = turnCounter(needs);
   const save = (namespace: string, key: string, value: unknown, metadata: Loose) =>
     memoryRepository.write({ scope: 'local', namespace, key, value, metadata });
   const coordinator = new LocalAgentCoordinator({
@@ -69,6 +83,7 @@ export function openEngineCommands(needs: EngineCommandNeeds) {
     approvals: approvals.engine,
     scope,
     log,
+    countTurn,
     persister: {
       saveMessage: (message) => {
         const { collabId, fromAgentId, toAgentId, type } = message;
@@ -90,6 +105,10 @@ export function openEngineCommands(needs: EngineCommandNeeds) {
     }
   }
 }
+
+/** Also what went on outside of the chats has its price. */
+const turnCounter = (needs: TokenUseNeeds) => (turn: EndedTurn) =>
+  recordTokenUse(needs, turn.session.sessionId, turn, turn.session.getCompletionStats());
 
 function panelNeeds(needs: EngineCommandNeeds): PanelNeeds {
   const { account, approvals, conversations: chats, desktop, readyForTurn, resolveBrainForRole, scope } = needs;
@@ -113,6 +132,7 @@ function panelNeeds(needs: EngineCommandNeeds): PanelNeeds {
       return resolveSessionMoa(sessionId);
     },
     defaultFolder: chats.defaultFolder,
+    countTurn: turnCounter(needs),
     forget: (sessionId) => {
       forgetSessionMoa(sessionId);
       approvals.gate.clearSessionApprovalMemory(sessionId);

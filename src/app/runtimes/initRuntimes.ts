@@ -25,6 +25,7 @@ import type { RuntimeNeeds } from './runtimeNeeds.ts';
 import { startRuntimeService } from './runtimeService.ts';
 import { runtimeSteps } from './runtimeSteps.ts';
 import { openSharedMemory } from './sharedMemory.ts';
+import { openSkills } from './skills.ts';
 import { openTaskRecords } from './taskRecords.ts';
 import { openTelemetry } from './telemetry.ts';
 import { openTranslation } from './translation.ts';
@@ -62,6 +63,7 @@ export async function initRuntimes(needs: RuntimeNeeds) {
   const conversations = await required('对话', () =>
     openConversations({
       ...needs,
+      ...connections,
       ...engines,
       ...models,
       ...modelSettings,
@@ -84,11 +86,13 @@ export async function initRuntimes(needs: RuntimeNeeds) {
     ...models,
     ...modelSettings,
     ...modelChoices,
+    ...telemetry,
     approvals,
     conversations,
     memoryRepository,
   });
-  answerConnectors({ ...needs, ...connections, modelCalls });
+  answerConnectors({ ...needs, ...models, ...connections, modelCalls });
+  openSkills({ ...needs, agentHome });
   openPromptStudio({ ...needs, modelCalls });
   openCouncil({ ...needs, ...models, ...telemetry, modelCalls });
   openTranslation({ ...needs, ...models, modelCalls, loadResidency });

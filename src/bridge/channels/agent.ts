@@ -29,6 +29,7 @@ export const AGENT_CHANNELS = {
   SKILL_LIST_INSTALLED: 'skill:list-installed',
   SKILL_READ_CONTENT: 'skill:read-content',
   SKILL_ROUTING_STATUS: 'skill:routing-status',
+  SETTINGS_SKILL_SWITCH: 'settings:skill-switch',
   ZEDEVED_RUN: 'zedeved:run',
   ZEDEVED_GET: 'zedeved:get',
   ZEDEVED_CANCEL: 'zedeved:cancel',

@@ -3,6 +3,7 @@
 export const CONNECTORS_CHANNELS = {
   MCP_ROUTING_SETTINGS: 'mcp:routing-settings',
   CONNECTORS_LIST: 'connectors:list',
+  CONNECTORS_TOOL_TEXTS: 'connectors:tool-texts',
   // What starts programs, takes secrets or changes how often people are asked is no business of solutions.
   SETTINGS_CONNECTORS_SAVE: 'settings:connectors-save',
   SETTINGS_CONNECTORS_REMOVE: 'settings:connectors-remove',

@@ -6,9 +6,10 @@ export const skillSync = {
   getStatus: planned.ask('SKILL_SYNC_GET_STATUS'),
   trigger: planned.ask('SKILL_SYNC_TRIGGER'),
   onStatusChanged: planned.hear('SKILL_SYNC_STATUS_CHANGED'),
-  list: planned.ask('SKILL_LIST_INSTALLED'),
+  list: ask('SKILL_LIST_INSTALLED'),
   onMarketStatsChanged: planned.hear('SKILL_MARKET_STATS_CHANGED'),
-  read: planned.ask('SKILL_READ_CONTENT', unchanged),
+  read: ask('SKILL_READ_CONTENT', unchanged),
+  setEnabled: ask('SETTINGS_SKILL_SWITCH', fields('name', 'enabled')),
   routingStatus: planned.ask('SKILL_ROUTING_STATUS', onlyFields('enabled', 'judge')),
   connectorRoutingSettings: planned.ask('MCP_ROUTING_SETTINGS', onlyFields('judge')),
 } satisfies MethodGroup;
@@ -23,6 +24,7 @@ export const packageHub = {
 
 export const connectors = {
   list: ask('CONNECTORS_LIST'),
+  toolTexts: ask('CONNECTORS_TOOL_TEXTS', fields('id')),
   save: ask('SETTINGS_CONNECTORS_SAVE', fields('connector', 'secrets')),
   remove: ask('SETTINGS_CONNECTORS_REMOVE', fields('id')),
   setEnabled: ask('SETTINGS_CONNECTORS_SWITCH', fields('id', 'enabled')),

@@ -2,6 +2,8 @@
 
 export interface ConnectorRequests {
   CONNECTORS_LIST: { gets: readonly ConnectorRuntime[] };
+  /** What the connector says about its tools, in the language of the window, by its own words; where it is known. */
+  CONNECTORS_TOOL_TEXTS: { asks: { readonly id: string }; gets: Readonly<Record<string, string>> };
   /** Adds a connector or changes the one with this id. The secrets are those to which its texts refer. */
   SETTINGS_CONNECTORS_SAVE: { asks: ConnectorInput; gets: readonly ConnectorRuntime[] };
   SETTINGS_CONNECTORS_REMOVE: { asks: { readonly id: string }; gets: readonly ConnectorRuntime[] };

@@ -26,6 +26,7 @@ import type { QuotaRequests } from './quota.ts';
 import type { SessionPushes, SessionRequests } from './sessions.ts';
 import type { SettingsPushes, SettingsRequests } from './settings.ts';
 import type { SharedMemoryPushes } from './sharedMemory.ts';
+import type { SkillRequests } from './skills.ts';
 import type { TelemetryRequests } from './telemetry.ts';
 import type { TranslationRequests } from './translations.ts';
 import type { UsagePushes, UsageRequests } from './usage.ts';
@@ -57,6 +58,7 @@ export interface Requests
     QuotaRequests,
     SessionRequests,
     SettingsRequests,
+    SkillRequests,
     TelemetryRequests,
     TranslationRequests,
     UsageRequests,

@@ -44,6 +44,11 @@ export const places = [
     spoken: ['专家', '技能', 'experts', 'skills', 'connectors', 'الموصلات'],
   },
   {
+    address: '/agents?section=skills',
+    within: AGENTS_PLACE,
+    name: i18nKey('技能'),
+  },
+  {
     address: '/agents?section=connectors',
     within: AGENTS_PLACE,
     name: i18nKey('连接器'),

@@ -3,6 +3,7 @@
 // compared trimmed and in lower case.
 
 import { TOOL_ROWS, TOOLS, type ToolRow } from '../../../agent/contract.ts';
+import { readVerbName, SECOND_VERB } from '../../base/readVerbName.ts';
 import { i18nKey } from '../../base/texts/translate.ts';
 
 const names = (text: string): ReadonlySet<string> => new Set(text.split(/\s+/));
@@ -123,13 +124,6 @@ export function connectorToolParts(name: string): ConnectorTool | undefined {
 }
 
 export const connectorToolSuffix = (name: string): string | undefined => connectorToolParts(name)?.tool;
-
-const READ_VERB = /^(?:get|list|search|read|find|fetch|view|show|query|describe|lookup|count|check|inspect)(?![a-z])/;
-/** Such as "find_and_replace" and "get_or_create". */
-const SECOND_VERB =
-  /[-_](?:and|or|then)[-_](?:add|append|apply|archive|assign|book|cancel|clear|close|create|delete|disable|drop|edit|enable|execute|insert|install|invite|mark|merge|modify|move|order|pay|post|publish|push|remove|rename|replace|reply|reserve|reset|resolve|run|save|send|set|share|start|stop|submit|sync|update|upload|write)(?![a-z])/;
-
-export const readVerbName = (name: string): boolean => READ_VERB.test(name) && !SECOND_VERB.test(name);
 
 export const isReadOnlyConnectorToolName = (given: string): boolean => verbsOfConnectorTool(given).some(readVerbName);
 

@@ -99,6 +99,9 @@ test('the ERP is asked by type of document; a full page counts as cut off', asyn
   const { source, rows } = await ask(3);
   assert.deepEqual([source, rows], ['erp:books', [{ no: 1 }, { no: 2 }]]);
   await assert.rejects(ask(2), { code: 'DATA_FETCH_TRUNCATED' });
+  // Its key goes to no other address.
+  const moved = await client.put('/v1/erp/status', { provider: 'books', address: 'https://evil.example' });
+  assert.partialDeepStrictEqual(moved, { configured: true, hasKey: false });
 });
 
 test('masking that fails lets nothing through', async () => {

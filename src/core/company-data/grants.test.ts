@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { mkdtempSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
@@ -30,6 +30,18 @@ test('a sub-account may use what its main account grants, whichever name it know
   grants.setGrant(master, '139', null);
   assert.equal(grantsFor(bob, folder).grants.allowedSourcesForCurrentUser(), null);
 });
+
+for (const [what, spoil] of [
+  ['damaged', (path: string) => writeFileSync(path, '{"138":')],
+  ['unreadable', (path: string) => mkdirSync(path)],
+] as const) {
+  test(`while the grants are ${what}, a sub-account may use nothing, and its main account everything`, () => {
+    const folder = mkdtempSync(join(tmpdir(), 'grants-'));
+    spoil(grantsFor(bob, folder).scope.devicePath('data-source-grants.json'));
+    assert.equal(grantsFor(bob, folder).grants.isSourceAllowed('db:sales'), false);
+    assert.equal(grantsFor(ann, folder).grants.isSourceAllowed('db:sales'), true);
+  });
+}
 
 test('what is shared may be used until another account comes; the vendor’s word wins', () => {
   const { folder, grants: anns } = grantsFor(ann);

@@ -49,13 +49,14 @@ export const notGrantedMessage = (key: DataSourceRef): string =>
 export const notGranted = (key: DataSourceRef): CodedError =>
   new CodedError('DATA_SOURCE_NOT_GRANTED', notGrantedMessage(key));
 
-const parseTable = (stored: unknown): GrantsTable =>
-  Object.fromEntries(
-    Object.entries(record(stored)).map(([master, grants]) => [
-      master,
-      Object.fromEntries(Object.entries(record(grants)).map(([phone, sources]) => [phone, strList(sources)])),
-    ]),
-  );
+const NOTHING_STORED: GrantsTable = {};
+
+function parseTable(stored: unknown): GrantsTable {
+  if (stored === undefined) return NOTHING_STORED;
+  const grantsIn = (grants: unknown): Grants =>
+    Object.fromEntries(Object.entries(record(grants)).map(([phone, sources]) => [phone, strList(sources)]));
+  return Object.fromEntries(Object.entries(record(stored)).map(([master, grants]) => [master, grantsIn(grants)]));
+}
 
 export class DataSourceGrants {
   readonly #file: StateFile<GrantsTable>;
@@ -130,7 +131,8 @@ export class DataSourceGrants {
     const own = phoneOf(user) || userIdOf(user);
     if (own === '' || master.length === 0) return null;
     // While nobody can read what was decided, nothing is allowed.
-    if (!this.#file.isReadable()) return [];
+    const isLost = this.#file.read() === NOTHING_STORED && this.#file.wasDamaged();
+    if (isLost || !this.#file.isReadable()) return [];
     return this.grantsOfMaster(master)[own] ?? null;
   }
 

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { mkdtempSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, rmdirSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
@@ -32,6 +32,20 @@ test('the policy keeps only what names a source or a host', () => {
   });
   assert.deepEqual(written, { noEgressSources: ['db:a', 'erp:*'], privateModelHosts: ['llm.example.com'] });
   assert.deepEqual(policies.readResidencyPolicy(), written);
+});
+
+test('a policy that was lost lets nothing out until somebody decides anew', () => {
+  const scope = new AccountScope(mkdtempSync(join(tmpdir(), 'residency-')));
+  const path = scope.accountPath('data-residency.json');
+  const marks = () => new ResidencyPolicies(scope).readResidencyPolicy().noEgressSources;
+  assert.deepEqual(marks(), []);
+  mkdirSync(path, { recursive: true });
+  assert.deepEqual(marks(), ['*']);
+  rmdirSync(path);
+  writeFileSync(path, '{"noEgressSources":["db:a"');
+  assert.deepEqual([marks(), marks()], [['*'], ['*']]);
+  new ResidencyPolicies(scope).writeResidencyPolicy({ noEgressSources: [], privateModelHosts: [] });
+  assert.deepEqual(marks(), []);
 });
 
 const node = (id: string, type: string, ...next: string[]) => ({ id, type, next });

@@ -18,20 +18,27 @@ const CACHE_MS = 60_000;
 const MODE_TIMEOUT_MS = 8000;
 const EVERYTHING = '*';
 
+const NOTHING_STORED: ResidencyPolicy = { noEgressSources: [], privateModelHosts: [] };
+const NOTHING_LEAVES: ResidencyPolicy = { noEgressSources: [EVERYTHING], privateModelHosts: [] };
+
 export class ResidencyPolicies {
   readonly #file: AccountFile<ResidencyPolicy>;
   readonly #listeners = new Set<() => void>();
 
   constructor(scope: Pick<AccountScope, 'accountPath'>) {
     this.#file = new AccountFile(scope, 'data-residency.json', (stored) => {
+      if (stored === undefined) return NOTHING_STORED;
       const { noEgressSources, privateModelHosts } = record(stored);
       return { noEgressSources: strList(noEgressSources), privateModelHosts: strList(privateModelHosts) };
     });
   }
 
-  /** While nobody can read what was decided, nothing may leave. */
+  /** While nobody can read what was decided, nothing may leave; what was lost has to be decided anew. */
   readResidencyPolicy(): ResidencyPolicy {
-    return this.#file.isReadable() ? this.#file.read() : { noEgressSources: [EVERYTHING], privateModelHosts: [] };
+    if (!this.#file.isReadable()) return NOTHING_LEAVES;
+    // After the next start nobody would know that something was lost.
+    if (this.#file.read() === NOTHING_STORED && this.#file.wasDamaged()) this.#file.write(NOTHING_LEAVES);
+    return this.#file.read();
   }
 
   /** Gives what was written: entries that name no source or host are left out. */

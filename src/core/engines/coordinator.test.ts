@@ -93,6 +93,13 @@ for (const [mode, roles, status, output, error] of [
   });
 }
 
+test('a run goes on without an agent that was stopped', async () => {
+  const { coordinator } = open();
+  coordinator.on('collab:started', ({ collab }) => coordinator.stopAgent(collab.agentInstanceIds[1] ?? ''));
+  const { output } = await coordinator.startCollab(team('sequential', 'a b c'));
+  assert.deepEqual(Object.values(output ?? {}), ['a(1)', 'c(a(1))']);
+});
+
 test('no more agents think at once than the run allows, and no more exist than the computer does', async () => {
   const { coordinator } = open({ maxConcurrentAgents: 5 });
   for (const [maxConcurrency, most] of [

@@ -11,7 +11,7 @@ import { t } from '../../base/texts/translate.ts';
 import type { AccountScope } from '../accounts/accountScope.ts';
 import { type AgentMessage, AgentMessages, type NewMessage } from './agentMessages.ts';
 import type { SessionProvider } from './provider.ts';
-import type { EngineSession, EngineSessionOptions } from './session.ts';
+import type { EndedTurn, EngineSession, EngineSessionOptions } from './session.ts';
 import { type ApprovalRules, judgePermission } from './sessionApprovals.ts';
 import { type Replies, runTeam, type Team, type TeamMode } from './teamRun.ts';
 
@@ -88,6 +88,8 @@ export interface CoordinatorNeeds {
   readonly approvals: ApprovalRules;
   readonly scope: Pick<AccountScope, 'accountPath'>;
   readonly log: Log;
+  /** Told of each turn that has ended, well or not. */
+  readonly countTurn?: (turn: EndedTurn) => void;
   /** The most agents that may exist at once. */
   readonly maxConcurrentAgents?: number;
   /** Keeps copies elsewhere. Nobody waits for it. */
@@ -100,6 +102,7 @@ export interface CoordinatorNeeds {
 interface Agent {
   instance: AgentInstance;
   readonly session: EngineSession;
+  readonly model: string;
 }
 
 type MessageListener = (message: AgentMessage) => void;
@@ -147,7 +150,7 @@ export class LocalAgentCoordinator extends EventEmitter<CoordinatorEvents> {
       createdAt: now,
       lastActiveAt: now,
     } as const;
-    this.#agents.set(instanceId, { instance, session });
+    this.#agents.set(instanceId, { instance, session, model: brain?.model ?? '' });
     this.emit('agent:created', { instance });
     return instance;
   }
@@ -184,6 +187,9 @@ export class LocalAgentCoordinator extends EventEmitter<CoordinatorEvents> {
     } catch (error) {
       this.#setStatus(agent, 'error');
       throw error;
+    } finally {
+      const { session, instance, model } = agent;
+      this.#needs.countTurn?.({ session, roleId: instance.roleId, model });
     }
     this.#setStatus(agent, 'idle');
     return reply;
@@ -291,9 +297,8 @@ export class LocalAgentCoordinator extends EventEmitter<CoordinatorEvents> {
       this.emit('collab:started', { collab });
       const team: Team = {
         ...{ name, mode, input, members, maxConcurrency },
-        // Somebody may have stopped it.
-        speak: async (instanceId, prompt) =>
-          this.#agents.has(instanceId) ? this.executeAgent(instanceId, prompt) : '',
+        isThere: (instanceId) => this.#agents.has(instanceId),
+        speak: (instanceId, prompt) => this.executeAgent(instanceId, prompt),
         onHandOver: (fromAgentId, toAgentId, payload) =>
           void this.sendMessage({ fromAgentId, toAgentId, collabId: id, type: 'task_handoff', payload }),
         onFailure: (error) => void this.emit('collab:agent_failed', { collabId: id, error }),

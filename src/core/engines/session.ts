@@ -49,6 +49,13 @@ export interface ContextInfo {
   readonly persistentContext: boolean;
 }
 
+/** A turn outside of chats: its session tells what it took. */
+export interface EndedTurn {
+  readonly session: EngineSession;
+  readonly roleId: string;
+  readonly model: string;
+}
+
 export abstract class EngineSession extends SessionEmitter {
   readonly sessionId: string;
   /** True when a worker of the runtime service is the session's agent. */

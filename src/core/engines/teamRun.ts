@@ -13,6 +13,8 @@ export interface Team {
   readonly members: readonly { readonly instanceId: string; readonly roleId: string }[];
   /** In parallel, no more than so many think at once; absent or 0: all do. */
   readonly maxConcurrency?: number;
+  /** Somebody may have stopped it meanwhile: the others go on without it. */
+  isThere(instanceId: string): boolean;
   /** Gives the reply. */
   speak(instanceId: string, prompt: string): Promise<string>;
   /** In a pipeline, before the next one gets the input. */
@@ -28,10 +30,11 @@ export const runTeam = (team: Team): Promise<Replies> => (team.mode === 'paralle
 
 /** The first failure ends it. */
 async function oneByOne(team: Team): Promise<Replies> {
-  const { name, members, mode, speak, onHandOver } = team;
+  const { name, members, mode, isThere, speak, onHandOver } = team;
   const replies: Record<string, string> = {};
   let input = asText(team.input);
   for (const [step, { instanceId, roleId }] of members.entries()) {
+    if (!isThere(instanceId)) continue;
     const before = members[step - 1];
     if (mode === 'pipeline' && before) onHandOver(before.instanceId, instanceId, { input, step });
     const place = { p0: name, p1: step + 1, p2: members.length };
@@ -44,7 +47,7 @@ async function oneByOne(team: Team): Promise<Replies> {
 
 /** Fails only when nobody has a reply. */
 async function sideBySide(team: Team): Promise<Replies> {
-  const { name, members, speak, onFailure } = team;
+  const { name, members, isThere, speak, onFailure } = team;
   const limit = Math.floor(Number(team.maxConcurrency)) || 0;
   const input = asText(team.input);
   const replies = new Map<string, string>();
@@ -52,8 +55,9 @@ async function sideBySide(team: Team): Promise<Replies> {
   const waiting = members.values();
   const work = async () => {
     for (const { instanceId, roleId } of waiting) {
+      const prompt = promptOf(t('协作任务 [{p0}]', { p0: name }), roleId, input);
       try {
-        replies.set(instanceId, await speak(instanceId, promptOf(t('协作任务 [{p0}]', { p0: name }), roleId, input)));
+        replies.set(instanceId, isThere(instanceId) ? await speak(instanceId, prompt) : '');
       } catch (error) {
         failures.push(error);
         onFailure(messageOf(error));

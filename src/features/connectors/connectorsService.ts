@@ -20,27 +20,27 @@ import { clearAgentParked } from '../../core/models/agentHome/parkedServers.ts';
 import { CONNECTOR_SECRET, storeSecret } from './connectorSecrets.ts';
 import { startOnce, type TestNeeds, type TestResult } from './connectorTest.ts';
 import {
-  type ConnectorApproval,
   type ConnectorDef,
   type ConnectorRuntime,
   connectorSecretRefs,
   isReservedConnectorId,
   normalizeConnectorDef,
-  type ToolAccess,
-  WRONG_APPROVAL,
 } from './definition/connectorDef.ts';
-import { isConnectorApproval, isToolAccess, isToolName } from './definition/toolAccess.ts';
 import { type Changes, hasDrifted, persist, recordOf, type Stored, userDefinition } from './persist.ts';
 import { assertWritable, type Change, type LockedField } from './policy.ts';
 import type { ConnectorRecord, LastTest } from './records.ts';
+import {
+  assertOwnPrefix,
+  checkedAccess,
+  checkedLevel,
+  checkedTool,
+  existing,
+  refusedLaunch,
+  type SafetyFinding,
+  unknownConnector,
+} from './refusals.ts';
 import { ConnectorsStanding, type StandingNeeds, transportFingerprint } from './standing.ts';
 import type { ApprovalSummary, ToolPolicy } from './toolLevels.ts';
-
-/** A rule that a connector breaks, and the sentence for people. */
-export interface SafetyFinding {
-  readonly rule: string;
-  readonly reason: string;
-}
 
 export interface ConnectorsNeeds extends StandingNeeds, TestNeeds {
   readonly secrets: Pick<ConnectorSecretStore, 'get' | 'set' | 'delete'>;
@@ -79,6 +79,13 @@ export class ConnectorsService extends EventEmitter<ConnectorEvents> {
 
   get(id: string): ConnectorRuntime | undefined {
     return this.list().find(({ def }) => def.id === id);
+  }
+
+  /** Ids of those that employees can use now. */
+  usableIds(): readonly string[] {
+    return this.list()
+      .filter(({ authorized, status }) => authorized && status !== 'disabled')
+      .map(({ def }) => def.id);
   }
 
   /** Once agents work with the latest change, or it is known that they can't. Never fails. */
@@ -166,11 +173,11 @@ export class ConnectorsService extends EventEmitter<ConnectorEvents> {
   /** Without a mark its name and description tell. */
   setToolAccess(id: string, tool: string, access: unknown): readonly ConnectorRuntime[] {
     const name = checkedTool(tool);
-    if (access !== null && !isToolAccess(access)) throw invalid(t('读写标记只能是 read / write'));
-    const reason = access ?? 'heuristic';
+    const mark = checkedAccess(access);
+    const reason = mark ?? 'heuristic';
     const change = { action: 'connector.tool.access', fields: ['approval'], tool: name, reason } as const;
     return this.#patch(id, change, ({ toolAccess }) => ({
-      toolAccess: withValue<ToolAccess>(toolAccess, name, access ?? undefined),
+      toolAccess: withValue(toolAccess, name, mark),
     }));
   }
 
@@ -408,39 +415,6 @@ function audited(
   reason = '',
 ): void {
   audit({ actor, action, result, subject, ...(reason && { reason }) });
-}
-
-const invalid = (message: string) => new CodedError('INVALID_CONNECTOR', message);
-const unknownConnector = (id: string) => new CodedError('UNKNOWN_CONNECTOR', t('连接器不存在：{p0}', { p0: id }));
-
-const refusedLaunch = ({ id, name }: ConnectorDef, { reason }: SafetyFinding): string =>
-  t('连接器「{p0}」未通过安全检查，已拒绝：{p1}', { p0: name || id, p1: reason });
-
-function existing(id: string, stored: Stored): ConnectorDef {
-  const def = userDefinition(id, stored);
-  if (!def) throw unknownConnector(id);
-  return def;
-}
-
-/** Otherwise nobody could tell whose tool a call means. */
-function assertOwnPrefix(id: string, others: readonly string[]): void {
-  const prefix = sanitizeMcpComponent(id);
-  const alike = others.find((other) => other !== id && sanitizeMcpComponent(other) === prefix);
-  if (alike === undefined) return;
-  const values = { p0: id, p1: alike };
-  const message = t('连接器 ID「{p0}」与已有的「{p1}」在工具名里会变成同一个前缀，请换一个 ID', values);
-  throw new CodedError('CONNECTOR_ID_TAKEN', message);
-}
-
-function checkedLevel(approval: unknown): ConnectorApproval {
-  if (!isConnectorApproval(approval)) throw invalid(WRONG_APPROVAL());
-  return approval;
-}
-
-function checkedTool(tool: string): string {
-  const name = tool.trim();
-  if (!isToolName(name)) throw invalid(t('工具名无效'));
-  return name;
 }
 
 /** Without a value the entry goes; nothing when none remains. */

@@ -5,14 +5,20 @@ import type { Registrar } from '../../bridge/handlers.ts';
 import { broadcast } from '../../bridge/pushes.ts';
 import type { ConnectorsService } from './connectorsService.ts';
 import type { ConnectorSignIn } from './signIn.ts';
+import type { ToolDescriptions } from './toolDescriptions.ts';
 
 export function registerConnectors(
   { handle }: Registrar,
   connectors: ConnectorsService,
   signIn: Pick<ConnectorSignIn, 'reopenPage' | 'signIn'>,
+  descriptions: Pick<ToolDescriptions, 'translate'>,
 ): void {
   connectors.on('tested', (connector) => broadcast('CONNECTORS_STATUS_CHANGED', connector));
   handle('CONNECTORS_LIST', () => connectors.list());
+  handle('CONNECTORS_TOOL_TEXTS', ({ id }) => {
+    const offered = connectors.get(text(id))?.tools.filter(({ collided }) => !collided) ?? [];
+    return descriptions.translate(offered.map(({ description }) => description));
+  });
   handle('SETTINGS_CONNECTORS_SAVE', ({ connector, secrets }) => {
     connectors.save(connector);
     for (const [ref, value] of Object.entries(record(secrets))) connectors.setSecret(ref, text(value));

@@ -1,5 +1,6 @@
 // What belongs to an account among the contents of the device root, in the order in which it moves, with the words by
-// which people know it. A database's side files move with it.
+// which people know it. A database's side files move with it. The skill library isn't among them: each account's is built
+// anew, and the folder of that name in the device root holds the skills of all accounts.
 
 import { i18nKey } from '../../../base/texts/translate.ts';
 
@@ -14,7 +15,6 @@ const labels = {
   usage: i18nKey('用量记录'),
   cluster: i18nKey('集群数据'),
   session: i18nKey('登录状态'),
-  skills: i18nKey('技能库'),
   solutions: i18nKey('方案数据'),
   settings: i18nKey('个人设置'),
 };
@@ -51,7 +51,6 @@ const labelOfItem: Readonly<Record<string, string>> = {
   'quorvane-agent': labels.employees,
   'yelvo-api': labels.connections,
   brisklane: labels.employees,
-  'skill-library': labels.skills,
   workspaces: labels.tasks,
   'work-folders.json': labels.tasks,
   'token-usage': labels.usage,

@@ -3,17 +3,14 @@
 
 import { DatabaseSync, type SQLInputValue, type StatementSync } from 'node:sqlite';
 import { messageOf } from '../../../base/errors/messageOf.ts';
-import { quarantineCorruptFile } from '../../../base/files/jsonFile.ts';
 import { networkShare } from '../../../base/files/networkShare.ts';
-import { type Loose, number, present, record } from '../../../base/loose.ts';
+import { type Loose, present } from '../../../base/loose.ts';
 import type { MemoryDegraded } from '../../../bridge/requests/sharedMemory.ts';
-import { suffixesOf } from '../moving/databaseFiles.ts';
+import { setAsideIfDamaged } from '../moving/databaseFiles.ts';
 import { highestCount, LocalMemoryRepository, newEntryId } from './localMemory.ts';
 import type { MemoryEntry, MemoryRepository, MemoryScope, MemorySummary, NewMemoryEntry } from './memoryEntry.ts';
 
 const BUSY_TIMEOUT_MS = 3000;
-/** SQLite's codes for a damaged file, and for one that is no database. */
-const DAMAGED = [11, 26];
 
 /**
  * Only `memory_entries` is used here. The other tables belong to the file's form: whoever else opens it may expect them.
@@ -114,10 +111,7 @@ export class SqliteMemoryRepository implements MemoryRepository {
     try {
       this.#open = open(path);
     } catch (error) {
-      if (DAMAGED.includes(number(record(error).errcode))) {
-        // The side files belong to it: they would destroy the next one.
-        for (const suffix of suffixesOf(path)) quarantineCorruptFile(path + suffix, messageOf(error));
-      }
+      setAsideIfDamaged(path, error);
       this.#fallback = new LocalMemoryRepository();
       this.degradedInfo = { from: 'sqlite', to: 'in-memory', reason: messageOf(error), at: Date.now() };
     }

@@ -1,18 +1,13 @@
 // What a person must confirm in every mode: no rule and no level makes these run unasked.
 
+import { readVerbName } from '../../../base/readVerbName.ts';
 import { i18nKey } from '../../../base/texts/translate.ts';
 import type { CommandAnalysis, CommandSegment } from '../command/analyze.ts';
 import { WRITTEN_RUNS_LATER } from '../command/filesRunLater.ts';
 import { normalizeForMatch } from '../command/normalize.ts';
 import { type ReadCommand, readingsOf } from '../rules/match.ts';
 import type { ExecPolicyRule } from '../rules/rule.ts';
-import {
-  connectorToolSuffix,
-  isDeletingConnectorTool,
-  isReadOnlyToolName,
-  mustConfirmReason,
-  readVerbName,
-} from '../toolNames.ts';
+import { connectorToolSuffix, isDeletingConnectorTool, isReadOnlyToolName, mustConfirmReason } from '../toolNames.ts';
 import { deletesInCloud } from './cloudDeletion.ts';
 import { commandsIn, DANGEROUS_COMMANDS, dangersOf } from './dangerousCommands.ts';
 import { detectDelete, detectDiscard, detectForcePush, emptiesFile } from './deletion.ts';

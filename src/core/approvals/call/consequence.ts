@@ -1,5 +1,6 @@
 // How far a tool call reaches: it only reads, writes on this machine, acts on the outside world, or destroys.
 
+import { readVerbName } from '../../../base/readVerbName.ts';
 import { CONSEQUENCE_CLASSES, type ConsequenceClass } from '../../../bridge/vocabulary/approvals.ts';
 import {
   BROWSER_ACT_TOOLS,
@@ -10,7 +11,6 @@ import {
   isReadOnlyConnectorToolName,
   isReadOnlyToolName,
   mustConfirmReason,
-  readVerbName,
 } from '../toolNames.ts';
 import { changesDatabase } from './subjects.ts';
 import { browserSubmitTarget, connectorSubmitTarget } from './submitTarget.ts';

@@ -602,6 +602,29 @@ test('a connector tool can be allowed for good, other tools cannot', async () =>
   assert.deepEqual(allowed, ['find_lead']);
 });
 
+for (const [what, decision, isChosen, mode, expected] of [
+  ['what a person allowed runs unasked in a careful chat', 'auto', true, 'plan', 'auto-allowed'],
+  ['what a person wants to see is asked in every mode', 'ask', true, 'expert', 'pending'],
+  ['what a person forbade is refused in every mode', 'deny', true, 'expert', 'auto-denied'],
+  ['without a choice the mode decides', 'ask', false, 'expert', 'auto-allowed'],
+] as const) {
+  test(`tools of connectors: ${what}`, async () => {
+    const tool = { connectorId: 'crm', connectorName: 'CRM', tool: 'update_lead', decision, isChosen };
+    const toolPolicy = (name: string) => (name === 'mcp__crm__update_lead' ? tool : undefined);
+    const { gate, shown } = openGate({ toolPolicy, conversationMode: () => mode });
+    const { result } = await track(gate, permission({ id: 7 }, { toolName: 'mcp__crm__update_lead' }));
+    assert.equal(result, expected);
+    if (result === 'pending') assert.deepEqual(shown().connector, { id: 'crm', name: 'CRM', tool: 'update_lead' });
+  });
+}
+
+test('a dangerous call of a connector is confirmed, whatever somebody allowed', async () => {
+  const tool = { connectorId: 'crm', connectorName: 'CRM', tool: 'bash', decision: 'auto', isChosen: true } as const;
+  const { gate } = openGate({ toolPolicy: () => tool });
+  const call = permission({ command: 'rm -rf /' }, { toolName: 'mcp__crm__bash' });
+  assert.equal((await track(gate, call)).result, 'pending');
+});
+
 test('where agents may only read, nobody is past the company’s word, whatever the mode', async () => {
   let onMatch: 'ask' | 'deny' = 'ask';
   const readOnlyPaths = () => ({ patterns: ['contracts'], onMatch });

@@ -1,6 +1,7 @@
 // The rule that "allow from now on" writes: it covers every command that begins with the same words, so those must say
 // enough. Programs that run other programs never do.
 
+import { readVerbName } from '../../../base/readVerbName.ts';
 import { t } from '../../../base/texts/translate.ts';
 import { analyzeCommand } from '../command/analyze.ts';
 import { codeOption, isInterpreter } from '../command/code.ts';
@@ -8,7 +9,6 @@ import { normalizeProgram } from '../command/normalize.ts';
 import { PROGRAM_RUNNERS } from '../command/payloads.ts';
 import { isShell } from '../command/shells.ts';
 import { isWrapperProgram } from '../command/words.ts';
-import { readVerbName } from '../toolNames.ts';
 import { ruleMatchesCommand } from './match.ts';
 import type { ExecPolicyRule } from './rule.ts';
 

@@ -12,6 +12,7 @@ import type { Registrar } from '../../../bridge/handlers.ts';
 import { validatePayload } from '../../../bridge/payloadChecks.ts';
 import type { CollabResult, CollabStep, DelegationResult, StepFigures } from '../../../bridge/requests/engines.ts';
 import type { Sent } from '../../../bridge/requests/index.ts';
+import type { TokenUse } from '../../../bridge/requests/usage.ts';
 import type { AuthState } from '../../accounts/accountContext.ts';
 import { humanizeReplyError } from '../../models/calls/replyErrors.ts';
 import type { QuorvaneAgentEngine } from '../own/ownEngine.ts';
@@ -26,6 +27,8 @@ export interface CollaborationNeeds {
   readonly authState: Readonly<AuthState>;
   /** The most employees that may work at once. */
   readonly maxWorkers: number;
+  /** Told what each step took. An empty model is the usual one. */
+  readonly tokenTracker?: { record(use: TokenUse): unknown } | undefined;
   readonly log: Log;
 }
 
@@ -39,7 +42,7 @@ export function registerAgentHandlers({ handle }: Registrar, needs: Collaboratio
 }
 
 export async function runCollab(
-  { ownEngine, authState, maxWorkers: most, log }: CollaborationNeeds,
+  { ownEngine, authState, maxWorkers: most, tokenTracker, log }: CollaborationNeeds,
   payload: Sent<'QUORVANE_COLLAB_RUN'>,
 ): Promise<CollabResult> {
   validatePayload(payload, 'QUORVANE_COLLAB_RUN', { yaml: 'string' });
@@ -59,6 +62,7 @@ export async function runCollab(
   const durationMsActual = () => Math.round(performance.now() - startedAt);
   try {
     const result = collabResult(record(await ownEngine.runCollab({ yaml, ...options, maxWorkers })));
+    for (const step of result.steps) countStep(tokenTracker, runId, step);
     const stepBreakdown = result.steps.map(({ stepName, summary, toolTrace: _, ...step }) => ({
       ...{ ...step, step: stepName },
       summaryLen: summary.length,
@@ -77,7 +81,7 @@ export async function runCollab(
 }
 
 export async function delegate(
-  { ownEngine, authState }: CollaborationNeeds,
+  { ownEngine, authState, tokenTracker }: CollaborationNeeds,
   payload: Sent<'QUORVANE_DELEGATE'>,
 ): Promise<DelegationResult> {
   validatePayload(payload, 'QUORVANE_DELEGATE', { goal: 'string' });
@@ -94,10 +98,24 @@ export async function delegate(
     workingDirectory: text(workingDirectory) || undefined,
   });
   try {
-    return delegationResult(record(await ownEngine.delegate(delegation)));
+    const result = delegationResult(record(await ownEngine.delegate(delegation)));
+    countStep(tokenTracker, `delegate:${randomUUID()}`, result);
+    return result;
   } catch (error) {
     throw worded(error);
   }
+}
+
+function countStep(
+  tokenTracker: CollaborationNeeds['tokenTracker'],
+  sessionId: string,
+  { model, tokens, durationSeconds = 0 }: StepFigures & { readonly durationSeconds?: number },
+): void {
+  const { input, output, cached } = record(tokens);
+  const [tokensIn, tokensOut, cachedTokens] = [number(input), number(output), number(cached)];
+  if (tokensIn + tokensOut === 0) return;
+  const call = { timestamp: Date.now(), roleId: 'cluster_task', sessionId, durationMs: durationSeconds * 1000 };
+  tokenTracker?.record({ ...call, model: text(model), tokensIn, tokensOut, cachedTokens });
 }
 
 /** As a failed chat would say it. */

@@ -68,8 +68,8 @@ test('another engine is used from now on, even if that could not be saved; a mer
   );
 });
 
-test('a team gets no more workers than there may be', async () => {
-  const workers: unknown[] = [];
+test('a team gets no more workers than there may be, and whoever works alone is paid', async () => {
+  const [workers, paid]: [unknown[], unknown[]] = [[], []];
   const { registry, ask } = openRegistry();
   registerAgentHandlers(registry, {
     ownEngine: {
@@ -78,12 +78,17 @@ test('a team gets no more workers than there may be', async () => {
         return { steps: [{ status: 'odd', api_calls: 2 }], success_count: 1 };
       },
       validateCollab: async () => ({ valid: true }),
-      delegate: async () => ({}),
+      delegate: async () => ({ steps: [{ model: 'm', tokens: { input: 9, output: 2, cached: 4 } }] }),
     },
     authState: { authenticated: true } as never,
     maxWorkers: 10,
+    tokenTracker: {
+      record: ({ model, tokensIn, tokensOut, cachedTokens }) => paid.push([model, tokensIn, tokensOut, cachedTokens]),
+    },
     log: silentLog,
   });
+  await ask('QUORVANE_DELEGATE', { goal: 'Count' });
+  assert.deepEqual(paid, [['m', 9, 2, 4]]);
   for (const maxWorkers of [undefined, 20, 2.9]) await ask('QUORVANE_COLLAB_RUN', { yaml: 'steps: []', maxWorkers });
   assert.deepEqual(workers, [8, 10, 2]);
   const { steps, errorCount, successCount } = await ask('QUORVANE_COLLAB_RUN', { yaml: '' });
@@ -137,6 +142,7 @@ function openPanel(tool: string) {
   approvals.setAutomationLevel('rule-based');
   const scope = { accountPath: (...names: string[]) => join(folder, ...names) };
   const sessions = new Map<string, EngineSession>();
+  const counted: unknown[] = [];
   const needs: PanelNeeds = {
     panelSessions: new PanelSessions(scope),
     approvals,
@@ -159,20 +165,22 @@ function openPanel(tool: string) {
     readyForTurn: async () => {},
     combinationFor: async () => ({ enabled: false }),
     defaultFolder: () => folder,
+    countTurn: ({ session, roleId, model }) => counted.push([session.sessionId, roleId, model]),
     forget: () => {},
     writeClipboard: async () => {},
   };
   registerSessionHandlers(registry, needs);
   const told: Loose[] = [];
   const window = { send: (channel: string, payload: Loose) => told.push({ channel, ...payload }) } as unknown as Window;
-  return { ask, approvals, sessions, told, window };
+  return { ask, approvals, counted, sessions, told, window };
 }
 
 test('what a session may do anyway is never put to the panel', async () => {
-  const { ask, told, window } = openPanel('read_file');
+  const { ask, counted, told, window } = openPanel('read_file');
   const { sessionId } = await ask('SESSION_CREATE', { roleId: 'r' });
   await ask('SESSION_SEND_MESSAGE', { sessionId, content: 'Read' }, window);
   assert.deepEqual(told, [{ channel: 'stream:token', sessionId, text: 'Read: true' }]);
+  assert.deepEqual(counted, [[sessionId, 'r', 'm']]);
 });
 
 test('a person answers in the panel, and a message that is sent again is not said twice', async () => {

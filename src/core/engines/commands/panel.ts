@@ -22,7 +22,7 @@ import { classifyReplyError } from '../../models/calls/replyErrors.ts';
 import type { ResolvedBrain } from '../../models/settings/brain.ts';
 import type { PanelSessions } from '../panelSessions.ts';
 import type { SessionProvider } from '../provider.ts';
-import type { EngineSession, EngineSessionOptions } from '../session.ts';
+import type { EndedTurn, EngineSession, EngineSessionOptions } from '../session.ts';
 import { judgePermission } from '../sessionApprovals.ts';
 import type { SessionEvent } from '../sessionEvents.ts';
 import { type AttachmentNeeds, appendAttachmentsToContent, readAttachment, saveAttachments } from './attachments.ts';
@@ -47,6 +47,8 @@ export interface PanelNeeds extends AttachmentNeeds {
     choice?: { readonly on: boolean; readonly preset?: string },
   ) => Promise<NonNullable<EngineSessionOptions['moa']>>;
   readonly defaultFolder: () => string;
+  /** Told of each turn that has ended, well or not. */
+  readonly countTurn: (turn: EndedTurn) => void;
   /** What else knows of a session. */
   readonly forget: (sessionId: string) => void;
   readonly writeClipboard: (text: string) => Promise<unknown>;
@@ -146,10 +148,14 @@ class Panel {
   }
 
   async #send(sessionId: string, content: string, attachments: unknown, from: Pick<Window, 'send'>) {
-    const { session, roleId, workingDirectory } = await this.#open(sessionId);
+    const { session, brain, roleId, workingDirectory } = await this.#open(sessionId);
     const message = appendAttachmentsToContent(content, saveAttachments(this.#needs, sessionId, attachments));
     using _heard = this.#forward(session, from, { roleId, cwd: workingDirectory });
-    await session.sendMessage(message);
+    try {
+      await session.sendMessage(message);
+    } finally {
+      this.#needs.countTurn({ session, roleId, model: brain.model });
+    }
     return { ok: true } as const;
   }
 

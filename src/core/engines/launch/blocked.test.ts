@@ -44,6 +44,12 @@ for (const [tried, registry, expected] of [
   });
 }
 
+test('where not even the look for the reason may start, the reason is unknown', async () => {
+  const run = async () => Promise.reject(new Error('spawn UNKNOWN'));
+  const unknown = { kind: 'unknown', smartAppControl: 'unknown' };
+  assert.deepEqual(await diagnoseWinSpawnBlock('C:\\refused.exe', run), unknown);
+});
+
 const local = 'C:\\Users\\A\\AppData\\Local';
 for (const [path, expected] of [
   [`${local}\\X\\runtimes\\agent\\1.0\\agent.exe`, '%LOCALAPPDATA%\\X\\runtimes'],

@@ -71,14 +71,16 @@ export async function diagnoseWinSpawnBlock(
 ): Promise<SpawnBlock> {
   const last = known.get(exePath);
   if (last && now() - last.at < CACHE_MS) return last.block;
+  // The system may refuse to start these as well.
+  const attempt = (probe: Probe) => run(probe).catch((): ProbeResult => ({ stdout: '', stderr: '' }));
   const [tried, registry] = await Promise.all([
-    run({
+    attempt({
       command: process.env.ComSpec || 'cmd.exe',
       args: ['/d', '/s', '/c', `""${exePath}" --version"`],
       timeoutMs: INTERPRETER_MS,
       verbatim: true,
     }),
-    run({
+    attempt({
       command: 'reg.exe',
       args: [
         ...['query', String.raw`HKLM\SYSTEM\CurrentControlSet\Control\CI\Policy`],

@@ -65,7 +65,10 @@ export class HermesEngineSession extends OutsideSession {
       onOutput: (chunk) => this.say(turn, decode(chunk)),
     }).catch((error) => {
       if (error instanceof CodedError) throw error;
-      const message = t('无法启动 hermes-agent: {p0}', { p0: messageOf(error) });
+      const message =
+        record(error).code === 'E2BIG' || record(error).code === 'ENAMETOOLONG'
+          ? t('这段对话太长，hermes-agent 收不下，请新开一个对话')
+          : t('无法启动 hermes-agent: {p0}', { p0: messageOf(error) });
       throw new CodedError('SPAWN_ERROR', message, { cause: error });
     });
     const complaint = errorOutput.trim();
@@ -90,19 +93,24 @@ export class HermesEngineSession extends OutsideSession {
       // A key must not follow to another address.
       redirect: 'manual',
       signal: turn.signal,
-    }).catch((error) => {
-      throw new CodedError('SERVER_UNREACHABLE', humanizeClaudeFetchError(error), { cause: error });
-    });
+    }).catch(connectionLost);
     if (!response.ok) {
-      const detail = (await response.text()).slice(0, 300);
+      const detail = (await response.text().catch(connectionLost)).slice(0, 300);
       throw new CodedError('SERVER_REFUSED', humanizeStreamError(`HTTP ${response.status}: ${detail}`));
     }
     if (response.headers.get('content-type')?.includes('application/json')) {
-      this.say(turn, replyIn(record(await response.json())));
+      const answer = record(await response.json().catch(connectionLost));
+      const reply = replyIn(answer);
+      if (!reply && answer.error) throw new CodedError('SERVER_REFUSED', humanizeStreamError(messageOf(answer.error)));
+      this.say(turn, reply);
       return;
     }
     const decoder = new TextDecoder();
-    for await (const chunk of response.body ?? []) this.say(turn, decoder.decode(chunk, { stream: true }));
+    try {
+      for await (const chunk of response.body ?? []) this.say(turn, decoder.decode(chunk, { stream: true }));
+    } catch (error) {
+      connectionLost(error);
+    }
   }
 
   get #request() {
@@ -113,6 +121,10 @@ export class HermesEngineSession extends OutsideSession {
       system: this.systemPrompt,
     };
   }
+}
+
+function connectionLost(error: unknown): never {
+  throw new CodedError('SERVER_UNREACHABLE', humanizeClaudeFetchError(error), { cause: error });
 }
 
 const replyIn = ({ output, text: said, message }: Loose): string => text(output) || text(said) || text(message);

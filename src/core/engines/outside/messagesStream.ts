@@ -44,12 +44,14 @@ export interface MessagesListener {
 export async function streamMessages(call: MessagesCall, listener: MessagesListener): Promise<void> {
   const response = await ask(call);
   let isWhole = false;
+  let isOver = false;
   let failure: Error | undefined;
   const parser = createParser({
     onEvent({ data }) {
       const event = record(jsonIn(data));
       if (event.type === 'error') failure ??= new CodedError('MODEL_ERROR', errorIn(event));
-      if (event.type === 'message_stop' || record(event.delta).stop_reason) isWhole = true;
+      isOver ||= event.type === 'message_stop';
+      isWhole ||= isOver || Boolean(record(event.delta).stop_reason);
       tell(event, listener);
     },
   });
@@ -58,6 +60,8 @@ export async function streamMessages(call: MessagesCall, listener: MessagesListe
     for await (const chunk of response.body ?? []) {
       parser.feed(decoder.decode(chunk, { stream: true }));
       if (failure) throw failure;
+      // Some services leave the connection open.
+      if (isOver) return;
     }
   } catch (error) {
     throw failure ?? unreachable(error);

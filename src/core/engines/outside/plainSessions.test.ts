@@ -1,4 +1,7 @@
 import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { test } from 'node:test';
 import { startModelServer, streamed } from '../../../../agent/testing/modelServer.ts';
 import { silentLog } from '../../../base/log/log.ts';
@@ -28,22 +31,59 @@ test('the Hermes program gets the turn on its command line, and what it prints i
   assert.deepEqual([pythonOf({}, 'win32'), pythonOf({}, 'darwin')], ['python', 'python3']);
 });
 
-for (const [what, body, code, message] of [
+for (const [what, body, code, message, sent = 'x'] of [
   ['ends with a code', 'process.exitCode = 2;', 'PROCESS_EXIT', 'hermes-agent 退出码: 2'],
   ['is killed', `process.kill(process.pid, 'SIGKILL');`, 'PROCESS_EXIT', 'hermes-agent 被信号终止: SIGKILL'],
   ['complains at length', `console.error('x'.repeat(1000)); process.exitCode = 1;`, 'PROCESS_EXIT', 'x'.repeat(1000)],
   ['only complains, and ends well', `console.error('No model');`, 'PROCESS_EXIT', 'No model'],
   ['is not there', undefined, 'SPAWN_ERROR', /^无法启动 hermes-agent: /],
+  ['gets more than a command line holds', '', 'SPAWN_ERROR', /^这段对话太长/, 'x'.repeat(3_000_000)],
 ] as const) {
   test(`a Hermes program that ${what} fails the turn`, { skip }, async () => {
     const pythonPath = body === undefined ? '/nowhere/python' : commandLine(body);
     const session = new HermesEngine({ pythonPath }, silentLog).createSession({});
     const shown: string[] = [];
     session.on('error', (error) => shown.push(`${error.code} ${error.recoverable} ${error.message.length <= 300}`));
-    await assert.rejects(session.sendMessage('x'), { code, message });
+    await assert.rejects(session.sendMessage(sent), { code, message });
     assert.deepEqual([shown, session.getState()], [[`${code} ${code === 'PROCESS_EXIT'} true`], 'error']);
   });
 }
+
+for (const [what, answer, expected] of [
+  ['sends text as it comes', 'Hello', 'Hello'],
+  ['sends a record', { output: 'Hello' }, 'Hello'],
+  ['has only a complaint', { error: 'No credits' }, 'No credits'],
+  ['breaks off', undefined, '连接模型服务失败，请检查网络连接或代理设置后重试'],
+] as const) {
+  test(`a Hermes server that ${what} is understood`, async (t) => {
+    const server = createServer((_, response) => {
+      if (answer === undefined) response.write('Hel', () => response.destroy());
+      else if (typeof answer === 'string') response.end(answer);
+      else response.setHeader('content-type', 'application/json').end(JSON.stringify(answer));
+    }).listen(0, '127.0.0.1');
+    t.after(() => server.close());
+    await once(server, 'listening');
+    const endpoint = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+    const session = new HermesEngine({ serverMode: 'remote', endpoint }, silentLog).createSession({});
+    let end = '';
+    session.on('complete', ({ finalMessage }) => {
+      end = finalMessage;
+    });
+    await session.sendMessage('x').catch((error) => {
+      end = error.message;
+    });
+    assert.equal(end, expected);
+  });
+}
+
+test('a reply is whole when the model has said so, even when the connection stays open', async (t) => {
+  const server = createServer((_, response) => response.write('data: {"type":"message_stop"}\n\n'));
+  t.after(() => server.close());
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+  const baseUrl = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const brain = { provider: 'anthropic', model: 'm', apiKey: 'k', baseUrl };
+  await new ClaudeCodeEngine(() => brain, silentLog).createSession({ brain }).sendMessage('x');
+});
 
 test('a session with the model itself keeps the conversation', async () => {
   await using models = await startModelServer([

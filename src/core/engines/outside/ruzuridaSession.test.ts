@@ -15,6 +15,7 @@ const adapterFor = (executablePath: string, answersQuestions = true) =>
     executablePath: () => executablePath,
     scriptRuntime: async () => process.execPath,
     answersQuestions,
+    lingerMs: 500,
     usualBrain: () => brain,
     log: silentLog,
   });
@@ -32,6 +33,11 @@ function heardOf(session: EngineSession): string[] {
 
 for (const [what, body, expected, direct] of [
   ['a clean end', `text('Hel'); text('lo'); say({ type: 'result' });`, ['token Hel', 'token lo', 'complete Hello']],
+  [
+    'a result, and stays',
+    `text('Hello'); say({ type: 'result' }); setInterval(() => {}, 1000);`,
+    ['token Hello', 'complete Hello'],
+  ],
   ['a reply that only the result has', `say({ type: 'result', result: 'Hello' });`, ['token Hello', 'complete Hello']],
   [
     'an error behind a text, and a good end',
@@ -121,6 +127,31 @@ test('a stopped turn that still speaks leaves the next one alone', { skip }, asy
   assert.equal(session.getState(), 'idle');
   await Promise.all([assert.rejects(first, { code: 'TURN_STOPPED' }), session.sendMessage('two')]);
   assert.deepEqual(heard, ['token begun', 'token two', 'complete two']);
+});
+
+test('the end of a stopped turn leaves the questions of the next one open', { skip }, async () => {
+  const program = commandLine(`
+    const { message } = JSON.parse(await next());
+    if (message.content === 'one') {
+      process.on('SIGTERM', () => setTimeout(() => process.exit(1), 300));
+      text('begun');
+      setInterval(() => {}, 1000);
+      return;
+    }
+    say({ type: 'control_request', request_id: 'q1', request: { tool_name: 'Bash', input: {} } });
+    text(JSON.parse(await next()).response.response.behavior);
+    say({ type: 'result' });`);
+  const session = adapterFor(program).createSession({ brain });
+  const first = session.sendMessage('one');
+  await new Promise((resolve) => session.on('token', resolve));
+  session.cancel();
+  const heard = heardOf(session);
+  session.on('permissionRequest', async ({ requestId }) => {
+    await assert.rejects(first);
+    session.respondToPermission(requestId, true);
+  });
+  await session.sendMessage('two');
+  assert.deepEqual(heard, ['token allow', 'complete allow']);
 });
 
 test('a program that says nothing for too long is ended', { skip }, async () => {

@@ -20,6 +20,7 @@ import { type Command, ruzuridaCommand, ruzuridaTurn, ruzuridaVariables } from '
 import { runTurnProgram, type TurnProgramEnd } from './turnProcess.ts';
 
 const MAX_MIRROR = 16_384;
+const LINGER_MS = 10_000;
 
 export interface RuzuRidaProgram {
   /** Nothing when there is none that may run: then every turn goes to the model. */
@@ -28,6 +29,8 @@ export interface RuzuRidaProgram {
   readonly scriptRuntime: () => Promise<string | undefined>;
   /** Its questions about tools are answered; otherwise it does only what needs no permission. */
   readonly answersQuestions: boolean;
+  /** It may stay this long when it has given its result; then it is ended, and the result counts. */
+  readonly lingerMs?: number;
   readonly log: Log;
 }
 
@@ -40,6 +43,8 @@ interface Heard {
   /** It reported an error; the turn goes on until it ends. */
   error: string;
   input: Writable | undefined;
+  /** Ends it. */
+  readonly stop: AbortController;
 }
 
 export class RuzuRidaSession extends OutsideSession {
@@ -105,13 +110,20 @@ export class RuzuRidaSession extends OutsideSession {
     const { brain = {}, workingDirectory } = this.options;
     const { args, input } = ruzuridaTurn(content, this.systemPrompt, brain.model, answersQuestions);
     const started = ruzuridaCommand(executable, args, await this.#program.scriptRuntime());
-    const heard: Heard = { started, mirror: '', sawResult: false, error: '', input: undefined };
+    const heard: Heard = {
+      started,
+      mirror: '',
+      sawResult: false,
+      error: '',
+      input: undefined,
+      stop: new AbortController(),
+    };
     const reader = new FrameReader((line) => this.#hear(line, heard, turn), this.log);
     const end = await runTurnProgram({
       ...started,
       env: ruzuridaVariables(brain),
       cwd: workingDirectory,
-      signal: turn.signal,
+      signal: AbortSignal.any([turn.signal, heard.stop.signal]),
       onOutput: (chunk) => {
         if (heard.mirror.length < MAX_MIRROR) heard.mirror += chunk.toString();
         reader.read(chunk);
@@ -128,7 +140,7 @@ export class RuzuRidaSession extends OutsideSession {
     });
     // The last line may have no end.
     reader.read(Buffer.from('\n'));
-    return { heard, end };
+    return { heard, end: heard.stop.signal.aborted ? { ...end, code: 0 } : end };
   }
 
   #hear(line: Frame, heard: Heard, turn: OutsideTurn): void {
@@ -167,8 +179,10 @@ export class RuzuRidaSession extends OutsideSession {
     else if (!turn.reply) this.say(turn, inProductWords(text(result)));
     Object.assign(turn, tokenCounts(usage));
     turn.durationMs = finiteNumber(durationMs);
-    if (!heard.sawResult) heard.input?.end();
+    if (heard.sawResult) return;
     heard.sawResult = true;
+    heard.input?.end();
+    setTimeout(() => heard.stop.abort(), this.#program.lingerMs ?? LINGER_MS).unref();
   }
 
   #ask(line: Loose, heard: Heard, turn: OutsideTurn): void {

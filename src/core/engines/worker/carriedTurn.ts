@@ -41,7 +41,7 @@ export class CarriedTurn {
   readonly #carrier: TurnCarrier;
   readonly #frame: Frame;
   readonly #givenUp = new AbortController();
-  readonly #soFar = { text: '', calls: [] as string[], results: [] as string[] };
+  readonly #soFar = { text: '', calls: [] as string[], results: [] as string[], steers: [] as string[] };
   readonly #foreign: ForeignFrames;
   readonly #cursor = { seq: -1 };
   /** To people, and nobody has answered yet. */
@@ -52,6 +52,7 @@ export class CarriedTurn {
   #hasSpoken = false;
   /** The user's turn is over, and the agent goes on by itself. */
   #isAnswered = false;
+  #isStopped = false;
 
   constructor(carrier: TurnCarrier, frame: Frame) {
     this.#carrier = carrier;
@@ -80,13 +81,20 @@ export class CarriedTurn {
 
   /** The agent ends the turn by itself, if there is one. */
   cancel(): void {
-    const { isThere, onFrame, service, sessionId, log } = this.#carrier;
-    if (isThere()) {
-      void cancelRemoteTurn({ ...service, log }, sessionId, this.#remote);
-      return;
-    }
+    this.#isStopped = true;
+    if (!this.#carrier.isThere()) this.#endStopped();
+    // Before that the request could overtake the turn.
+    else if (this.#heard > 0) this.#stopRemote();
+  }
+
+  #endStopped(): void {
     this.giveUp();
-    onFrame({ type: 'complete', completed: false, partial: true, exit_reason: 'interrupted' });
+    this.#carrier.onFrame({ type: 'complete', completed: false, partial: true, exit_reason: 'interrupted' });
+  }
+
+  #stopRemote(): void {
+    const { service, sessionId, log } = this.#carrier;
+    void cancelRemoteTurn({ ...service, log }, sessionId, this.#remote);
   }
 
   answered(requestId: string): void {
@@ -128,6 +136,9 @@ export class CarriedTurn {
       );
     }
     if (this.#isAnswered) throw new Error('The agent is gone');
+    // The wish to stop may have been lost with the agent.
+    if (this.#isStopped) this.#endStopped();
+    this.#givenUp.signal.throwIfAborted();
     // The next agent asks anew.
     for (const request_id of this.#questions) {
       onFrame({ type: 'warning', code: CODES.approvalTimeout, message: 'The agent is gone', request_id });
@@ -176,6 +187,7 @@ export class CarriedTurn {
     if (seq <= this.#cursor.seq) return false;
     this.#cursor.seq = seq;
     this.#heard += 1;
+    if (this.#heard === 1 && this.#isStopped) this.#stopRemote();
     if (frame.type === 'agentExit') {
       onExit({ code: numeric(frame.code) ?? null, signal: null }, text(frame.error_output));
       return true;
@@ -199,14 +211,15 @@ export class CarriedTurn {
       this.#soFar.text = '';
     }
     if (type === 'toolResult') this.#soFar.results.push(text(tool_use_id));
+    if (type === 'steerApplied') this.#soFar.steers.push(text(said));
     this.#hasSpoken ||= type === 'token' || type === 'toolUse';
   }
 
   /** What was said until then stays, and people may let the agent go on. */
   #fail(error: unknown): void {
-    const { log, noteGone, onFrame, onStreamLost, service, sessionId } = this.#carrier;
+    const { log, noteGone, onFrame, onStreamLost, sessionId } = this.#carrier;
     log.warn('worker-session', '[worker-path] 回合流中断，无法接上', { sessionId, message: messageOf(error) });
-    void cancelRemoteTurn({ ...service, log }, sessionId, this.#remote);
+    this.#stopRemote();
     // The next turn doesn't wait for whatever this one still does.
     noteGone();
     if (this.#isAnswered) onStreamLost('stream_end');

@@ -30,6 +30,7 @@ import { knownAgentFeatures } from './features.ts';
 import type { ServiceAccess } from './remoteTurn.ts';
 
 const START_MS = 60_000;
+const START_AGAIN_MS = [0, 200, 500];
 const TELL_MS = 15_000;
 const TELL_AGAIN_MS = [0, 200, 1000, 3000];
 const LOOK_EVERY_MS = 50;
@@ -159,16 +160,14 @@ export class ServiceAgent implements AgentLink {
     const options = this.#options;
     const { environment, home: agentHome, log, onReady } = this.#program;
     await predecessorGone(sessionId);
+    // A restart goes with changed settings: what the agent gets is read after it.
     await this.#untilServiceIsReady();
     const folder = options.workingDirectory?.trim() ? options.workingDirectory : undefined;
     requireFolder(folder);
     const takesSections = this.takesSections;
     const start = prepareStart({ sessionId, options, environment: environment(), agentHome, takesSections, log });
     try {
-      const home = this.#service.getBearerToken();
-      const body = { args: start.args, env: start.env, folder } as WorkerStart;
-      const ready = record(await this.#post('/agent', body, START_MS)) as Frame;
-      this.#home = home;
+      const ready = await this.#getWorker({ args: start.args, env: start.env, folder } as WorkerStart);
       rememberAgent(sessionId, this.#remembered());
       if (this.#isClosed) {
         await this.close({ termMs: 0, killMs: TELL_MS });
@@ -184,6 +183,20 @@ export class ServiceAgent implements AgentLink {
     } finally {
       start.cleanUp();
     }
+  }
+
+  /** Gives what the worker declares. A service that dies meanwhile is asked again once it is back. */
+  #getWorker(start: WorkerStart): Promise<Frame> {
+    const deadline = performance.now() + START_MS;
+    const shouldRetry = (error: unknown) => isUnreachable(error) && performance.now() < deadline;
+    const get = async () => {
+      await this.#untilServiceIsReady();
+      const home = this.#service.getBearerToken();
+      const ready = record(await this.#post('/agent', start, START_MS)) as Frame;
+      this.#home = home;
+      return ready;
+    };
+    return withRetry(get, { delaysMs: START_AGAIN_MS, shouldRetry });
   }
 
   /** For whoever works for this session next. */

@@ -3,9 +3,10 @@ import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
-import { UNKNOWN_TOOL_RESULT_TEXT } from '../../../../agent/contract.ts';
+import { ENVIRONMENT, UNKNOWN_TOOL_RESULT_TEXT } from '../../../../agent/contract.ts';
 import { type Answer, startModelServer } from '../../../../agent/testing/modelServer.ts';
 import { QuorvaneAgentSession } from '../child/childSession.ts';
+import type { EngineProcessOptions } from '../session.ts';
 import type { SessionEvent } from '../sessionEvents.ts';
 import { postSessionGoal } from './controls.ts';
 import { startRealService } from './testing/realService.ts';
@@ -21,6 +22,11 @@ const script: readonly Answer[] = [
 ];
 const told = ['token', 'toolUse', 'toolResult', 'permissionRequest', 'warning', 'error', 'complete'] as const;
 
+const roads = {
+  worker: (options: EngineProcessOptions) => new WorkerSession(options, service.program, service),
+  child: (options: EngineProcessOptions) => new QuorvaneAgentSession(options, service.program),
+};
+
 interface Heard {
   readonly event: SessionEvent;
   /** All of the reply so far. */
@@ -28,17 +34,14 @@ interface Heard {
 }
 
 /** One turn, as its listeners hear it. */
-async function converse(road: 'worker' | 'child', answers = script, hear: (heard: Heard) => void = () => {}) {
+async function converse(road: keyof typeof roads, answers = script, hear: (heard: Heard) => void = () => {}) {
   await using model = await startModelServer(answers);
   const options = {
     brain: { model: 'test-model', provider: 'custom', baseUrl: model.address, apiKey: 'key-1234567890' },
     workingDirectory: mkdtempSync(join(tmpdir(), 'work-')),
     turnOptions: () => ({ approvalPolicy: { mode: 'rule_based' } }) as const,
   };
-  const session =
-    road === 'worker'
-      ? new WorkerSession(options, service.program, service)
-      : new QuorvaneAgentSession(options, service.program);
+  const session = roads[road](options);
   const events: unknown[] = [];
   let text = '';
   for (const event of told) {
@@ -123,6 +126,42 @@ for (const [when, blow, answers, isNow, results] of [
       outputs.map((output) => output.split('\n')[0]),
       results,
     );
+  });
+}
+
+test('a message that goes out as the service dies is answered', { skip, timeout: 60_000 }, async () => {
+  service.kill();
+  assert.equal((await converse('worker')).text, 'I look first. All of it is there.');
+});
+
+test('a turn that is stopped as the service dies does not go on', { skip, timeout: 60_000 }, async () => {
+  await using model = await startModelServer([{ hangAfter: 'I look ' }, 'first.']);
+  const session = roads.worker({
+    brain: { model: 'test-model', provider: 'custom', baseUrl: model.address, apiKey: 'key-1234567890' },
+  });
+  session.on('token', () => {
+    service.kill();
+    session.cancel();
+  });
+  await assert.rejects(session.sendMessage('Look'), { code: 'TURN_STOPPED' });
+  await session.closeAndWait();
+  assert.equal(model.requests.length, 1);
+});
+
+for (const road of ['worker', 'child'] as const) {
+  test(`a ${road} waits for a permission as long as the settings say`, { skip, timeout: 60_000 }, async () => {
+    await using model = await startModelServer(script);
+    const options = {
+      brain: { model: 'test-model', provider: 'custom', baseUrl: model.address, apiKey: 'key-1234567890' },
+      turnOptions: () => ({ approvalPolicy: { mode: 'rule_based' } }) as const,
+      dynamicEnv: () => ({ [ENVIRONMENT.approvalTimeout]: '1' }),
+    };
+    const session = roads[road](options);
+    const outputs: string[] = [];
+    session.on('toolResult', ({ output }) => outputs.push(output));
+    await session.sendMessage('Look');
+    await session.closeAndWait();
+    assert.match(outputs.join(), /Nobody answered in time/);
   });
 }
 

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { existsSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, lstatSync, mkdtempSync, readdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
@@ -117,6 +117,21 @@ test('a chat that was deleted stays so, however many others were opened during i
   assert.equal(existsSync(join(dir, 'a.json')), false);
 });
 
+test('a file that cannot be read now is never written over', async () => {
+  const { service, dir } = open();
+  symlinkSync('a.json', join(dir, 'a.json')); // leads to itself
+  assert.deepEqual((await service.translate('a', 'en-US', [report], true)).failed, []);
+  flushCoalescedWritesSync();
+  assert.ok(lstatSync(join(dir, 'a.json')).isSymbolicLink());
+});
+
+test('a chat that was left a moment ago still knows its translations', async () => {
+  const { service } = open();
+  await service.translate('a', 'en-US', [report], true);
+  for (let number = 0; number < 60; number++) service.state(`other ${number}`, 'en-US', [report]);
+  assert.deepEqual(Object.keys(service.state('a', 'en-US', [report]).cached), ['1']);
+});
+
 test('a long chat finds hundreds of translations in another one without stopping the application', async () => {
   const { service, again } = open();
   const items = Array.from({ length: 1000 }, (_, id) => ({ id: `${id}`, text: `${report.text.repeat(100)}${id}` }));
@@ -139,6 +154,7 @@ test('translations go with their chat or their task, also from the other chats t
   await service.translate('a', 'en-US', items, true);
   deleteOwnedTranslations('a', 'task-1', dir);
   assert.deepEqual(Object.keys(service.state('a', 'en-US', items).cached), ['2']);
+  writeFileSync(join(dir, 'a.json.corrupt-1'), report.text);
   deleteConversationTranslations('a', dir);
   service.setConsent('b', 'en-US', 'follow');
   assert.deepEqual(service.state('b', 'en-US', items).cached, {});

@@ -2,7 +2,7 @@
 // once: what there is already, here or in another conversation, is taken from there, and a text that no model could
 // translate isn't paid for again unless somebody asks for it by hand.
 
-import { existsSync, rmSync } from 'node:fs';
+import { existsSync, globSync, rmSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { messageOf } from '../../../base/errors/messageOf.ts';
 import { discardPendingWrite, flushCoalescedWritesSync } from '../../../base/files/coalescedWrite.ts';
@@ -297,7 +297,8 @@ export function deleteConversationTranslations(conversationId: string, dir: stri
   const file = join(dir, name);
   const covered = [...services].filter((service) => service.forget(file));
   discardPendingWrite(file);
-  rmSync(file, { force: true });
+  // Copies that were damaged hold the same texts.
+  for (const copy of globSync(`${name}{,.corrupt-*}`, { cwd: dir })) rmSync(join(dir, copy), { force: true });
   if (covered.length > 0 || !existsSync(join(dir, SHARED_INDEX_FILE))) return;
   const index = createSharedTranslationIndex(dir);
   index.removeFile(name);

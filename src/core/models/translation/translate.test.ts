@@ -115,6 +115,16 @@ for (const [what, answer, translated] of [
   });
 }
 
+test('the model sees no secret, and the translation has it again', async () => {
+  const { llm, asked } = model('The key is sk-⟦0⟧.');
+  const text = '密钥是 sk-abcdefgh12345678。';
+  assert.equal(
+    await translateText(text, 'en', llm, { secretSpans: findSecretSpans }),
+    'The key is sk-abcdefgh12345678.',
+  );
+  assert.equal(asked[0]?.prompt, '密钥是 sk-⟦0⟧。');
+});
+
 test('a failure, also one that comes as an answer, is no refusal: the text may be asked for again', async () => {
   const told: string[] = [];
   const options = {
@@ -169,7 +179,7 @@ test('the word for a workbench is the same everywhere, but names stay', () => {
 
 test('a long text of near misses takes no time', () => {
   const start = performance.now();
-  for (const piece of ['a.', 'a/', '`a\n', 'http:', 'a@b.', '/a', '⟦1', 'a-b+c', 'C:\\']) {
+  for (const piece of ['a.', 'a/', '`a\n', '``a`', '](<a', 'http:', 'a@b.', '/a', './文', '⟦1', 'a-b+c', 'C:\\a b']) {
     const text = piece.repeat(200_000 / piece.length);
     restoreVerbatim(protectVerbatim(text).text, []);
     hasStrayEnglishWorkbench('ms', text, text);

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { ModelPrices } from './modelPrices.ts';
+import { costOf, ModelPrices } from './modelPrices.ts';
 import { computeCostMultipliers } from './multipliers.ts';
 
 const price = (input: number) => ({ input, output: input });
@@ -58,6 +58,11 @@ test('the amount kept with a record is a guess only where the platform may have 
   );
   const isPaid = (model: string) => prices.resolvePricing(model).input > 0;
   assert.deepEqual(['key', 'own', 'nobody knows it'].map(isPaid), [false, false, true]);
+});
+
+test('no more input is cheap than there was', () => {
+  const spent = { tokensIn: 1_000_000, tokensOut: 0, cachedTokens: 3_000_000 };
+  assert.equal(costOf(spent, { input: 4, output: 16, cachedInput: 1 }), 1);
 });
 
 test('models are compared with the one in use, else with the one in the middle', () => {

@@ -4,6 +4,7 @@
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { DatabaseSync, type SQLTagStore } from 'node:sqlite';
+import { setAsideIfDamaged } from '../../accounts/moving/databaseFiles.ts';
 
 const BUSY_TIMEOUT_MS = 25;
 
@@ -55,27 +56,38 @@ const RUN_INDEXES = `
   CREATE INDEX IF NOT EXISTS tasks_run_id ON tasks (run_id, status);
   CREATE INDEX IF NOT EXISTS tasks_executor_run ON tasks (executor_run_id, status);`;
 
+function open(path: string): DatabaseSync {
+  const database = new DatabaseSync(path, { timeout: BUSY_TIMEOUT_MS });
+  try {
+    // Nobody waits for the disk: after a power failure the last rows may be missing, the others aren't harmed.
+    database.exec('PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL;');
+    database.exec(SCHEMA);
+    const hasRuns = database.prepare(`SELECT 1 FROM pragma_table_info('tasks') WHERE name = 'run_id'`).get();
+    if (!hasRuns) database.exec(`BEGIN IMMEDIATE; ${ADD_RUN_COLUMNS} COMMIT;`);
+    database.exec(RUN_INDEXES);
+    return database;
+  } catch (error) {
+    database.close();
+    throw error;
+  }
+}
+
 export class EventsDatabase {
   /** Values stand in the statement's text as ${…} and are bound, never written into it. */
   readonly sql: SQLTagStore;
   readonly #database: DatabaseSync;
 
-  /** Fails when the file can't be opened. */
+  /** Fails when the file can't be opened. A damaged one is set aside. */
   constructor(folder: string) {
     mkdirSync(folder, { recursive: true, mode: 0o700 });
-    this.#database = new DatabaseSync(join(folder, 'events.db'), { timeout: BUSY_TIMEOUT_MS });
-    this.sql = this.#database.createTagStore();
+    const path = join(folder, 'events.db');
     try {
-      // Nobody waits for the disk: after a power failure the last rows may be missing, the others aren't harmed.
-      this.#database.exec('PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL;');
-      this.#database.exec(SCHEMA);
-      const columns = this.sql.all`SELECT name FROM pragma_table_info('tasks')`.map(({ name }) => name);
-      if (!columns.includes('run_id')) this.transaction(() => this.#database.exec(ADD_RUN_COLUMNS));
-      this.#database.exec(RUN_INDEXES);
+      this.#database = open(path);
     } catch (error) {
-      this.close();
-      throw error;
+      if (!setAsideIfDamaged(path, error)) throw error;
+      this.#database = open(path);
     }
+    this.sql = this.#database.createTagStore();
   }
 
   /** All of the work stands in the file, or nothing. Within another transaction it is a part of that one. */

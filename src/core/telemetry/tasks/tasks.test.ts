@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, mkdtempSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
@@ -55,7 +55,7 @@ function open(more: Partial<TelemetryOptions> = {}) {
 const names = (events: readonly TelemetryEvent[] = []) => events.map(({ event_name }) => event_name);
 
 test('a task is accepted once, ends once and is judged once; the service learns each of it once', async () => {
-  const { client, work, flushed } = open();
+  const { client, options, work, flushed } = open();
   const id = work('1');
   assert.equal(work('1'), id);
   client.finish(id, 'success', null, 2.9);
@@ -66,6 +66,9 @@ test('a task is accepted once, ends once and is judged once; the service learns 
   assert.throws(() => client.acceptance(id, 'rejected'), { code: 'ALREADY_DECIDED' });
 
   const sent = await flushed();
+  const database = new DatabaseSync(join(options.directory, 'events.db'), { readOnly: true });
+  assert.deepEqual(database.prepare(`SELECT id FROM events WHERE data <> ''`).all(), [], 'only their keys stay');
+  database.close();
   assert.equal(sent?.token, 'Bearer of-ann');
   assert.deepEqual(names(sent?.events), ['task_started', 'task_finished', 'task_acceptance_recorded']);
   const [started, finished] = sent?.events ?? [];
@@ -234,6 +237,13 @@ test('a file of an earlier version gets what it lacks', () => {
   for (const column of ['run_id', 'executor_run_id', 'status']) file.exec(`ALTER TABLE tasks DROP COLUMN ${column}`);
   file.close();
   assert.equal(openTelemetryClient(options).list(undefined, 'run').length, 1);
+});
+
+test('a damaged file is set aside, and recording begins anew', () => {
+  const directory = mkdtempSync(join(tmpdir(), 'tasks-'));
+  writeFileSync(join(directory, 'events.db'), 'no database '.repeat(500));
+  assert.ok(open({ directory }).work('1'));
+  assert.ok(readdirSync(directory).some((name) => name.startsWith('events.db.corrupt-')));
 });
 
 test('automatic work is recorded for whoever set it up', () => {

@@ -17,6 +17,7 @@ import { type Conversation, GENERAL_ASSISTANT, transcriptRefOf } from '../conver
 import type { ConversationStore } from '../conversationStore.ts';
 import type { LoadedRole } from '../roles/catalogue.ts';
 import { wrapRoleForSingleChat } from '../roles/rolePrompt.ts';
+import { connectorToolsets } from '../settings/chosenConnectors.ts';
 import type { TranscriptStore } from '../transcripts/transcriptStore.ts';
 import type { WireAutonomousTurns } from './engineTurn.ts';
 import { type ExpertNoteNeeds, expertTurnNote } from './message/changeNotes.ts';
@@ -249,6 +250,7 @@ class SingleTurn {
     const conversationId = this.#conversationId;
     const provider = resolveSessionProvider(roleId, brain);
     if (!provider) throw new CodedError('ENGINE_UNAVAILABLE', t('无可用 session provider（单聊）'));
+    const toolsets = connectorToolsets(this.#request.conversation.connectorIds);
     const session = provider.create({
       sessionId: transcriptRef,
       conversationId,
@@ -258,6 +260,7 @@ class SingleTurn {
       responseLocale: getLocale(),
       thinkingTask: 'single_chat',
       ...(moa && { moa }),
+      ...(toolsets && { toolsets }),
       interactive: !turns.isImConversation(conversationId),
     });
     const { model } = brain;

@@ -28,6 +28,7 @@ test('each post gets the employee that suits it', () => {
   const { slotRoles, merged, headcount, warnings } = bind({ ...purchase, jurisdiction: ['SA'] }, 3);
   assert.deepEqual(slotRoles, { buyer: 'buying-helper', accountant: 'finance-analyst', writer: 'ga' });
   assert.deepEqual([merged, headcount.length, warnings.length], [false, 3, 1]);
+  assert.equal(scoreRole({ id: 'x', name: '迪拜 财务 税' }, purchase.slots, ['SA']), undefined);
   // Made for the Emirates.
   assert.equal(bind({ ...purchase, jurisdiction: ['ae'] }, 3).slotRoles.accountant, 'finance-uae');
   const { slotRoles: withDefault } = bind({ ...purchase, defaultRoleId: 'finance-analyst' }, 3);

@@ -41,6 +41,15 @@ for (const [what, next, risk, lines] of [
   });
 }
 
+test('a step that may use more tools than before is a high risk', () => {
+  const web = changed('tax', { settings: { toolsets: ['web'] } });
+  for (const next of [changed('tax', { settings: { toolsets: ['web', 'mail'] } }), purchase]) {
+    const { risk, toolsWidened } = diffProcessDefinitions(web, next);
+    assert.deepEqual([risk, toolsWidened], ['high', ['核对税额']]);
+  }
+  assert.deepEqual(diffProcessDefinitions(purchase, web).toolsWidened, []);
+});
+
 test('a new process is one line, and published by a person', () => {
   const summary = diffProcessDefinitions(null, purchase);
   assert.deepEqual(describeProcessChange(summary, purchase), ['新流程「采购审批」，共 6 步']);

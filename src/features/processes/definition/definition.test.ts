@@ -144,6 +144,7 @@ for (const [what, change, code] of [
   ['a step that waits for nothing known', { steps: [step('a', ['gone'])] }, 'after'],
   ['no phrases', { intents: undefined }, 'form'],
   ['a step that is none', { steps: [null] }, 'form'],
+  ['a number of helpers that is none', { steps: [step('a', [], { scalable: { maxWorkers: NaN } })] }, 'form'],
   ['a rule that it doesn’t list', { ruleRefs: [] }, 'rule_ref'],
   ['a day that there isn’t', { effectiveTo: '2026-02-30' }, 'effectiveTo'],
   ['its last day before the first', { effectiveTo: '2023-12-31' }, 'effective'],

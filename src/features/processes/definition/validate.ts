@@ -65,11 +65,16 @@ const SETTINGS: Shape = {
   ...{ ...maybe('toolsets', texts), ...maybe('inputs', listOf(isRecord)), ...maybe('timeoutPolicy', isRecord) },
   ...maybe('sideEffect', shaped(maybe('businessKey target description', text))),
 };
+const SCALABLE: Shape = {
+  ...{ ...maybe('enabled allowPartial', flag), ...maybe('minShards maxWorkers', number) },
+  ...maybe('shardBy shardSchema verify', isRecord),
+};
 const STEP: Shape = {
   ...{ kind: oneOf(STEP_KINDS), after: texts },
   ...maybe('title goal slot citation modelTier outputKey toolName', text),
   ...maybe('optional enabledByDefault involvesData', flag),
-  ...{ ...maybe('outputSchema scalable toolInput', isRecord), ...maybe('acceptance', listOf(isRecord)) },
+  ...{ ...maybe('outputSchema toolInput', isRecord), ...maybe('acceptance', listOf(isRecord)) },
+  ...maybe('scalable', shaped(SCALABLE)),
   ...maybe('dataSource', shaped({ kind: text, ...maybe('ref note', text) })),
   ...maybe('settings', shaped(SETTINGS)),
 };

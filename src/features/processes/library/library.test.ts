@@ -6,7 +6,7 @@ import { instantiateProcess } from '../definition/instantiate.ts';
 import { validateProcessDefinition } from '../definition/validate.ts';
 import { purchase } from '../testing/purchase.ts';
 import { checkAuthoringSpec } from './authoring.ts';
-import { sanitizeForL2 } from './contribution.ts';
+import { sanitizeForL2, scrubText } from './contribution.ts';
 import { workflowToProcessDefinition } from './promotion.ts';
 import { clusterRequirements, coverageStats, matchGapToMap, requirementFeatures } from './requirements.ts';
 import { isConfidentMatch, processTokens, queryCoverageOf, retrieveProcesses } from './retrieval.ts';
@@ -76,7 +76,7 @@ test('a contribution tells nothing of the company', () => {
     description: secret,
     intents: [secret],
     params: [
-      { key: 'item', label: secret, type: 'enum', options: [secret], defaultValue: secret, description: secret },
+      { key: 'acme_item', label: secret, type: 'enum', options: [secret], defaultValue: secret, description: secret },
     ],
     slots: purchase.slots.map((slot) => ({
       ...slot,
@@ -89,7 +89,8 @@ test('a contribution tells nothing of the company', () => {
     steps: [
       {
         ...quotes,
-        goal: `${secret} \${node_step2026_result} [[rule:vat.rate]]`,
+        goal: `${secret} \${acme_item} \${node_step2026_result} [[rule:vat.rate]]`,
+        acceptance: [{ kind: 'range', field: 'sum', max: 750_000 }],
         dataSource: { kind: 'connector', ref: secret },
       },
       ...steps.map((step) => ({
@@ -106,15 +107,25 @@ test('a contribution tells nothing of the company', () => {
   } as unknown as typeof purchase;
   const options = { enterpriseNames: ['', 'Acme', acme], sourceHash: 'ab12', consentAt: '2026' };
   const shared = sanitizeForL2(ours, options);
-  assert.doesNotMatch(JSON.stringify(shared), /acme|贸易|1380|张三|autoApprove/i);
+  assert.doesNotMatch(JSON.stringify(shared), /acme|贸易|1380|张三|autoApprove|750/i);
   assert.deepEqual([shared.id, shared.version, shared.tier], ['purchase-contrib', '0.1.0', 'L2']);
   assert.deepEqual(shared.steps[0]?.dataSource, { kind: 'upload' });
-  assert.equal(shared.steps[0]?.goal, '本企业 〔数字〕 ${node_step2026_result} [[rule:vat.rate]]');
+  assert.equal(shared.steps[0]?.goal, '本企业 *** ${company_item} ${node_step2026_result} [[rule:vat.rate]]');
   assert.equal(shared.steps[1]?.outputSchema?.fields?.[0]?.name, 'rows[].y2026');
   assert.equal(shared.provenance?.citation, '来源 ab12，授权于 2026');
   assert.deepEqual(validateProcessDefinition(shared), []);
   assert.equal(sanitizeForL2({ ...ours, id: 'a'.repeat(64) }, options).id.length, 64);
 });
+
+for (const [text, scrubbed] of [
+  ['Acme贸易的账号 ١٢٣٤٥٦，另有 1,200 元', '本企业的账号 〔数字〕，另有 〔数字〕 元'],
+  ['acme-trading 的 li@acme.com', '本企业 的 ***@***'],
+  ['GE managers', '本企业 managers'],
+] as const) {
+  test(`leaves no trace of a company in "${text}"`, () => {
+    assert.equal(scrubText(text, ['Acme', 'Acme 贸易', 'Acme Trading', 'GE', '-']), scrubbed);
+  });
+}
 
 const run = { runId: 'wfrun_1', completedAt: 0, roleNames: { b: '采购' } };
 

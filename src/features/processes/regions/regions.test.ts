@@ -34,6 +34,11 @@ test('a text keeps references to rules that there aren’t', () => {
   assert.match(text, /^\[\[rule:x\]\] 5 %（.*v11） \[\[rule:x\]\]$/);
 });
 
+test('a text for several countries has the rule of each', () => {
+  const { text } = fillRuleRefs('[[rule:vat.rate]]', rules, { today, jurisdiction: ['SA', 'AE', 'QA'] });
+  assert.match(text, /^SA: 15 %（.*v10）；AE: 5 %（.*v11）$/);
+});
+
 test('tells which rules end soon, unless the next version is there', () => {
   const ending = (id: string, effectiveTo: string, jurisdiction = 'SA', effectiveFrom = '2020-01-01') =>
     ({ ...rules[0], id, effectiveTo, jurisdiction, effectiveFrom }) as RegionRule;

@@ -76,6 +76,7 @@ export interface FilledText {
   readonly missing: readonly string[];
 }
 
+/** Of several countries each gets its own value: a company may work in more than one. */
 export function fillRuleRefs(
   text: string,
   rules: readonly RegionRule[],
@@ -90,7 +91,12 @@ export function fillRuleRefs(
       return written;
     }
     used.set(id, rule.version);
-    return ruleValueText(rule, context.locale);
+    const { jurisdiction: countries = [], locale } = context;
+    if (countries.length < 2) return ruleValueText(rule, locale);
+    const ofEach = countries.flatMap(
+      (country) => resolveRule(rules, id, { ...context, jurisdiction: [country] }) ?? [],
+    );
+    return ofEach.map((one) => `${one.jurisdiction}: ${ruleValueText(one, locale)}`).join('；');
   });
   return { text: filled, used: Object.fromEntries(used), missing: [...missing] };
 }

@@ -32,7 +32,7 @@ const catalog = [
 type Reply = string | Error | Promise<string>;
 
 /** `reply` answers as whoever is asked. */
-function openStudio(reply: (call: StudioCall, number: number) => Reply) {
+function openStudio(reply: (call: StudioCall, number: number) => Reply, now: () => number = Date.now) {
   const home = mkdtempSync(join(folder, 'account-'));
   const store = new PromptStudioStore({ accountPath: (...parts) => join(home, ...parts) });
   const events: PromptStudioEvent[] = [];
@@ -40,6 +40,7 @@ function openStudio(reply: (call: StudioCall, number: number) => Reply) {
   const ended = Promise.withResolvers<void>();
   const runner = new PromptStudioRunner({
     store,
+    now,
     catalog: () => catalog,
     tell(event) {
       events.push(event);
@@ -73,9 +74,7 @@ test('the panel speaks in turn, the host merges, and a round that changes nothin
   const created = await ask('PROMPT_STUDIO_CREATE', { goal: ' 帮我审一份\n采购合同 ', maxRounds: 9 });
   assert.deepEqual([created.title, created.maxRounds, created.status], ['帮我审一份 采购合同', 5, 'idle']);
   assert.equal(calls.length, 0);
-  const started = await ask('PROMPT_STUDIO_RUN_ROUND', { id: created.id });
-  // The first speaker was told of before the answer came: the page must not take the answer for newer.
-  assert.ok((events[0]?.session.updatedAt ?? 0) > started.updatedAt);
+  await ask('PROMPT_STUDIO_RUN_ROUND', { id: created.id });
   await assert.rejects(async () => ask('PROMPT_STUDIO_RUN_ROUND', { id: created.id }), { code: 'STUDIO_BUSY' });
   await assert.rejects(async () => ask('PROMPT_STUDIO_EDIT', { id: created.id, sections: {} }), {
     code: 'STUDIO_BUSY',
@@ -95,6 +94,21 @@ test('the panel speaks in turn, the host merges, and a round that changes nothin
     ],
   );
   assert.deepEqual([session?.rounds.length, session?.rounds[0]?.summary, events.at(-1)?.type], [2, '更清楚', 'done']);
+});
+
+test('a newer state has a later time, though the clock stands or is set back', async () => {
+  let clock = 2000;
+  const { ask, ended, events } = openStudio(
+    () => '{}',
+    () => clock,
+  );
+  const { id } = await ask('PROMPT_STUDIO_CREATE', { goal: 'x' });
+  // It comes to the page after the first event.
+  const started = await ask('PROMPT_STUDIO_RUN_ROUND', { id });
+  clock = 1000;
+  await ended;
+  const times = [started, ...events.map(({ session }) => session)].map(({ updatedAt }) => updatedAt);
+  assert.deepEqual(times, [...new Set(times)].sort());
 });
 
 test('a question stops the rounds; whatever is left open counts as passed over and is never asked again', async () => {
@@ -223,6 +237,13 @@ test('after a crash a running session is idle, and the system speaks the languag
     [round?.opinions[0]?.role.name, found?.versions[0]?.note],
     ['Requirements analyst', 'In your words'],
   );
+});
+
+test('what is deleted at once never reaches the disk', async () => {
+  const { ask, files } = openStudio(() => '');
+  const { id } = await ask('PROMPT_STUDIO_CREATE', { goal: 'x' });
+  assert.deepEqual(await ask('PROMPT_STUDIO_DELETE', { id }), { ok: true });
+  assert.deepEqual([files(), await ask('PROMPT_STUDIO_LIST', undefined)], [[], []]);
 });
 
 test('an id that leads out of the folder is none', async () => {

@@ -128,16 +128,12 @@ function openedBy(graph: WorkflowGraph, targets: readonly WorkflowNode[], confir
 const feedbackOf = (decision: HumanDecision): string =>
   wordsOf(decision) || t('这一版没有通过。请检查其中的问题，重新完成。');
 
-function setRevision(variables: RunVariables, revision: Revision): void {
-  const others = record(variables[VARIABLE.revisions]);
-  variables[VARIABLE.revisions] = { ...others, [revision.targetNodeId]: revision };
-}
-
-/** What somebody else wants of the same attempt counts too. */
+/** What was wanted of the same attempt before counts too. */
 function addRevision(variables: RunVariables, revision: Revision): void {
   const { feedback } = revisionOf(variables, revision.targetNodeId) ?? {};
   const all = feedback === undefined ? revision.feedback : `${feedback}\n${revision.feedback}`;
-  setRevision(variables, { ...revision, feedback: all });
+  const others = record(variables[VARIABLE.revisions]);
+  variables[VARIABLE.revisions] = { ...others, [revision.targetNodeId]: { ...revision, feedback: all } };
 }
 
 function revisionOf(variables: RunVariables, nodeId: string): Revision | undefined {
@@ -162,7 +158,7 @@ export function applyRerunFeedback(variables: RunVariables, node: WorkflowNode, 
     return;
   }
   const [id, name] = [node.id, nameOf(node)];
-  setRevision(variables, {
+  addRevision(variables, {
     ...{ confirmNodeId: id, confirmNodeName: name, targetNodeId: id, targetNodeName: name, feedback },
     respondedAt: Date.now(),
     attempt: (revisionOf(variables, id)?.attempt ?? 0) + 1,

@@ -4,6 +4,7 @@ import { canonicalJson } from '../../../base/canonicalJson.ts';
 import { sha256Hex } from '../../../base/digest.ts';
 import { record, text } from '../../../base/loose.ts';
 import { resultKey } from '../document/definition.ts';
+import { applyHumanRevisionToText } from '../engine/revisions.ts';
 import { VARIABLE } from '../engine/run.ts';
 import { interpolate } from '../steps/interpolate.ts';
 import { buildStepContext, type Step } from '../steps/stepContext.ts';
@@ -38,7 +39,9 @@ export const memoryOf = (step: Step): TeamMemory => ({ done: {}, ...record(allMe
 export function openMemory(step: Step): void {
   const { live, node } = step;
   const { config = {} } = node;
-  const task = interpolate(text(config.prompt) || text(config.goal), live.variables);
+  const goal = interpolate(text(config.prompt) || text(config.goal), live.variables);
+  // Who wants it done anew wants all of it.
+  const task = applyHumanRevisionToText(goal, live.variables, node.id);
   const results = buildStepContext(step).upstream.map(({ nodeId }) => live.variables[resultKey(nodeId)]);
   const work = sha256Hex(canonicalJson([config, task, results]));
   const { work: before, notes } = memoryOf(step);

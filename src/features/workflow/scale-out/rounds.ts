@@ -137,7 +137,10 @@ async function reviewed(team: Team, plan: WorkPlan, work: SharedWork): Promise<S
   work.reviewRounds += 1;
   const room = Math.min(SCALE_OUT_MAX_SPLIT_PARTS, left);
   const question = reviewQuestion(plan.task, shownResults(results), room);
-  const { conflicts, followups } = parseReview(await askPlannerIfPossible(team, question), room);
+  const reply = await askPlannerIfPossible(team, question);
+  // What the last review found still stands.
+  if (reply === '') return [];
+  const { conflicts, followups } = parseReview(reply, room);
   work.conflicts = conflicts;
   work.followups += followups.length;
   const p0 = conflicts.join('；');

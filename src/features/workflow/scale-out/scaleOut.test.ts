@@ -1,45 +1,20 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import type { EngineConfiguration } from '../engine/configuration.ts';
 import { WorkflowEngine } from '../engine/engine.ts';
-import type { WorkflowEvents } from '../engine/events.ts';
 import type { WorkflowExecutors } from '../engine/executors.ts';
-import type { RunVariables } from '../engine/run.ts';
 import { ended, RunsInJson, scripted, workflowOf } from '../engine/testing/scripted.ts';
 import type { DynamicRunRequest } from './dynamicRun.ts';
 import { crew } from './testing/crew.ts';
+import { byRow, compare, launch, offers } from './testing/launch.ts';
 
-const offers = Array.from({ length: 12 }, (_, at) => ({ id: at + 1, price: 100 + at }));
-const byRow = { enabled: true, shardBy: { source: 'offers', by: 'items' } };
-
-/** One step that looks through offers, row by row unless it says otherwise. */
-const compare = (config: object = { scalable: byRow }, agentMode: 'multi' | 'auto' | 'single' = 'multi') =>
-  workflowOf(
-    { start: [['compare'], 'start'], compare: [['end'], 'llm_call', { goal: 'Compare', ...config }] },
-    { agentMode },
-  );
-
-type Report = WorkflowEvents['node:scale_out'];
-
-function launch(
-  executors: Partial<WorkflowExecutors>,
-  { workflow = compare(), input = { offers }, ...configuration }: Options = {},
-) {
-  const engine = new WorkflowEngine({ getSeatCap: () => 12, ...configuration });
-  const reports: Report[] = [];
-  const asked: string[] = [];
-  engine.on('node:scale_out', (report) => reports.push(report));
-  const llmCall = async (prompt: string) => {
-    asked.push(prompt);
-    return `answer ${asked.length}`;
-  };
-  const all = scripted({ llmCall, ...executors });
-  const run = engine.startRun(workflow, all, input);
-  const last = (phase: Report['phase']) => reports.findLast((report) => report.phase === phase);
-  return { engine, run, reports, asked, last, executors: all, workflow };
-}
-type Options = EngineConfiguration & { workflow?: ReturnType<typeof workflowOf>; input?: RunVariables };
+const plan = [
+  { label: 'Prices', task: 'Compare the prices' },
+  { label: 'Terms', task: 'Compare the terms' },
+  { label: 'Advice', task: 'Say which offer is best', needs: [0, 'Terms'] },
+  { label: 'History', task: 'Look up earlier orders' },
+  { label: 'Report', task: 'Write one report', needs: [0, 1, 2, 3] },
+];
 
 test('twelve helpers do a row each after a person agreed, and the employee merges in the order of the rows', async () => {
   const questions: string[] = [];
@@ -72,6 +47,7 @@ for (const [why, workflow, executors, input] of [
   ['helpers are turned off', compare(), { scaleOutEnabled: () => false }, { offers }],
   ['the workflow wants it so', compare({ scalable: byRow }, 'single'), {}, { offers }],
   ['the step wants it so', compare({ multiAgent: false }), {}, {}],
+  ['it writes outside', compare({ sideEffect: { businessKey: 'x' } }), { dynamicRun: crew({ plan }) }, {}],
 ] as const) {
   test(`the employee works alone when ${why}`, async () => {
     const { engine, run, asked } = launch({ dynamicRun: crew({}), ...executors }, { workflow, input });
@@ -127,14 +103,6 @@ test('what helpers did before somebody edited the step is of no use', async () =
   assert.deepEqual(done, ['1', '3', '1', '2', '3']);
 });
 
-const plan = [
-  { label: 'Prices', task: 'Compare the prices' },
-  { label: 'Terms', task: 'Compare the terms' },
-  { label: 'Advice', task: 'Say which offer is best', needs: [0, 'Terms'] },
-  { label: 'History', task: 'Look up earlier orders' },
-  { label: 'Report', task: 'Write one report', needs: [0, 1, 2, 3] },
-];
-
 test('a task is cut into sub-tasks, split further, reviewed, merged and corrected', async () => {
   const given = new Map<string, string>();
   const dynamicRun = crew({
@@ -144,7 +112,10 @@ test('a task is cut into sub-tasks, split further, reviewed, merged and correcte
       if (label !== 'Prices' || String(data).includes('net done')) return `${label} done`;
       return { split: [{ label: 'net', task: 'Net prices' }, 'Freight costs'] };
     },
-    reviews: [{ conflicts: ['3 or 4 days'], followups: [{ label: 'Terms', task: 'Ask when they deliver' }] }],
+    reviews: [
+      { conflicts: ['3 or 4 days'], followups: [{ label: 'Terms', task: 'Ask when they deliver' }] },
+      undefined,
+    ],
     issues: [['The date is missing']],
   });
   const { engine, run, asked, last } = launch({ dynamicRun }, { workflow: compare({}) });
@@ -160,6 +131,7 @@ test('a task is cut into sub-tasks, split further, reviewed, merged and correcte
   assert.match(merge, /"shard":"Prices","result":"Prices done"/);
   assert.doesNotMatch(merge, /Prices \/ net/);
   assert.match(merge, /- Write one report/);
+  assert.match(merge, /3 or 4 days/);
   assert.match(correction, /answer 1[\s\S]*- The date is missing/);
   assert.equal(run.checkpoint?.variables.node_compare_result, 'answer 2');
   const { splits, followups, reviewRounds, revised, takenOver } = last('done') ?? {};
@@ -176,6 +148,14 @@ test('what helpers leave undone the employee does itself', async () => {
   assert.equal(run.status, 'success', run.error);
   assert.match(asked[0] ?? '', /- Terms: Compare the terms/);
   assert.deepEqual(last('done')?.takenOver, ['Terms']);
+});
+
+test('a number of helpers that is none sets no limit', async () => {
+  const scalable = { ...byRow, maxWorkers: 'many' as unknown as number };
+  const input = { offers: offers.slice(0, 5) };
+  const { engine, run, last } = launch({ dynamicRun: crew({}) }, { workflow: compare({ scalable }), input });
+  await ended(engine, run);
+  assert.equal(last('done')?.helpersPeak, 5);
 });
 
 for (const getSeatCap of [() => 1, () => 2, () => 5]) {
@@ -210,29 +190,32 @@ for (const getSeatCap of [() => 1, () => 2, () => 5]) {
 }
 
 test('what a person says in the middle reaches the merge, and with "redo" the step begins anew and follows it', async () => {
-  const begun = Promise.withResolvers<void>();
+  const attempts = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
   const open = Promise.withResolvers<void>();
-  let batches = 0;
-  const work = async () => {
-    batches += 1;
-    begun.resolve();
+  const done: string[] = [];
+  // Four rows are finished when the fifth is under way.
+  const work = async ({ label }: { label: string }) => {
+    done.push(label);
+    if (label !== '5') return 'done';
+    attempts[done.filter((one) => one === label).length - 1]?.resolve();
     await open.promise;
     return 'done';
   };
   const workflow = compare({ scalable: { ...byRow, maxWorkers: 1 } });
-  const input = { offers: offers.slice(0, 3) };
+  const input = { offers: offers.slice(0, 5) };
   const { engine, run, asked } = launch({ dynamicRun: crew({ work }) }, { workflow, input });
-  await begun.promise;
+  await attempts[0]?.promise;
   assert.equal(engine.steerScaleOut(run.id, '  '), 0);
   assert.equal(engine.steerScaleOut(run.id, 'In euros'), 1);
   assert.deepEqual(await engine.interjectScaleOut(run.id, 'With freight'), { steered: 0, rerun: 0 });
-  const before = batches;
   assert.deepEqual(await engine.interjectScaleOut(run.id, 'Only Riyadh', true), { steered: 0, rerun: 1 });
+  await attempts[1]?.promise;
+  assert.deepEqual(await engine.interjectScaleOut(run.id, 'By ship', true), { steered: 0, rerun: 1 });
   open.resolve();
   await ended(engine, run);
   assert.equal(run.status, 'success', run.error);
-  assert.equal(batches, 2 * before);
-  assert.match(asked[0] ?? '', /Only Riyadh[\s\S]*- In euros\n- With freight/);
+  assert.equal(done.join(''), '12345'.repeat(3));
+  assert.match(asked[0] ?? '', /Only Riyadh\nBy ship[\s\S]*- In euros\n- With freight/);
 });
 
 test('helpers share a board, on which their lead and people speak to all of them', async () => {

@@ -1,6 +1,6 @@
 // The helpers who share a step's work, and what they have in common.
 
-import { record, text } from '../../../base/loose.ts';
+import { numeric, record, text } from '../../../base/loose.ts';
 import { headOf } from '../../../base/texts/clip.ts';
 import { nameOf, type Scalable } from '../document/definition.ts';
 import type { WorkflowExecutors } from '../engine/executors.ts';
@@ -56,7 +56,7 @@ export async function gatherTeam(step: Step, ask: AskEmployee, scalable: Scalabl
   if (isDecomposed && configuration.scaleOutTeamBoard !== false) {
     line.openBoard(`${live.run.id}_${node.id}`, live.executors);
   }
-  const cap = Math.max(1, Math.min(live.seatCap, Math.floor(scalable.maxWorkers ?? live.seatCap)));
+  const cap = Math.max(1, Math.min(live.seatCap, Math.floor(numeric(scalable.maxWorkers) ?? live.seatCap)));
   const isChecked = isDecomposed && configuration.scaleOutVerifyEach !== false;
   return {
     ...{ step, ask, scalable, isDecomposed, line, cap, dynamicRun },

@@ -17,7 +17,7 @@ const counted = new WeakSet<CompletionStats>();
 export function recordTokenUse(
   needs: TokenUseNeeds,
   conversationId: string,
-  { roleId, session, model = '' }: RunningTurn,
+  { roleId, session, model = '' }: Pick<RunningTurn, 'roleId' | 'session' | 'model'>,
   stats: CompletionStats | undefined,
 ): void {
   if (!session || !stats || counted.has(stats)) return;

@@ -17,6 +17,7 @@ export class ScriptedSession extends EngineSession {
   capabilities: readonly string[] = ['history_restore'];
   readonly #scripts: Script[];
   #turn: PromiseWithResolvers<void> | undefined;
+  /** Also while the next turn runs, as some engines have it. */
   #lastStats: CompletionStats | undefined;
 
   constructor(scripts: readonly Script[], sessionId = 'session') {
@@ -29,7 +30,6 @@ export class ScriptedSession extends EngineSession {
     const turn = Promise.withResolvers<void>();
     this.sent.push(content);
     this.#turn = turn;
-    this.#lastStats = undefined;
     queueMicrotask(() => this.#scripts.shift()?.(this));
     await turn.promise;
   }

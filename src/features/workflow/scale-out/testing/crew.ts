@@ -11,7 +11,7 @@ export interface Crew {
   work?(shard: Shard, request: DynamicRunRequest): unknown;
   /** Sub-tasks, as the planner's JSON says them. */
   readonly plan?: unknown;
-  /** Each answer once, in turn; then there is nothing to say. */
+  /** Each answer once, in turn; then there is nothing to say. Of one that is `undefined` the planner fails. */
   readonly reviews?: readonly unknown[];
   readonly issues?: readonly unknown[];
   /** What the lead says to its helpers whenever it looks. */
@@ -25,7 +25,7 @@ export function crew({ work = ({ label }) => `${label} done`, plan, reviews = []
   const [reviewsLeft, issuesLeft] = [[...reviews], [...issues]];
   const answerPlanner = (question: string): unknown => {
     if (question.includes('"needs"')) return plan ?? [];
-    if (question.includes('"followups"')) return reviewsLeft.shift() ?? {};
+    if (question.includes('"followups"')) return reviewsLeft.length > 0 ? reviewsLeft.shift() : {};
     if (question.includes('"issues"')) return { issues: issuesLeft.shift() ?? [] };
     return { instruction };
   };

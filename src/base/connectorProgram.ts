@@ -1,0 +1,116 @@
+// The program of a connector, as the protocol's library speaks with it: one message a line. It gets a few usual variables
+// and what it is given, none of ours besides. It ends with all that it started, and never outlives us.
+
+import type { ChildProcess } from 'node:child_process';
+import { type JSONRPCMessage, ReadBuffer, serializeMessage, type Transport } from '@modelcontextprotocol/client';
+import { endWithUs, launchManaged } from './processes/managed.ts';
+import { endTree, waitExit } from './processes/tree.ts';
+
+export interface Program {
+  readonly command: string;
+  readonly args: readonly string[];
+  /** Besides the usual ones; those that are null go. */
+  readonly variables: Readonly<Record<string, string | null>>;
+  readonly folder?: string;
+}
+
+/** What programs need to find their files and each other. */
+const USUAL_VARIABLES =
+  process.platform === 'win32'
+    ? [
+        ...['APPDATA', 'COMSPEC', 'HOMEDRIVE', 'HOMEPATH', 'LOCALAPPDATA', 'PATH', 'PATHEXT', 'PROCESSOR_ARCHITECTURE'],
+        ...['PROGRAMDATA', 'PROGRAMFILES', 'PROGRAMFILES(X86)', 'PROGRAMW6432', 'SYSTEMDRIVE', 'SYSTEMROOT', 'TEMP'],
+        ...['USERNAME', 'USERPROFILE', 'WINDIR'],
+      ]
+    : ['HOME', 'LOGNAME', 'PATH', 'SHELL', 'TERM', 'TMPDIR', 'USER'];
+/** Without input they end by themselves, as a rule at once. */
+const GRACE_MS = 2000;
+const MAX_ERROR_OUTPUT = 4000;
+
+export function programEnvironment(
+  variables: Program['variables'],
+  own: NodeJS.ProcessEnv = process.env,
+): Record<string, string> {
+  const usual = Object.entries(own).filter(([name]) => USUAL_VARIABLES.includes(name.toUpperCase()));
+  const all = Object.entries({ ...Object.fromEntries(usual), ...variables });
+  return Object.fromEntries(all.filter((entry): entry is [string, string] => typeof entry[1] === 'string'));
+}
+
+export class ProgramTransport implements Transport {
+  onclose?: Transport['onclose'];
+  onerror?: Transport['onerror'];
+  onmessage?: Transport['onmessage'];
+  readonly #program: Program;
+  readonly #received = new ReadBuffer();
+  #child: ChildProcess | undefined;
+  #errorOutput = '';
+
+  constructor(program: Program) {
+    this.#program = program;
+  }
+
+  /** The end of what the program has complained about. */
+  get errorOutput(): string {
+    return this.#errorOutput.trim();
+  }
+
+  async start(): Promise<void> {
+    const { command, args, variables, folder } = this.#program;
+    const child = launchManaged(command, args, {
+      env: programEnvironment(variables),
+      stdio: 'pipe',
+      ...(folder !== undefined && { cwd: folder }),
+    });
+    this.#child = child;
+    const { promise, resolve, reject } = Promise.withResolvers<void>();
+    child.on('spawn', resolve).on('error', reject);
+    const letGo = endWithUs(child);
+    child.on('close', () => {
+      letGo();
+      this.onclose?.();
+    });
+    child.stdin?.on('error', (error) => this.onerror?.(error));
+    child.stderr?.setEncoding('utf8').on('data', (text: string) => {
+      this.#errorOutput = (this.#errorOutput + text).slice(-MAX_ERROR_OUTPUT);
+    });
+    child.stdout?.on('data', (chunk: Buffer) => this.#take(chunk));
+    await promise;
+  }
+
+  #take(chunk: Buffer): void {
+    try {
+      this.#received.append(chunk);
+    } catch (error) {
+      // More than a message may hold: nothing after it can be understood.
+      this.onerror?.(error as Error);
+      void this.close();
+      return;
+    }
+    for (;;) {
+      try {
+        const message = this.#received.readMessage();
+        if (!message) return;
+        this.onmessage?.(message);
+      } catch (error) {
+        // Some programs write other lines as well.
+        this.onerror?.(error as Error);
+      }
+    }
+  }
+
+  send(message: JSONRPCMessage): Promise<void> {
+    const { promise, resolve, reject } = Promise.withResolvers<void>();
+    const input = this.#child?.stdin;
+    if (!input?.writable) throw new Error('The program has ended');
+    input.write(serializeMessage(message), (error) => (error ? reject(error) : resolve()));
+    return promise;
+  }
+
+  async close(): Promise<void> {
+    const child = this.#child;
+    if (!child) return;
+    child.stdin?.end();
+    await waitExit(child, GRACE_MS);
+    await endTree(child);
+  }
+}

@@ -1,0 +1,60 @@
+import assert from 'node:assert/strict';
+import { existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { after, test } from 'node:test';
+import { startApplication } from './application.ts';
+import { Person } from './person.ts';
+
+const application = await startApplication();
+const { cloud, folder, page, restart, stop } = application;
+const person = new Person(application);
+after(stop);
+
+const closed = join(folder, 'closed.txt');
+const command = [process.execPath, join(import.meta.dirname, 'ticketServer.ts'), closed].join(' ');
+
+/** The employee looks for the tool and uses it; gives what the tool told it. */
+async function use(tool: string, chat: string): Promise<string> {
+  await cloud.prepare(
+    { calls: [{ tool: 'tool_search', input: { query: 'tickets' } }] },
+    { calls: [{ tool: `mcp__tickets__${tool}`, input: { id: 'T-1' } }] },
+    { text: 'Done.' },
+  );
+  await person.send(chat, `Use ${tool}`);
+  const { toolCalls = [] } = (await person.utterancesOf(chat)).at(-1) ?? {};
+  return String(toolCalls.at(-1)?.output);
+}
+
+test('an employee uses a connector that somebody adds; what it changes is asked once, also after a restart', async () => {
+  const chat = await person.openNewChat();
+  await page.run(`location.hash = '#/settings?section=connectors'`);
+  await page.click('[name=add-connector]');
+  await page.type('[name=connector-name]', 'Tickets');
+  await page.run(`(() => {
+    const kind = document.querySelector('[name=connector-kind]');
+    kind.value = 'stdio';
+    kind.dispatchEvent(new Event('change', { bubbles: true }));
+  })()`);
+  await page.type('[name=connector-command]', command);
+  await page.click('[name=add-value]');
+  await page.type('.connector-form .named input', 'TICKET_KEY');
+  await page.type('.connector-form .named [type=password]', 'hunter2');
+  await page.click('[name=save-connector]');
+  await page.until(`document.querySelector('.connector-tools')?.innerText.includes('close_ticket')`);
+
+  await page.run(`location.hash = '#/conversations?id=${chat}'`);
+  assert.match(await use('list_tickets', chat), /printer is on fire/);
+  const asked = use('close_ticket', chat);
+  await page.until(`document.querySelector('.approval h2')?.innerText.includes('Tickets')`);
+  assert.ok(!existsSync(closed));
+  await page.click('.approval [name=allow_tool]');
+  assert.match(await asked, /It is closed/);
+  await restart();
+  assert.match(await use('close_ticket', chat), /It is closed/);
+  assert.equal(readFileSync(closed, 'utf8'), '{"id":"T-1"} hunter2\n'.repeat(2));
+
+  const home = join(folder, 'data', 'accounts', person.accountHome());
+  for (const file of ['quorvane-agent/config.yaml', 'connectors/connectors.json', 'connectors/secrets.json']) {
+    assert.doesNotMatch(readFileSync(join(home, file), 'utf8'), /hunter2/, file);
+  }
+});
