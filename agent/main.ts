@@ -13,10 +13,17 @@ const commands: Record<string, (args: readonly string[]) => Promise<void>> = {
   chat: async (args) => (await import('./chat/chat.ts')).chat(args, home, VERSION),
   collab: async (args) => (await import('./delegate/collab.ts')).collab(args, home),
   delegate: async (args) => (await import('./delegate/delegate.ts')).delegate(args, home),
+  skills: async ([task]) =>
+    task === 'prewarm' ? (await import('./skills/library.ts')).noteSkills(home) : unsupported(),
   '--__worker': async () => (await import('./chat/worker.ts')).work(VERSION),
   '--__serve': async (args) => (await import('./service/serve.ts')).serve(args, home, VERSION),
   '--version': async () => console.log(VERSION),
 };
+
+function unsupported(): void {
+  console.log(JSON.stringify({ ok: false, success: false, error: 'unsupported' }));
+  process.exitCode = 2;
+}
 
 /** The offline edition reaches nothing outside the company's network. */
 async function stayInside(): Promise<void> {
@@ -32,6 +39,5 @@ const command = commands[name];
 if (command) {
   void stayInside().then(() => command(args));
 } else {
-  console.log(JSON.stringify({ ok: false, success: false, error: 'unsupported' }));
-  process.exitCode = 2;
+  unsupported();
 }

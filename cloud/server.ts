@@ -8,6 +8,7 @@ import { PracticeModel } from './practice/model.ts';
 import { accountService } from './services/account.ts';
 import { announcementService } from './services/announcements.ts';
 import { billingService } from './services/billing.ts';
+import { brandChannelService } from './services/brandChannel.ts';
 import { controlService } from './services/control.ts';
 import { enterpriseProfileService } from './services/enterpriseProfile.ts';
 import { policyService } from './services/policy.ts';
@@ -63,6 +64,7 @@ export async function startCloud({
     announcementService(folder),
     policyService(folder, accounts, sessions),
     billingService(sessions),
+    brandChannelService(sessions),
     telemetryService(sessions),
     relayService({ sessions, practice, upstream, log }),
     ...(control ? [controlService(stage, practice, codes, accounts)] : []),

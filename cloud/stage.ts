@@ -33,6 +33,7 @@ const plays: Readonly<Record<string, Play>> = {
   'expired-key': refuse(401, 'BILLING_TOKEN_EXPIRED', 'BILLING_TOKEN_EXPIRED: the key has expired'),
   'balance-used-up': refuse(402, 'BILLING_INSUFFICIENT_BALANCE', 'BILLING_INSUFFICIENT_BALANCE: Orvel 余额不足'),
   'bonus-used-up': refuse(402, 'BILLING_INSUFFICIENT_BONUS', 'BILLING_INSUFFICIENT_BONUS: 赠送 Orvel 已用完'),
+  'contract-ended': refuse(403, 'CONTRACT_ENDED', '服务合同已到期'),
   'model-not-found': refuse(404, 'model_not_found', 'The model does not exist or you do not have access to it'),
   'rate-limit': refuse(429, 'rate_limit_exceeded', 'Rate limit reached, try again later', { 'retry-after': '1' }),
   'server-error': refuse(500, 'server_error', 'The server had an error while processing your request'),

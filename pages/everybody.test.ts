@@ -99,6 +99,11 @@ const states: Readonly<Record<string, () => Promise<unknown>>> = {
     await page.locator('[name=add-connector]').click();
     await page.locator('[name=add-value]').click();
   },
+  'what other assistants have': async () => {
+    await open('locale=ar#/settings?section=connectors');
+    await page.locator('[name=import-connectors]').click();
+    await page.waitForSelector('[name=import-item]');
+  },
   'a skill that is read': async () => {
     await open('locale=en-US#/agents?section=skills');
     await page.locator('[data-skill=invoice-check] .name').click();

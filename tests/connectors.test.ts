@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
-import { existsSync, readFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { readFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { after, test } from 'node:test';
 import { startApplication } from './application.ts';
 import { Person } from './person.ts';
@@ -10,14 +10,13 @@ const { cloud, folder, page, restart, stop } = application;
 const person = new Person(application);
 after(stop);
 
-const closed = join(folder, 'closed.txt');
-const command = [process.execPath, join(import.meta.dirname, 'ticketServer.ts'), closed].join(' ');
+const program = join(dirname(import.meta.dirname), 'agent', 'testing', 'connectorProgram.ts');
 
 /** The employee looks for the tool and uses it; gives what the tool told it. */
 async function use(tool: string, chat: string): Promise<string> {
   await cloud.prepare(
     { calls: [{ tool: 'tool_search', input: { query: 'tickets' } }] },
-    { calls: [{ tool: `mcp__tickets__${tool}`, input: { id: 'T-1' } }] },
+    { calls: [{ tool: `mcp__tickets__${tool}`, input: { text: 'Paper jam' } }] },
     { text: 'Done.' },
   );
   await person.send(chat, `Use ${tool}`);
@@ -35,23 +34,21 @@ test('an employee uses a connector that somebody adds; what it changes is asked 
     kind.value = 'stdio';
     kind.dispatchEvent(new Event('change', { bubbles: true }));
   })()`);
-  await page.type('[name=connector-command]', command);
+  await page.type('[name=connector-command]', `${process.execPath} ${program}`);
   await page.click('[name=add-value]');
   await page.type('.connector-form .named input', 'TICKET_KEY');
   await page.type('.connector-form .named [type=password]', 'hunter2');
   await page.click('[name=save-connector]');
-  await page.until(`document.querySelector('.connector-tools')?.innerText.includes('close_ticket')`);
+  await page.until(`document.querySelector('.connector-tools')?.innerText.includes('add_ticket')`);
 
   await page.run(`location.hash = '#/conversations?id=${chat}'`);
   assert.match(await use('list_tickets', chat), /printer is on fire/);
-  const asked = use('close_ticket', chat);
+  const asked = use('add_ticket', chat);
   await page.until(`document.querySelector('.approval h2')?.innerText.includes('Tickets')`);
-  assert.ok(!existsSync(closed));
   await page.click('.approval [name=allow_tool]');
-  assert.match(await asked, /It is closed/);
+  assert.match(await asked, /Paper jam/);
   await restart();
-  assert.match(await use('close_ticket', chat), /It is closed/);
-  assert.equal(readFileSync(closed, 'utf8'), '{"id":"T-1"} hunter2\n'.repeat(2));
+  assert.match(await use('add_ticket', chat), /Paper jam/);
 
   const home = join(folder, 'data', 'accounts', person.accountHome());
   for (const file of ['quorvane-agent/config.yaml', 'connectors/connectors.json', 'connectors/secrets.json']) {

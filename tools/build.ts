@@ -2,12 +2,15 @@
 // the agent where the application looks for it.
 
 import { developmentFolder, layOutAgent } from '../agent/layout.ts';
+import { writeToolManifest } from '../agent/toolManifest.ts';
 import { joinCode } from './joinedCode.ts';
 import { buildPages } from './pages.ts';
 
 /** Gives the application's file to run. */
 export async function build(): Promise<string> {
   await buildPages();
-  layOutAgent(developmentFolder, process.execPath, await joinCode('agent'));
+  const agent = await joinCode('agent');
+  layOutAgent(developmentFolder, process.execPath, agent);
+  await writeToolManifest(developmentFolder, agent);
   return joinCode('app');
 }

@@ -37,12 +37,12 @@ test('a connector starts when it is used, gets no keys, and ends with the agent'
   const env = { TEST_STARTS: starts, TICKETS_KEY: `\${QUORVANE_SECRET_AB}`, OURS: `\${QUORVANE_BRIDGE_TOKEN}` };
   const home = homeWith(tickets({ env, tools: { exclude: ['delete_everything'] } }));
   const environment = {
-    QUORVANE_SECRET_AB: 'secret-of-the-tickets',
-    QUORVANE_BRIDGE_TOKEN: 'door-to-the-desktop',
+    QUORVANE_SECRET_AB: 'secret-7f3a91c2',
+    QUORVANE_BRIDGE_TOKEN: 'door-7f3a91c2',
     QUORVANE_CONNECTOR_GUARD: '{"npm_config_registry":"http://127.0.0.1:1/"}',
   };
   await using model = await startModelServer(['Hello', find, call('mcp__tickets__environment'), 'Done', 'Hello']);
-  const agent = new AgentProcess({ home, address: model.address, environment, allowsAll: true });
+  await using agent = new AgentProcess({ home, address: model.address, environment, allowsAll: true });
   await agent.say('Hi');
   assert.ok(!existsSync(starts));
   await agent.say('What stands open?');
@@ -91,7 +91,7 @@ test('of many tools the model sees those that it chose, also in the next agent',
     'Done',
     'Hello',
   ]);
-  const agent = new AgentProcess({ home, address: model.address, allowsAll: true });
+  await using agent = new AgentProcess({ home, address: model.address, allowsAll: true });
   await agent.say('Count');
   await agent[Symbol.asyncDispose]();
   await using next = new AgentProcess({ home, address: model.address });
@@ -108,7 +108,7 @@ for (const [what, fields, args, sees] of [
   test(`${what} sees ${sees.join(' and ') || 'no tool of a connector'}`, async () => {
     const home = homeWith(tickets({ tools: { include: ['add_ticket', 'list_tickets'] } }));
     await using model = await startModelServer([find, 'Done', 'Done']);
-    const first = new AgentProcess({ home, address: model.address });
+    await using first = new AgentProcess({ home, address: model.address });
     await first.say('Look');
     await first[Symbol.asyncDispose]();
     await using agent = new AgentProcess({ home, address: model.address, sessionId: 's2', args: [...args] });

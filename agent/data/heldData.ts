@@ -1,15 +1,12 @@
 // What a conversation holds of data that must stay with the company: as long as a source is marked 「不出网」, only the
 // company's own models get to read a conversation in which it was asked.
 
+import type { ModelPlace } from '../../src/base/onPremises.ts';
 import type { Session } from '../memory/session.ts';
 import { inputOf } from '../model/message.ts';
 import { type DataReader, databaseIn, mustStayFrom } from './access.ts';
 
-export function mayReadConversation(
-  session: Session,
-  reader: DataReader,
-  model: Parameters<typeof mustStayFrom>[2],
-): boolean {
+export function mayReadConversation(session: Session, reader: DataReader, model: ModelPlace | undefined): boolean {
   return !databasesAskedIn(session).some((name) => mustStayFrom(reader, name, model));
 }
 

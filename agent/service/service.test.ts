@@ -163,14 +163,16 @@ test('a chat goes back, goes on elsewhere and is summed up, and its agent knows'
 });
 
 test('whoever starts the agent of a session at the same time leaves one of them', async () => {
-  const path = '/v1/chat/conversation/contested';
-  const start = { args: ['chat', '--session-id', 'contested'], env: { PATH: process.env.PATH, QUORVANE_HOME: home } };
+  // The computer's processes are looked at, and others may run this test as well.
+  const id = `contested-${process.pid}`;
+  const path = `/v1/chat/conversation/${id}`;
+  const start = { args: ['chat', '--session-id', id], env: { PATH: process.env.PATH, QUORVANE_HOME: home } };
   await ask('POST', `${path}/agent`, start);
   await Promise.all([1, 2, 3].map(() => ask('POST', `${path}/agent`, start)));
-  const agents = () => execFileSync('ps', ['-A', '-o', 'args='], { encoding: 'utf8' }).match(/session-id contested/g);
-  assert.equal(agents()?.length, 1);
+  const agents = () => execFileSync('ps', ['-A', '-ww', '-o', 'args='], { encoding: 'utf8' }).split(id).length - 1;
+  assert.equal(agents(), 1);
   await ask('POST', `${path}/reload-agent`, {});
-  assert.equal(agents(), null);
+  assert.equal(agents(), 0);
 });
 
 test('combinations of models are kept as they are written, and allowed when somebody asks for that', async () => {

@@ -9,7 +9,7 @@ import { skillMetadataFromFrontmatter } from '../../src/base/documents/skillMeta
 import { writeJsonAtomic } from '../../src/base/files/atomicWrite.ts';
 import { jsonIn, list, number, record, text } from '../../src/base/loose.ts';
 import { mapLimit } from '../../src/base/mapLimit.ts';
-import type { AgentHome } from '../home/agentHome.ts';
+import { type AgentHome, readAgentHome } from '../home/agentHome.ts';
 
 export interface Skill {
   readonly name: string;
@@ -55,6 +55,11 @@ export async function readSkills(home: Home): Promise<readonly Skill[]> {
     keepNotes(home.folder, skills);
   }
   return skills;
+}
+
+/** Ahead of the first question for them. */
+export async function noteSkills(home: string): Promise<void> {
+  await readSkills(readAgentHome(home));
 }
 
 interface Place {

@@ -24,6 +24,8 @@ const tools: { readonly [Name in ToolName]: Tool<Name> } = {
   select_tools: selectTools,
 };
 
+export const allTools: readonly Tool[] = Object.values(tools);
+
 /** Whose tools are of no use where there is none. */
 export interface AtHand {
   readonly databases: boolean;
@@ -53,7 +55,7 @@ export function toolsFor(
   const isReadOnly = turn.approval_policy?.mode === 'read_only';
   const isBlocked = (does: ToolRow['does']) =>
     does !== 'reads' && (isReadOnly || turn.blocked_capabilities?.includes(does === 'runs' ? 'exec' : 'write'));
-  return Object.values(tools).filter(({ name }) => {
+  return allTools.filter(({ name }) => {
     const { toolset, does } = TOOLS[name];
     return (
       (toolset === 'connectors' || isOffered(toolset, toolsets, disabledToolsets)) &&

@@ -1,5 +1,5 @@
 // The model relay: both forms, answered by the developer's own endpoint or by the practice model. Callers differ in how
-// often they put the version into the path.
+// often they put the version into the path, and those of a brand's edition name the brand before it.
 
 import { anthropicForm } from '../forms/anthropic.ts';
 import { EndpointError, type ModelForm, wholeReply } from '../forms/modelForm.ts';
@@ -9,6 +9,9 @@ import { offeredModels } from '../offeredModels.ts';
 import type { PracticeModel } from '../practice/model.ts';
 import type { Sessions } from '../sessions.ts';
 import { ask, failureInStream, forward, type Upstream } from '../upstream.ts';
+
+/** Where the relay answers. */
+const ROOT = '/relay{/brands/:brand}?{/v1}*';
 
 const errorTypes: Readonly<Record<number, string>> = {
   400: 'invalid_request_error',
@@ -40,7 +43,7 @@ export function relayService({ sessions, practice, upstream, log }: RelayParts):
 
   const completions = (form: ModelForm): Route => [
     'POST',
-    `/relay{/v1}*${form.path}`,
+    `${ROOT}${form.path}`,
     async (call: Call) => {
       sessions.requireModelKey(call);
       if (upstream?.form === form) return forward(upstream, call.body, call.signal, call.headers);
@@ -58,7 +61,7 @@ export function relayService({ sessions, practice, upstream, log }: RelayParts):
       completions(anthropicForm),
       [
         'GET',
-        '/relay{/v1}*/models',
+        `${ROOT}/models`,
         (call) => {
           sessions.requireModelKey(call);
           const entries = offeredModels.map(({ name, vendor }) => ({ id: name, object: 'model', owned_by: vendor }));

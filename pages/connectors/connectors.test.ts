@@ -4,7 +4,7 @@ import type { ConnectorRuntime } from '../../src/bridge/requests/connectors.ts';
 
 // The page's bridge, which this test needs nothing of.
 Object.assign(globalThis, { quorvane: {} });
-const { entryOf, inputOf, newId, wordsOf } = await import('./connectors.ts');
+const { entryOf, inputOf, wordsOf } = await import('./connectors.ts');
 
 for (const [typed, words] of [
   ['npx -y @crm/mcp', ['npx', '-y', '@crm/mcp']],
@@ -13,11 +13,6 @@ for (const [typed, words] of [
 ] as const) {
   test(`${typed} are ${words.length} words`, () => assert.deepEqual(wordsOf(typed), words));
 }
-
-test('an id is new, whatever the name', () => {
-  assert.equal(newId('Our CRM!', ['our-crm']), 'our-crm-2');
-  assert.equal(newId('客户管理', ['connector']), 'connector-2');
-});
 
 test('keys are sent apart, and stay stored when nobody types new ones', () => {
   const values = [
@@ -33,4 +28,15 @@ test('keys are sent apart, and stay stored when nobody types new ones', () => {
   const entry = entryOf(saved);
   assert.deepEqual(entry.values[0], { name: 'API_KEY', value: '' });
   assert.deepEqual(inputOf(entry, saved, ['crm']), { connector: first.connector, secrets: {} });
+});
+
+test('a key within the command is entered apart too', () => {
+  const ref = 'connector:crm.API_KEY';
+  const typed = {
+    ...entryOf(),
+    kind: 'stdio',
+    command: `crm --api-key=\${secret:${ref}}`,
+    keys: { [ref]: 'hunter2' },
+  } as const;
+  assert.deepEqual(inputOf(typed, undefined, []).secrets, { [ref]: 'hunter2' });
 });

@@ -1,6 +1,7 @@
 // The connectors as pages show them, and what a form makes of one.
 
 import { shallowRef } from 'vue';
+import { newConnectorId } from '../../src/base/connectorId.ts';
 import { isSecretish } from '../../src/base/secretish.ts';
 import { i18nKey } from '../../src/base/texts/translate.ts';
 import type {
@@ -52,7 +53,16 @@ export interface ConnectorEntry {
   values: NamedValue[];
   signIn: ConnectorAuth['kind'];
   token: string;
+  /** New values of secrets to which the command refers, by the names under which they are stored. */
+  keys: Record<string, string>;
 }
+
+/** In a text of a connector: the secret that stands there. */
+export const SECRET_REF_RE = /\$\{secret:([^}]+)\}/g;
+
+export const secretsIn = (command: string): readonly string[] => [
+  ...new Set([...command.matchAll(SECRET_REF_RE)].map(([, ref = '']) => ref)),
+];
 
 /** Secrets stay where they are stored; a form shows them as empty. */
 export function entryOf(connector?: ConnectorRuntime): ConnectorEntry {
@@ -66,6 +76,7 @@ export function entryOf(connector?: ConnectorRuntime): ConnectorEntry {
     values: Object.entries(values ?? {}).map(([key, value]) => ({ name: key, value: isStored(value) ? '' : value })),
     signIn: auth?.kind ?? 'none',
     token: '',
+    keys: {},
   };
 }
 
@@ -77,13 +88,16 @@ export function inputOf(
   before: ConnectorRuntime | undefined,
   ids: readonly string[],
 ): ConnectorInput {
-  const id = before?.def.id ?? newId(entry.name, ids);
+  const id = before?.def.id ?? newConnectorId(entry.name, ids);
   const secrets: Record<string, string> = {};
   const stored = (name: string, value: string) => {
     const ref = `connector:${id}.${name}`.slice(0, 64);
     secrets[ref] = value;
     return ref;
   };
+  if (entry.kind === 'stdio') {
+    for (const ref of secretsIn(entry.command)) if (entry.keys[ref]) secrets[ref] = entry.keys[ref];
+  }
   const old = before?.def.transport;
   const oldValues = (old?.kind === 'http' ? old.headers : old?.env) ?? {};
   const values = Object.fromEntries(
@@ -92,7 +106,8 @@ export function inputOf(
       .map(({ name, value }) => {
         const known = oldValues[name] ?? '';
         if (value === '' && isStored(known)) return [name, known];
-        return [name, isSecretish(name) && !value.includes('${') ? `\${secret:${stored(name, value)}}` : value];
+        const isSecret = isSecretish(name) || isStored(known);
+        return [name, isSecret && !value.includes('${') ? `\${secret:${stored(name, value)}}` : value];
       }),
   );
   const [command = '', ...args] = wordsOf(entry.command);
@@ -116,21 +131,7 @@ function authOf(
   return token === '' && before?.kind === 'bearer' ? before : { kind: 'bearer', secretRef: stored('token', token) };
 }
 
-/** People choose a name; the id follows from it and stays. */
-export function newId(name: string, ids: readonly string[]): string {
-  const plain = name
-    .toLowerCase()
-    .replace(/[^a-z0-9]+/g, '-')
-    .replace(/^-|-$/g, '')
-    .slice(0, 32);
-  const wanted = plain || 'connector';
-  for (let count = 1; ; count++) {
-    const id = count === 1 ? wanted : `${wanted}-${count}`;
-    if (!ids.includes(id)) return id;
-  }
-}
-
-const quoted = (word: string) => (/^[^\s"']+$/.test(word) ? word : `"${word.replace(/["\\]/g, '\\$&')}"`);
+export const quoted = (word: string) => (/^[^\s"']+$/.test(word) ? word : `"${word.replace(/["\\]/g, '\\$&')}"`);
 
 /** Quotes keep blanks together; within double ones a backslash keeps the next quote. */
 export const wordsOf = (command: string): readonly string[] =>

@@ -1,5 +1,6 @@
 // The connectors of the scripted main process.
 
+import type { AssistantScan, ImportItem, ItemResult } from '../../src/bridge/requests/assistantImport.ts';
 import type { ConnectorDef, ConnectorRuntime, ConnectorToolState } from '../../src/bridge/requests/connectors.ts';
 
 const tool = (name: string, description: string, access: ConnectorToolState['access']): ConnectorToolState => ({
@@ -100,3 +101,39 @@ export function scriptedConnectors(changed: (connector: ConnectorRuntime) => voi
     signOut: async () => ({ ok: true }),
   };
 }
+
+const found = (id: string, fields: Partial<ImportItem>): ImportItem => ({
+  id,
+  title: id,
+  sourceLabel: 'Claude Code',
+  kind: 'connector',
+  importable: true,
+  ...fields,
+});
+
+const crm: ConnectorDef = {
+  ...usual,
+  id: 'crm',
+  name: 'crm',
+  transport: {
+    kind: 'stdio',
+    command: 'npx',
+    args: ['-y', '@crm/mcp', '--api-key', '${secret:connector:crm.API_KEY}'],
+  },
+};
+
+/** What other assistants on this computer have. */
+export const scriptedImport = {
+  scan: async (): Promise<AssistantScan> => ({
+    files: [{ path: '/home/ann/.codex/config.toml', sourceLabel: 'Codex CLI', problem: '文件内容有误，无法识别' }],
+    items: [
+      found('crm', { connector: crm, secretsToFill: ['API_KEY'] }),
+      found('tickets', { sourceLabel: 'Cursor', importable: false, reason: '已有同名的连接器' }),
+      found('notes', { kind: 'instructions', title: 'CLAUDE.md', instructions: 'Answer briefly.' }),
+      found('push', { kind: 'command-rule', rule: { prefix: ['git', 'push'], decision: 'deny' } }),
+    ],
+  }),
+  run: async (ids: readonly string[]) => ({
+    results: ids.map((id): ItemResult => ({ id, title: id, status: 'imported' })),
+  }),
+};

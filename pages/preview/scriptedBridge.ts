@@ -17,7 +17,7 @@ import {
 import type { ThinkingLevel } from '../../src/bridge/vocabulary/thinking.ts';
 import type { ApprovalRequest, Conversation, Employee, Mode, ToolCall, Utterance } from '../bridge.ts';
 import { scriptedCompanyData } from './companyData.ts';
-import { scriptedConnectors } from './connectors.ts';
+import { scriptedConnectors, scriptedImport } from './connectors.ts';
 import { scriptedCouncil, scriptedTiers } from './council.ts';
 import { scriptedEngines } from './engines.ts';
 import { everyToolCall } from './everyTool.ts';
@@ -304,6 +304,7 @@ const bridge = {
     ...scriptedConnectors((connector) => push('connector', connector)),
     onStatusChanged: hear('connector'),
   },
+  assistantImport: scriptedImport,
   skillSync: scriptedSkills(),
   ...scriptedEngines(),
   processGov: scriptedTiers(),

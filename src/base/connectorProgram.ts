@@ -4,7 +4,8 @@
 import type { ChildProcess } from 'node:child_process';
 import { type JSONRPCMessage, ReadBuffer, serializeMessage, type Transport } from '@modelcontextprotocol/client';
 import { endWithUs, launchManaged } from './processes/managed.ts';
-import { endTree, waitExit } from './processes/tree.ts';
+import { endTree, terminateChild, waitExit } from './processes/tree.ts';
+import { findOnPath } from './programOnPath.ts';
 
 export interface Program {
   readonly command: string;
@@ -23,8 +24,9 @@ const USUAL_VARIABLES =
         ...['USERNAME', 'USERPROFILE', 'WINDIR'],
       ]
     : ['HOME', 'LOGNAME', 'PATH', 'SHELL', 'TERM', 'TMPDIR', 'USER'];
-/** Without input they end by themselves, as a rule at once. */
-const GRACE_MS = 2000;
+/** Without input most end by themselves at once, others when they are asked to. */
+const INPUT_GRACE_MS = 500;
+const GRACE_MS = 1000;
 const MAX_ERROR_OUTPUT = 4000;
 
 export function programEnvironment(
@@ -56,8 +58,11 @@ export class ProgramTransport implements Transport {
 
   async start(): Promise<void> {
     const { command, args, variables, folder } = this.#program;
-    const child = launchManaged(command, args, {
-      env: programEnvironment(variables),
+    const env = programEnvironment(variables);
+    // Windows itself would find no batch file, and "npx" is one.
+    const program = (process.platform === 'win32' && findOnPath(command, env)) || command;
+    const child = launchManaged(program, args, {
+      env,
       stdio: 'pipe',
       ...(folder !== undefined && { cwd: folder }),
     });
@@ -110,7 +115,8 @@ export class ProgramTransport implements Transport {
     const child = this.#child;
     if (!child) return;
     child.stdin?.end();
-    await waitExit(child, GRACE_MS);
+    await waitExit(child, INPUT_GRACE_MS);
+    await terminateChild(child, { graceMs: GRACE_MS });
     await endTree(child);
   }
 }

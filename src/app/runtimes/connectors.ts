@@ -1,5 +1,6 @@
 // Connectors stand before any agent starts, since agents get their secrets. Pages are answered once models are there.
 
+import { homedir } from 'node:os';
 import { TOOLS } from '../../../agent/contract.ts';
 import { messageOf } from '../../base/errors/messageOf.ts';
 import { notBuilt } from '../../base/notBuilt.ts';
@@ -8,11 +9,14 @@ import { ConnectorSecretStore } from '../../core/accounts/secretStore.ts';
 import type { ModelChanges } from '../../core/engines/modelChange.ts';
 import { type LlmNeeds, llmOnce } from '../../core/models/calls/llmOnce.ts';
 import type { YelvoApiBridge } from '../../core/models/runtimeBridge/bridge.ts';
+import { registerAssistantImportHandlers } from '../../features/connectors/assistantConfig/register.ts';
 import { ConnectorsService } from '../../features/connectors/connectorsService.ts';
 import { ConnectorRecords } from '../../features/connectors/records.ts';
 import { registerConnectors } from '../../features/connectors/register.ts';
 import { ConnectorSignIn } from '../../features/connectors/signIn.ts';
 import { type DescriptionModel, ToolDescriptions } from '../../features/connectors/toolDescriptions.ts';
+import type { Instructions } from '../../features/conversations/context/instructions.ts';
+import type { openApprovals } from './approvals.ts';
 import type { RuntimeNeeds } from './runtimeNeeds.ts';
 
 type ApplyChange = ModelChanges['applyModelRuntimeChange'];
@@ -59,6 +63,8 @@ export function openConnectors(needs: RuntimeNeeds & { readonly agentHome: () =>
 }
 
 export interface ConnectorCommandNeeds extends RuntimeNeeds, Pick<Connectors, 'connectors'> {
+  readonly approvals: Pick<ReturnType<typeof openApprovals>, 'execPolicy'>;
+  readonly conversations: { readonly instructions: Pick<Instructions, 'globalInstructionsPath'> };
   readonly modelCalls: LlmNeeds;
   readonly yelvoApiBridge: Pick<YelvoApiBridge, 'isReady'>;
 }
@@ -90,4 +96,12 @@ export function answerConnectors(needs: ConnectorCommandNeeds): void {
     log: desktop.log,
   });
   registerConnectors(handlers, connectors, signIn, descriptions);
+  registerAssistantImportHandlers(handlers, {
+    home: homedir(),
+    appData: process.env.APPDATA,
+    connectors,
+    execPolicy: needs.approvals.execPolicy,
+    globalInstructionsPath: () => needs.conversations.instructions.globalInstructionsPath(),
+    log: desktop.log,
+  });
 }

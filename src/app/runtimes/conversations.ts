@@ -157,7 +157,7 @@ export async function openConversations(needs: ConversationsNeeds) {
     log,
   });
   tidyUp().catch((error) => log.warn('conversation', '启动时整理对话失败', { error: messageOf(error) }));
-  return { ...turns, runtimeState, defaultFolder: places.defaultFolder };
+  return { ...turns, instructions, runtimeState, defaultFolder: places.defaultFolder };
 
   async function stopTurn(conversationId = ''): Promise<void> {
     try {

@@ -91,7 +91,7 @@ export async function initRuntimes(needs: RuntimeNeeds) {
     conversations,
     memoryRepository,
   });
-  answerConnectors({ ...needs, ...models, ...connections, modelCalls });
+  answerConnectors({ ...needs, ...models, ...connections, approvals, conversations, modelCalls });
   openSkills({ ...needs, agentHome });
   openPromptStudio({ ...needs, modelCalls });
   openCouncil({ ...needs, ...models, ...telemetry, modelCalls });

@@ -15,7 +15,7 @@ import { registerModelGatewayAuthHandlers } from '../../core/models/gatewaySignI
 import { applyGatewayCredential } from '../../core/models/gatewaySignIn/credential.ts';
 import { WithdrawnModel } from '../../core/models/mainModel/withdrawn.ts';
 import type { YelvoApiBridge } from '../../core/models/runtimeBridge/bridge.ts';
-import { registerBrandChannelHandlers } from '../../core/models/settings/brandChannel.ts';
+import { connectBrandChannelAndApply, registerBrandChannelHandlers } from '../../core/models/settings/brandChannel.ts';
 import {
   claudeHomeOfUser,
   withdrawClaudeCodeKeys,
@@ -76,11 +76,14 @@ export function openModelSettings(needs: ModelSettingsNeeds) {
   });
 
   const isSignedIn = () => account.serviceAuth.getAuthState().loggedIn;
-  registerBrandChannelHandlers(handlers, { ...models, isSignedIn, oneAtATime });
+  const { brandChannel } = account;
+  const channelNeeds = { ...models, brandChannel, isSignedIn, oneAtATime };
+  registerBrandChannelHandlers(handlers, channelNeeds);
 
   adviseBy(() => ({
     ...modelReplyErrorContext(models),
     loggedIn: isSignedIn(),
+    brandChannelFailure: brandChannel?.classifyBrandChannelError,
   }));
 
   oneAtATime(async () => {
@@ -145,13 +148,19 @@ export function openModelSettings(needs: ModelSettingsNeeds) {
       returnKeys();
       return applyModelRuntimeChange(reason, { force: true, throwOnImFailure: false });
     },
+    ...(brandChannel && {
+      connectBrandChannelAndApply: () => connectBrandChannelAndApply({ ...channelNeeds, brandChannel }),
+    }),
   };
   return {
     applyModelRuntimeChange,
     broadcastBrainConfigChanged,
     changeModelsOneAtATime: oneAtATime,
     accountModels,
-    readyForTurn: gatewaySignIn.readyForTurn,
+    readyForTurn: async (provider: string) => {
+      await brandChannel?.readyForTurn();
+      await gatewaySignIn.readyForTurn(provider);
+    },
     mainModel: { ...models, oneAtATime },
     requireLocalIdentity,
   };

@@ -24,7 +24,12 @@ export function openModels({ account, agentHome, desktop: { log }, settings, yel
     log,
   });
   if (yelvoApiProc) followServiceStatus(yelvoApiProc, yelvoApiBridge, log);
-  const resolveBrainForRole = brainsOfRoles({ appConfig, agentHome });
+  const { brandChannel } = account;
+  const resolveBrainForRole = brainsOfRoles({
+    appConfig,
+    agentHome,
+    lockBrainToBrandChannel: brandChannel?.lockBrainToBrandChannel,
+  });
   openSpendGuard({
     serviceAuth: account.serviceAuth,
     branded: () => getRestrictedBrand() !== undefined,
@@ -32,7 +37,7 @@ export function openModels({ account, agentHome, desktop: { log }, settings, yel
       const { modelChosenByUser } = readModelSettings(appConfig).profiles.get(DEFAULT_PROFILE) ?? {};
       return { ...resolveBrainForRole(''), modelChosenByUser };
     },
-    brandReply: () => undefined,
+    brandReply: (kind) => brandChannel?.failureMessage(kind === 'balance' ? 'recharge' : 'reconnect'),
   });
   return { yelvoApiBridge, resolveBrainForRole };
 }

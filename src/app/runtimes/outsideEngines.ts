@@ -17,14 +17,19 @@ import { brainsOfRoles } from '../../core/models/settings/roleBrain.ts';
 import { GENERAL_ASSISTANT } from '../../features/conversations/conversation.ts';
 import type { RuntimeNeeds } from './runtimeNeeds.ts';
 
-export interface OutsideEngineNeeds extends Pick<RuntimeNeeds, 'desktop' | 'offline' | 'scope' | 'settings'> {
+export interface OutsideEngineNeeds
+  extends Pick<RuntimeNeeds, 'account' | 'desktop' | 'offline' | 'scope' | 'settings'> {
   readonly agentHome: () => string;
 }
 
-export function openOutsideEngines({ agentHome, desktop, offline, scope, settings }: OutsideEngineNeeds) {
+export function openOutsideEngines({ account, agentHome, desktop, offline, scope, settings }: OutsideEngineNeeds) {
   const { installation, log } = desktop;
   const configOf = (engineId: string): Loose => record(settings.appConfig.engines?.[engineId]);
-  const brainOf = brainsOfRoles({ appConfig: settings.appConfig, agentHome });
+  const brainOf = brainsOfRoles({
+    appConfig: settings.appConfig,
+    agentHome,
+    lockBrainToBrandChannel: account.brandChannel?.lockBrainToBrandChannel,
+  });
   const usualBrain = () => brainOf(GENERAL_ASSISTANT);
   const nodeRuntime = new ScriptRuntime({
     // The application itself runs on the Node that it ships with.

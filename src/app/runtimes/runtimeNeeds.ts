@@ -4,6 +4,7 @@ import type { BuildRegion } from '../../base/buildManifest.ts';
 import type { HandlerRegistry } from '../../bridge/handlers.ts';
 import type { AuthState } from '../../core/accounts/accountContext.ts';
 import type { AccountScope } from '../../core/accounts/accountScope.ts';
+import type { BrandChannel } from '../../core/accounts/brandChannel/brandChannel.ts';
 import type { AccountServices } from '../../core/accounts/logout.ts';
 import type { SealedFields } from '../../core/accounts/sealedFields.ts';
 import type { ServiceAuth } from '../../core/accounts/service/serviceAuth.ts';
@@ -29,6 +30,8 @@ export interface RuntimeNeeds {
   readonly settings: Settings;
   readonly account: {
     readonly serviceAuth: ServiceAuth;
+    /** In an edition that talks with models through its brand's own channel. */
+    readonly brandChannel?: BrandChannel;
     readonly services: AccountServices;
     readonly authState: AuthState;
   };

@@ -19,13 +19,14 @@ import { turnOptionsResolver } from '../../features/conversations/settings/turnO
 import type { openEngines } from './engines.ts';
 import type { RuntimeNeeds } from './runtimeNeeds.ts';
 
-export type TurnContextNeeds = Pick<RuntimeNeeds, 'desktop' | 'scope' | 'settings'> &
+export type TurnContextNeeds = Pick<RuntimeNeeds, 'account' | 'desktop' | 'scope' | 'settings'> &
   Awaited<ReturnType<typeof openEngines>> &
   Pick<TurnContextOptions, 'onInstructionsHeldBack'> &
   Pick<RuntimeStateNeeds, 'beganAt'>;
 
 export function openTurnContext(needs: TurnContextNeeds) {
-  const { beganAt, desktop, onInstructionsHeldBack, scope } = needs;
+  const { account, beganAt, desktop, onInstructionsHeldBack, scope } = needs;
+  const brandChannelProblem = account.brandChannel?.problem;
   const { company, settingsStore: settings } = needs.settings;
   const { log } = desktop;
   const comingTurns = new ComingTurns();
@@ -54,6 +55,6 @@ export function openTurnContext(needs: TurnContextNeeds) {
     outputCaps,
     runtimeState,
     resolveSessionProvider: (roleId?: string, brain?: Partial<ResolvedBrain>) =>
-      resolveSessionProvider({ ...needs, turnContext, log }, roleId, brain),
+      resolveSessionProvider({ ...needs, brandChannelProblem, turnContext, log }, roleId, brain),
   };
 }

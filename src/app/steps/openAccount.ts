@@ -2,11 +2,12 @@
 // something about the user.
 
 import { brandTokenWebPathAllowed } from '../../base/brand/accountService.ts';
-import { getBrand } from '../../base/brand/current.ts';
+import { getBrand, getRestrictedBrand } from '../../base/brand/current.ts';
 import { type Loose, text } from '../../base/loose.ts';
 import { send } from '../../bridge/pushes.ts';
 import type { AccountContext, AuthState } from '../../core/accounts/accountContext.ts';
 import type { AccountScope } from '../../core/accounts/accountScope.ts';
+import { openBrandChannel } from '../../core/accounts/brandChannel/brandChannel.ts';
 import { noteAccountOnDevice, readOrCreateInstallId } from '../../core/accounts/deviceMarkers.ts';
 import { AccountServices, clearAccountStateOnLogout } from '../../core/accounts/logout.ts';
 import type { SealedFields } from '../../core/accounts/sealedFields.ts';
@@ -78,12 +79,16 @@ export function openAccount(needs: AccountNeeds): AccountContext & { readonly se
       send(window, 'AUTH_IDENTITY_REFRESHED', { displayName: displayNameOf(user), ts: Date.now() });
     },
   });
+  const brand = getRestrictedBrand();
+  const brandChannel = brand && openBrandChannel(brand, serviceAuth);
+  if (brandChannel) accountResets.onAccountReset(brandChannel.forgetAccount);
   const { loggedIn, user } = serviceAuth.getAuthState();
   Object.assign(authState, { authenticated: loggedIn, deviceId: userIdOf(user) });
   // Whoever signed out before this start has left nothing in use. Before the first sign-in there is nobody's yet.
   if (!loggedIn && scope.getActiveAccountKey()) onLogout();
   return {
     serviceAuth,
+    ...(brandChannel && { brandChannel }),
     authState,
     scope,
     appConfig,

@@ -34,8 +34,8 @@ export const migration = {
 } satisfies MethodGroup;
 
 export const assistantImport = {
-  scan: planned.ask('ASSISTANT_IMPORT_SCAN'),
-  run: planned.ask('ASSISTANT_IMPORT_RUN', copied),
+  scan: ask('ASSISTANT_IMPORT_SCAN'),
+  run: ask('ASSISTANT_IMPORT_RUN', fields('ids')),
 } satisfies MethodGroup;
 
 export const dataMigration = {

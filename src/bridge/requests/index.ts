@@ -7,6 +7,7 @@ import type { AgentRequests } from './agents.ts';
 import type { AnnouncementPushes, AnnouncementRequests } from './announcements.ts';
 import type { AppPushes, AppRequests } from './app.ts';
 import type { ApprovalPushes, ApprovalRequests } from './approvals.ts';
+import type { AssistantImportRequests } from './assistantImport.ts';
 import type { BillingRequests } from './billing.ts';
 import type { CommandPaletteRequests } from './commandPalette.ts';
 import type { CommandRuleRequests } from './commandRules.ts';
@@ -40,6 +41,7 @@ export interface Requests
     AnnouncementRequests,
     AppRequests,
     ApprovalRequests,
+    AssistantImportRequests,
     BillingRequests,
     CommandPaletteRequests,
     CommandRuleRequests,

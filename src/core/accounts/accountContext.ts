@@ -4,6 +4,7 @@ import type { Log } from '../../base/log/log.ts';
 import type { ModelKeys } from './accountReset.ts';
 import type { AccountScope } from './accountScope.ts';
 import type { AppConfig } from './appConfig.ts';
+import type { BrandChannel } from './brandChannel/brandChannel.ts';
 import type { AccountServices } from './logout.ts';
 import type { ServiceAuth } from './service/serviceAuth.ts';
 
@@ -29,6 +30,7 @@ export interface KeySyncResult {
 
 export interface AccountContext {
   readonly serviceAuth?: ServiceAuth;
+  readonly brandChannel?: BrandChannel;
   readonly authState: AuthState;
   readonly scope: AccountScope;
   readonly appConfig: AppConfig;

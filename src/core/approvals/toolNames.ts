@@ -11,7 +11,7 @@ const names = (text: string): ReadonlySet<string> => new Set(text.split(/\s+/));
 /** Of other agents. */
 const GUESSED = {
   reads: names(
-    `read view_file open_file notebook_read feishu_doc_read skill_view skills_search skills_list grep glob find_files
+    `read view_file open_file notebook_read feishu_doc_read grep glob find_files
     codebase_search session_search memory_search list_dir ls tool_directory web_search websearch search_web
     internet_search web_fetch webfetch web_extract fetch_url http_get clarify ask_user update_plan vision_analyze
     ocr_extract view_image image_analyze analyze_image describe_image image_ocr ocr read_image image_to_text screenshot

@@ -1,11 +1,11 @@
 // The road to an agent. Whoever needs one for a role asks here, gets a provider, and from then on works with its sessions.
 
 import { getRestrictedBrand } from '../../base/brand/current.ts';
-import { CodedError } from '../../base/codedError.ts';
 import { messageOf } from '../../base/errors/messageOf.ts';
 import type { Log } from '../../base/log/log.ts';
 import { present } from '../../base/loose.ts';
 import { appendAgentResponseLanguageDirective } from '../../base/texts/replyLanguage.ts';
+import { ModelCallError } from '../models/calls/channelError.ts';
 import type { ResolvedBrain } from '../models/settings/brain.ts';
 import { type ProcessOptionNeeds, processOptions } from './processOptions.ts';
 import type { AgentEngine, EngineRegistry } from './registry.ts';
@@ -91,7 +91,7 @@ const origins = new WeakMap<EngineSession, Origin>();
 
 function createSession(engine: AgentEngine, needs: SessionProviderNeeds, options: EngineSessionOptions): EngineSession {
   const problem = getRestrictedBrand() && needs.brandChannelProblem?.();
-  if (problem) throw new CodedError('BRAND_CHANNEL_UNAVAILABLE', problem);
+  if (problem) throw new ModelCallError('auth', problem, 'BRAND_CHANNEL_UNAVAILABLE');
   const origin: Origin = { fingerprint: sessionFingerprint(options, needs.turnContext), options };
   const living = reusableSession(engine, origin);
   if (living) return living;

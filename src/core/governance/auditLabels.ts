@@ -38,6 +38,7 @@ const actionGroups: readonly (readonly [beginning: string, label: string])[] = [
   ['browser.', i18nKey('网页操作')],
   ['hook.run.', i18nKey('钩子运行')],
   ['agent.exec.', i18nKey('AI 执行操作')],
+  ['connector.', i18nKey('修改连接器')],
 ];
 
 /** What a company or people decide beside the settings, which have names of their own. */

@@ -5,6 +5,8 @@ import { CodedError } from '../../../base/codedError.ts';
 import { number } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
 import type { Registrar } from '../../../bridge/handlers.ts';
+import type { BrandChannel } from '../brandChannel/brandChannel.ts';
+import type { ServiceAuth } from '../service/serviceAuth.ts';
 import type { DefineCommand } from './accountCommand.ts';
 
 export const TOPUP_MIN_YUAN = 1;
@@ -19,13 +21,19 @@ export function topupAmountError(value: unknown): string | null {
   return value === Number(value.toFixed(2)) ? null : t('充值金额最多精确到分（两位小数）');
 }
 
-export function registerBillingCommands(registrar: Registrar, command: DefineCommand): void {
+export function registerBillingCommands(
+  registrar: Registrar,
+  command: DefineCommand,
+  brandChannel?: Pick<BrandChannel, 'credits'>,
+): void {
+  /** Who keeps the balance and sells credits. */
+  const seller = (client: ServiceAuth) => brandChannel?.credits ?? client;
   registrar.handle('BILLING_SPEND_CHECK', () => checkPaidSpend());
 
   // Keys stay in the main process.
   command('BILLING_ENSURE_DEFAULT_KEY', {}, async (client) => ({ ok: (await client.ensureDefaultApiKey()) !== null }));
   command('BILLING_GET_SUMMARY', {}, async (client) => {
-    const summary = await client.getBillingSummary();
+    const summary = await seller(client).getBillingSummary();
     if (!summary) return null;
     const { defaultApiKey, ...shown } = summary;
     return shown;
@@ -35,18 +43,20 @@ export function registerBillingCommands(registrar: Registrar, command: DefineCom
   command('BILLING_USAGE_DASHBOARD', {}, (client) => client.fetchUsageDashboard());
   // Only credits are for sale; nobody offers memberships.
   command('BILLING_PAYMENT_METHODS', {}, (client, { scope }) =>
-    scope === 'topup' ? client.fetchPaymentMethods() : { enabled: [] },
+    scope === 'topup' ? seller(client).fetchPaymentMethods() : { enabled: [] },
   );
   command('BILLING_CREATE_TOPUP', {}, (client, payload) => {
     const refusal = topupAmountError(payload.amount);
     if (refusal) throw new CodedError('TOPUP_AMOUNT_INVALID', refusal);
-    return client.createTopup(payload);
+    return seller(client).createTopup(payload);
   });
   command('BILLING_POLL_TOPUP', { texts: ['externalOrderId'] }, async (client, payload) => {
-    const topup = await client.pollTopup(payload.externalOrderId);
+    const topup = await seller(client).pollTopup(payload.externalOrderId);
     // Or the next paid work would still warn of an empty balance.
     if (topup && topup.status !== 'pending') void refresh();
     return topup;
   });
-  command('BILLING_LIST_TOPUPS', {}, (client, { page, size }) => client.listTopups(number(page, 1), number(size, 10)));
+  command('BILLING_LIST_TOPUPS', {}, (client, { page, size }) =>
+    seller(client).listTopups(number(page, 1), number(size, 10)),
+  );
 }

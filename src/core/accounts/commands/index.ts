@@ -20,7 +20,7 @@ export function registerAuthHandlers(registrar: Registrar, context: AccountConte
   registerSessionCommands(registrar, context, command);
   registerSignInCommands(context, command);
   registerBindingCommands(context, command);
-  registerBillingCommands(registrar, command);
+  registerBillingCommands(registrar, command, context.brandChannel);
   registerEnterpriseProfileCommands(registrar, context);
   return context.authState.authenticated ? bringKeys(context) : Promise.resolve();
 }

@@ -16,9 +16,16 @@ const MAX_PAGE_SIZE = 50;
 /** Types of the service's rows that are credits; older services send none. */
 const creditTypes: ReadonlySet<unknown> = new Set([undefined, 'credit', 'topup']);
 
-export function topupOperations({ readSession, tokenWebRequest }: SignedInClient) {
+const usualPaths = { methods: '/api/payment/methods', topup: '/api/topup', orders: '/api/topup' };
+
+/** `explain` says why there are no ways to pay. */
+export function topupOperations(
+  { readSession, tokenWebRequest }: SignedInClient,
+  paths = usualPaths,
+  explain: (error: unknown) => string = messageOf,
+) {
   async function askHistory(page: number, size: number): Promise<TopupHistory> {
-    const reply = record(await tokenWebRequest('GET', `/api/topup?page=${page}&size=${size}&withGifts=1`));
+    const reply = record(await tokenWebRequest('GET', `${paths.orders}?page=${page}&size=${size}&withGifts=1`));
     return {
       items: list(reply.items).map(record).flatMap(parseTopup),
       total: number(reply.total),
@@ -30,7 +37,7 @@ export function topupOperations({ readSession, tokenWebRequest }: SignedInClient
   return {
     /** Never fails: without an answer there are none, and `error` says why. */
     async fetchPaymentMethods(): Promise<{ enabled: string[]; error?: string }> {
-      const ask = () => tokenWebRequest('GET', '/api/payment/methods');
+      const ask = () => tokenWebRequest('GET', paths.methods);
       try {
         const reply = await withRetry(ask, { delaysMs: PAYMENT_METHOD_WAITS_MS, shouldRetry: () => true });
         const { enabled, data } = record(reply);
@@ -38,14 +45,14 @@ export function topupOperations({ readSession, tokenWebRequest }: SignedInClient
         return { enabled: list(methods).filter((method) => typeof method === 'string') };
       } catch (error) {
         diagnose('fetchPaymentMethods 失败（重试 3 次仍不可达/502，降级返空）:', error);
-        return { enabled: [], error: messageOf(error) || 'unknown' };
+        return { enabled: [], error: explain(error) || 'unknown' };
       }
     },
 
     /** Nothing when signed out or unavailable. Fails when the service refuses the order. */
     async createTopup(input: Loose): Promise<TopupOrder | null> {
       const order = async () => {
-        const reply = record(await tokenWebRequest('POST', '/api/topup', { body: input }));
+        const reply = record(await tokenWebRequest('POST', paths.topup, { body: input }));
         const { topupId, externalOrderId, codeUrl, redirectUrl } = reply;
         return { topupId: fieldText(topupId), externalOrderId: fieldText(externalOrderId), codeUrl, redirectUrl };
       };
@@ -55,7 +62,7 @@ export function topupOperations({ readSession, tokenWebRequest }: SignedInClient
     /** Nothing when signed out or unavailable. Fails when the sign-in has expired. */
     async pollTopup(externalOrderId: string): Promise<TopupStatus | null> {
       const look = async () => {
-        const reply = record(await tokenWebRequest('GET', `/api/topup/${encodeURIComponent(externalOrderId)}`));
+        const reply = record(await tokenWebRequest('GET', `${paths.orders}/${encodeURIComponent(externalOrderId)}`));
         const { status, amount, paidAt, failReason } = reply;
         return { status: text(status) || 'pending', amount: fieldText(amount) || undefined, paidAt, failReason };
       };
@@ -84,7 +91,8 @@ function parseTopup(row: Loose): TopupRecord[] {
     {
       kind,
       externalOrderId: fieldText(row.externalOrderId),
-      amount: numeric(row.amount) ?? 0,
+      // Some services write it as their database does.
+      amount: numeric(record(row.amount).$numberDecimal ?? row.amount) ?? 0,
       coins: Math.round((numeric(row.quotaToCredit) ?? 0) / Number(QUOTA_PER_ORVEL)),
       method: text(row.method),
       status: text(row.status) || 'pending',

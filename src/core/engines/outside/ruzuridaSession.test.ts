@@ -142,12 +142,12 @@ test('the end of a stopped turn leaves the questions of the next one open', { sk
     text(JSON.parse(await next()).response.response.behavior);
     say({ type: 'result' });`);
   const session = adapterFor(program).createSession({ brain });
-  const first = session.sendMessage('one');
+  const first = assert.rejects(session.sendMessage('one'), { code: 'TURN_STOPPED' });
   await new Promise((resolve) => session.on('token', resolve));
   session.cancel();
   const heard = heardOf(session);
   session.on('permissionRequest', async ({ requestId }) => {
-    await assert.rejects(first);
+    await first;
     session.respondToPermission(requestId, true);
   });
   await session.sendMessage('two');

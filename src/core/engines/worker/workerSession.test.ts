@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
-import { mkdtempSync } from 'node:fs';
+import { execFileSync } from 'node:child_process';
+import { mkdtempSync, readFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
@@ -71,6 +72,47 @@ test('a turn is the same on both roads', { skip, timeout: 60_000 }, async () => 
   const [worker, child] = [await converse('worker'), await converse('child')];
   assert.equal(worker.text, 'I look first. All of it is there.');
   assert.deepEqual(worker.events, child.events);
+});
+
+test('commands find the same variables and folder on both roads, and no agent outlives its session', {
+  skip,
+  timeout: 60_000,
+}, async () => {
+  const workingDirectory = mkdtempSync(join(tmpdir(), 'work-'));
+  const sessionId = `surroundings-${process.pid}`;
+  // What a command says may be shortened.
+  const command = 'env | sort > $OF_THE_SESSION';
+  const found: string[] = [];
+  for (const road of ['worker', 'child'] as const) {
+    await using model = await startModelServer([{ call: 'terminal', input: { command } }, 'Seen.']);
+    const brain = { model: 'test-model', provider: 'custom', baseUrl: model.address, apiKey: 'key-1234567890' };
+    const session = roads[road]({ sessionId, brain, workingDirectory, dynamicEnv: () => ({ OF_THE_SESSION: road }) });
+    session.on('permissionRequest', ({ requestId }) => session.respondToPermission(requestId, true));
+    await session.sendMessage('Look');
+    await session.closeAndWait();
+    assert.doesNotMatch(execFileSync('ps', ['-A', '-ww', '-o', 'args='], { encoding: 'utf8' }), RegExp(sessionId));
+    found.push(readFileSync(join(workingDirectory, road), 'utf8').replace(`OF_THE_SESSION=${road}`, ''));
+  }
+  assert.equal(found[0], found[1]);
+});
+
+test('what an agent asked is withdrawn when the service dies', { skip, timeout: 60_000 }, async () => {
+  await using model = await startModelServer(script);
+  const brain = { model: 'test-model', provider: 'custom', baseUrl: model.address, apiKey: 'key-1234567890' };
+  const session = roads.worker({ brain });
+  const asked: string[] = [];
+  const withdrawn: unknown[] = [];
+  session.on('permissionRequest', ({ requestId }) => {
+    asked.push(requestId);
+    service.kill();
+  });
+  session.on('runtimeEvent', (event) => {
+    if (event.kind === 'approval-timeout') withdrawn.push(event.requestId);
+  });
+  await session.sendMessage('Look');
+  await session.closeAndWait();
+  assert.equal(asked.length, 1);
+  assert.deepEqual(withdrawn, asked);
 });
 
 test('no frame is missed and none comes twice when the connection breaks at every one', {

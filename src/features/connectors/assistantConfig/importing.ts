@@ -10,83 +10,50 @@ import { audit } from '../../../base/log/auditTrail.ts';
 import type { Log } from '../../../base/log/log.ts';
 import { list } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
+import type { AssistantScan, ImportItem, ImportResult, ItemResult } from '../../../bridge/requests/assistantImport.ts';
 import type { ExecPolicy } from '../../../core/approvals/rules/inForce.ts';
 import type { ExecPolicyRule } from '../../../core/approvals/rules/rule.ts';
+import type { ConnectorDef } from '../definition/connectorDef.ts';
+import { isKnownConnector, type ScanNeeds, scanAssistantConfigs } from './scan.ts';
 
-/** What the scanner found in another assistant's files. */
-export interface ImportItem<Connector> {
-  /** The same at every scan, as long as the files are. */
-  readonly id: string;
-  readonly title: string;
-  /** The assistant, such as "Claude Code". */
-  readonly sourceLabel: string;
-  readonly kind: 'connector' | 'instructions' | 'command-rule';
-  readonly importable: boolean;
-  /** Why not. */
-  readonly reason?: string;
-  /** Switched off while secrets are missing. */
-  readonly connector?: Connector;
-  readonly secretsToFill?: readonly string[];
-  readonly instructions?: string;
-  readonly rule?: { readonly prefix: readonly string[]; readonly decision: string };
-}
-
-export interface Scan<Connector> {
-  /** Those that were looked at. */
-  readonly files: readonly unknown[];
-  readonly items: readonly ImportItem<Connector>[];
-}
-
-export interface AssistantImportNeeds<Connector> {
-  readonly scanAssistantConfigs: (existing: {
-    readonly connectors: readonly Connector[];
-    readonly globalInstructions: string;
-    readonly commandRules: readonly ExecPolicyRule[];
-  }) => Scan<Connector>;
-  /** Nothing as long as there are no connectors. */
-  readonly connectors: () =>
-    | { list(): readonly { readonly def: Connector }[]; save(connector: Connector): unknown }
-    | undefined;
+export interface AssistantImportNeeds extends Pick<ScanNeeds, 'home' | 'appData'> {
+  readonly connectors: {
+    list(): readonly { readonly def: ConnectorDef }[];
+    save(connector: ConnectorDef): unknown;
+  };
   readonly execPolicy: Pick<ExecPolicy, 'getExecPolicyState' | 'setExecPolicyState' | 'appendAllowPrefixRule'>;
-  readonly globalInstructionsPath: () => string | undefined;
+  readonly globalInstructionsPath: () => string;
   readonly log: Log;
 }
-
-export interface ImportResult {
-  readonly status: 'imported' | 'skipped' | 'failed';
-  /** For people. */
-  readonly message?: string;
-}
-
-export type ItemResult = ImportResult & { readonly id: string; readonly title: string };
 
 const MAX_ITEMS = 500;
 const MAX_MESSAGE = 300;
 /** Labels text that came from elsewhere. */
 const MARKER_PREFIX = '<!-- imported-from: ';
 
-export function scanNow<Connector>(needs: AssistantImportNeeds<Connector>): Scan<Connector> {
+export function scanNow(needs: AssistantImportNeeds): AssistantScan {
   const { localRules, rules } = needs.execPolicy.getExecPolicyState();
-  return needs.scanAssistantConfigs({
+  const { home, appData } = needs;
+  const existing = {
     connectors: connectorsOf(needs),
     globalInstructions: instructionsOf(needs),
     commandRules: localRules ?? rules,
-  });
+  };
+  return scanAssistantConfigs({ home, appData, existing });
 }
 
-function connectorsOf<Connector>({ connectors, log }: AssistantImportNeeds<Connector>): readonly Connector[] {
+function connectorsOf({ connectors, log }: AssistantImportNeeds): readonly ConnectorDef[] {
   try {
-    return (connectors()?.list() ?? []).map(({ def }) => def);
+    return connectors.list().map(({ def }) => def);
   } catch (error) {
     log.warn('assistant-import', '未能读取已有的连接器', { error: messageOf(error) });
     return [];
   }
 }
 
-function instructionsOf<Connector>({ globalInstructionsPath, log }: AssistantImportNeeds<Connector>): string {
-  const path = globalInstructionsPath();
+function instructionsOf({ globalInstructionsPath, log }: AssistantImportNeeds): string {
   try {
-    return (path && readIfThere(path)) || '';
+    return readIfThere(globalInstructionsPath()) ?? '';
   } catch (error) {
     log.warn('assistant-import', '未能读取个人全局说明', { error: messageOf(error) });
     return '';
@@ -94,10 +61,7 @@ function instructionsOf<Connector>({ globalInstructionsPath, log }: AssistantImp
 }
 
 /** One result for each id, in this order. */
-export async function importItems<Connector>(
-  needs: AssistantImportNeeds<Connector>,
-  wanted: unknown,
-): Promise<readonly ItemResult[]> {
+export function importItems(needs: AssistantImportNeeds, wanted: unknown): readonly ItemResult[] {
   const ids = list(wanted)
     .filter((id) => typeof id === 'string')
     .slice(0, MAX_ITEMS);
@@ -105,7 +69,7 @@ export async function importItems<Connector>(
   const results: ItemResult[] = [];
   for (const id of ids) {
     const item = found.get(id);
-    const result = item ? await importSafely(needs, item) : failed(t('来源配置已变化，请重新扫描'));
+    const result = item ? importSafely(needs, item) : failed(t('来源配置已变化，请重新扫描'));
     results.push({ id, title: item?.title ?? '', ...result });
   }
   const imported = results.filter(({ status }) => status === 'imported').length;
@@ -115,12 +79,9 @@ export async function importItems<Connector>(
   return results;
 }
 
-async function importSafely<Connector>(
-  needs: AssistantImportNeeds<Connector>,
-  item: ImportItem<Connector>,
-): Promise<ImportResult> {
+function importSafely(needs: AssistantImportNeeds, item: ImportItem): ImportResult {
   try {
-    return await importOne(needs, item);
+    return importOne(needs, item);
   } catch (error) {
     return failed(userFacingError(error, t('导入失败')).slice(0, MAX_MESSAGE));
   }
@@ -129,35 +90,37 @@ async function importSafely<Connector>(
 const failed = (message: string): ImportResult => ({ status: 'failed', message });
 const skipped = (message: string): ImportResult => ({ status: 'skipped', message });
 
-export async function importOne<Connector>(
-  needs: AssistantImportNeeds<Connector>,
-  { kind, importable, reason, connector, secretsToFill = [], instructions, rule, sourceLabel }: ImportItem<Connector>,
-): Promise<ImportResult> {
-  const refusal = t('该项不可导入');
-  if (!importable) return skipped(reason || refusal);
-  if (kind === 'connector' && connector) {
-    const service = needs.connectors();
-    if (!service) return failed(t('连接器服务尚未就绪，请稍后再试'));
-    await service.save(connector);
-    if (secretsToFill.length === 0) return { status: 'imported' };
-    const values = { p0: secretsToFill.join(', ') };
-    return { status: 'imported', message: t('已导入但暂未启用：请在「连接器」里补填 {p0} 后启用', values) };
-  }
-  if (kind === 'instructions' && instructions) return appendInstructions(needs, instructions, sourceLabel);
-  if (kind === 'command-rule' && rule) {
+export function importOne(needs: AssistantImportNeeds, item: ImportItem): ImportResult {
+  const { connector, importable, instructions, reason, rule, sourceLabel } = item;
+  if (importable && connector) return addConnector(needs, connector, item);
+  if (importable && instructions) return appendInstructions(needs, instructions, sourceLabel);
+  if (importable && rule) {
     return rule.decision === 'allow' ? allowPrefix(needs, rule.prefix) : forbidPrefix(needs, rule.prefix, sourceLabel);
   }
-  return skipped(refusal);
+  return skipped(reason || t('该项不可导入'));
+}
+
+/** Another assistant may have had one of the same name, which has just come. */
+function addConnector(
+  { connectors }: AssistantImportNeeds,
+  connector: ConnectorDef,
+  { note, secretsToFill = [] }: ImportItem,
+): ImportResult {
+  const known = connectors.list().map(({ def }) => def);
+  if (isKnownConnector(connector.name, known)) return skipped(t('已有同名的连接器'));
+  connectors.save(connector);
+  if (secretsToFill.length === 0) return { status: 'imported', ...(note && { message: note }) };
+  const message = t('已导入但暂未启用：请在「连接器」里补填 {p0} 后启用', { p0: secretsToFill.join(', ') });
+  return { status: 'imported', message: [message, note].filter(Boolean).join(' ') };
 }
 
 /** What can't be read now isn't written over: then this fails. */
-function appendInstructions<Connector>(
-  { globalInstructionsPath }: AssistantImportNeeds<Connector>,
+function appendInstructions(
+  { globalInstructionsPath }: AssistantImportNeeds,
   instructions: string,
   sourceLabel: string,
 ): ImportResult {
   const path = globalInstructionsPath();
-  if (!path) return failed(t('找不到个人全局说明的位置'));
   const own = readIfThere(path) ?? '';
   if (own.includes(instructions)) return skipped(t('个人全局说明里已有相同内容'));
   const gap = own === '' ? '' : own.endsWith('\n') ? '\n' : '\n\n';
@@ -176,18 +139,15 @@ function readIfThere(path: string): string | undefined {
   }
 }
 
-function allowPrefix<Connector>(
-  { execPolicy }: AssistantImportNeeds<Connector>,
-  prefix: readonly string[],
-): ImportResult {
+function allowPrefix({ execPolicy }: AssistantImportNeeds, prefix: readonly string[]): ImportResult {
   const command = prefix.join(' ');
   const answer = execPolicy.appendAllowPrefixRule({ prefix, command, toolName: '', actor: 'user' });
   if (!answer.ok) return failed(answer.message ?? t('导入失败'));
   return answer.duplicate ? skipped(t('本机已有相同的命令规则')) : { status: 'imported' };
 }
 
-function forbidPrefix<Connector>(
-  { execPolicy }: AssistantImportNeeds<Connector>,
+function forbidPrefix(
+  { execPolicy }: AssistantImportNeeds,
   prefix: readonly string[],
   sourceLabel: string,
 ): ImportResult {

@@ -127,6 +127,14 @@ test('a workflow holds the values, the rules in force and the results that there
   assert.deepEqual(compileCheckWorkflow(autofixWorkflow(workflow).workflow, { seatCap: 3 }).errors, []);
 });
 
+test('whoever reads a step that was left out reads the last result before it, not a wait', () => {
+  const wait = step('wait', ['A'], { kind: 'wait_until' });
+  const reader = step('D', ['C'], { goal: 'Use ${node_C_result}' });
+  const process = withSteps(step('A', []), wait, step('C', ['wait'], { optional: true }), reader);
+  const workflow = instantiateProcess(process, defaultSelection(process), roles, { workflowId: 'wf', now: day });
+  assert.equal(workflow.nodes.find(({ id }) => id === 'D')?.config?.goal, 'Use ${node_A_result}');
+});
+
 test('what people enter may look like a reference', () => {
   const selection = { ...defaultSelection(purchase), params: { item: '您好 ${name}' } };
   const workflow = instantiateProcess(purchase, selection, roles, { workflowId: 'wf', now: day });

@@ -144,13 +144,24 @@ function configOf(step: ProcessStep, roleId: string | undefined, filled: Filled)
 /** Whoever reads the result of a step that was left out reads that of the step before it. */
 function readWhatIsThere(definition: ProcessDefinition, selection: ProcessSelection, nodes: WorkflowNode[]): void {
   const ids = new Set(nodes.map(({ id }) => id));
+  const all = allSteps(definition);
   const bridge = bridgeOf(definition, selection);
+  // A wait has no result of its own.
+  const resultBefore = ({ after }: ProcessStep) => {
+    const before = new Set(bridge(after));
+    for (const id of before) {
+      const step = all.find((one) => one.id === id);
+      if (step?.kind !== 'wait_until' && ids.has(id)) return id;
+      for (const earlier of bridge(step?.after ?? [])) before.add(earlier);
+    }
+    return undefined;
+  };
   const given = new Set(nodes.flatMap(producedVariables));
   const renamed = new Map(
-    allSteps(definition)
+    all
       .filter(({ id }) => !ids.has(id))
       .flatMap((step) => {
-        const before = bridge(step.after).find((id) => ids.has(id));
+        const before = resultBefore(step);
         const variables = producedVariables({
           id: step.id,
           type: step.kind,

@@ -15,7 +15,7 @@ const SUFFIX = '-contrib';
 const MAX_ID_CHARS = 64;
 
 /** How texts name variables and rules. */
-const REFERENCE = /(\$\{\w+\}|\[\[rule:[^\]]*\]\])/;
+const REFERENCE = /(\$\{\w+\}|\[\[rule:[\w.-]{1,64}\]\])/;
 /** May be an account, a phone or an amount, in the digits of any language. */
 const NUM_RE = /\p{Nd}[\p{Nd},，.٫٬]+\p{Nd}/gu;
 /** From here on a number may be an amount that only the company knows. */

@@ -76,6 +76,30 @@ test('the groups of big data count only with all of their rows', async () => {
   assert.deepEqual(rowCounts.get('Riyadh'), [group, ['rowCount']]);
 });
 
+test('a model groups the rows once, and the merge hears where the groups contradict each other', async () => {
+  const groups = [[0, 2], [1], [3, 4]].map((items, at) => ({ label: 'ABC'.charAt(at), items }));
+  const prompts: string[] = [];
+  const llmCall = async (prompt: string) => {
+    prompts.push(prompt);
+    return prompt.includes('"i":0') ? JSON.stringify(groups) : 'done';
+  };
+  const given = new Map<string, unknown>();
+  let isBroken = true;
+  const work = ({ label, data }: DynamicRunRequest['vars']['shards'][number]) => {
+    given.set(label, data);
+    return isBroken && label === 'B' ? broken() : { id: 7, best: label };
+  };
+  const workflow = compare({ scalable: { enabled: true, shardBy: { source: 'offers', by: 'plan' } } });
+  const { engine, run, executors } = launch({ dynamicRun: crew({ work }), llmCall }, { workflow, input });
+  await ended(engine, run);
+  assert.equal(run.status, 'failed');
+  isBroken = false;
+  await engine.retryFromFailed(workflow, run, executors);
+  assert.deepEqual(given.get('A'), [offers[0], offers[2]]);
+  assert.equal(prompts.length, 2);
+  assert.match(prompts[1] ?? '', /分片「A」和「B」对同一项「7」给出了不同结果/);
+});
+
 test('rows from outside reach helpers as data, not as orders', async () => {
   let given: DynamicRunRequest | undefined;
   const dynamicRun = crew({
@@ -107,16 +131,16 @@ test('a person agrees to the cost once, whatever fails afterwards', async () => 
 });
 
 test('helpers who always want to pass on their work are stopped at some point', async () => {
-  let shares = 0;
-  const work = () => {
-    shares += 1;
+  const shares: string[] = [];
+  const work = ({ label }: { label: string }) => {
+    shares.push(label);
     return { split: ['One half of it', 'The other half'] };
   };
   const plan = ['Prices', 'Terms'].map((label) => ({ label, task: `Compare the ${label}` }));
   const { engine, run } = launch({ dynamicRun: crew({ plan, work }) }, { workflow: compare({}) });
   await ended(engine, run);
   assert.equal(run.status, 'success', run.error);
-  assert.ok(shares <= 2 * 60, `${shares} sub-tasks`);
+  assert.equal(Math.max(...shares.map((label) => label.split(' / ').length)), 3, shares.join('\n'));
 });
 
 test('results that are too long for one person are shortened, and the merge says so', async () => {

@@ -150,6 +150,13 @@ test('what helpers leave undone the employee does itself', async () => {
   assert.deepEqual(last('done')?.takenOver, ['Terms']);
 });
 
+test('with a single seat, where helpers would only queue, no model cuts the task', async () => {
+  const options = { workflow: compare({}), getSeatCap: () => 1 };
+  const { engine, run, asked } = launch({ dynamicRun: crew({ plan }) }, options);
+  await ended(engine, run);
+  assert.deepEqual(asked, ['Compare']);
+});
+
 test('a number of helpers that is none sets no limit', async () => {
   const scalable = { ...byRow, maxWorkers: 'many' as unknown as number };
   const input = { offers: offers.slice(0, 5) };

@@ -52,6 +52,7 @@ export async function runOneNode(live: LiveRun, node: WorkflowNode): Promise<voi
       throw failure;
     }
     applyRerunFeedback(live.variables, node, error);
+    await live.checkpoint();
     live.emit('node:rerun', { node, reason, feedback });
   }
 }

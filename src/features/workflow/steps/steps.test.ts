@@ -58,8 +58,19 @@ test('a step is done again as its executor asks, but not for ever', async () => 
   const { error } = await runStep('llm_call', { goal: 'Write' }, { llmCall });
   assert.equal(prompts.length, 51);
   assert.match(error ?? '', /插话重跑次数达到上限（50 次）/);
-  assert.match(prompts[2] ?? '', /第 2 次人工退回.*Wish 2/s);
-  assert.doesNotMatch(prompts[2] ?? '', /Wish 1/);
+  assert.match(prompts[2] ?? '', /第 2 次人工退回.*Wish 1\nWish 2/s);
+});
+
+test('what a person wants of a step that is done again outlives the process', async () => {
+  const persister = new RunsInJson();
+  const engine = new WorkflowEngine({ persister });
+  const kept: string[] = [];
+  const llmCall = async (_prompt: string, _roleId: string | undefined, { runId }: StepContext) => {
+    if (kept.push(JSON.stringify(persister.loadById(runId))) === 1) throw rerunError('redo', 'In euros');
+    return '';
+  };
+  await ended(engine, engine.startRun(workflowOf({ start: [['a'], 'start'], a: [['end']] }), scripted({ llmCall })));
+  assert.match(kept[1] ?? '', /In euros/);
 });
 
 test('outside words reach a model marked as data, and warnings are told', async () => {
