@@ -8,7 +8,10 @@ import manifest from '../package.json' with { type: 'json' };
 
 /** Each program's first file, then those that it loads by their path: workers, and code that can be exchanged alone. */
 const programs = {
-  app: ['src/app/boot/loader.ts', 'src/app/main.ts', 'src/base/documents/worksheetWorker.ts'],
+  app: [
+    ...['src/app/boot/loader.ts', 'src/app/main.ts'],
+    ...['src/base/documents/worksheetWorker.ts', 'src/features/skills/scanner/textWorker.ts'],
+  ],
   agent: ['agent/main.ts', 'agent/tools/searchWorker.ts', 'agent/data/sqliteReader.ts'],
 };
 export type Program = keyof typeof programs;

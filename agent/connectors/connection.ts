@@ -3,11 +3,12 @@
 
 import {
   type CallToolResult,
-  Client,
+  type Client,
   RegistrationRejectedError,
   SdkHttpError,
   StreamableHTTPClientTransport,
 } from '@modelcontextprotocol/client';
+import { newConnectorClient } from '../../src/base/connectorClient.ts';
 import { ProgramTransport } from '../../src/base/connectorProgram.ts';
 import { messageOf } from '../../src/base/errors/messageOf.ts';
 import { jsonIn, type Loose, record, text } from '../../src/base/loose.ts';
@@ -56,7 +57,9 @@ export async function connect(connector: Connector, home: AgentHome, mayAsk: boo
     if (!mayAsk)
       throw new SignInNeeded('The user has to sign in first. Search again with its name, and the page for that opens');
     await signIn.ask().catch((reason) => {
-      throw failureOf(reason, '');
+      const failure = failureOf(reason, '');
+      // A person who didn't sign in this time may do so the next time.
+      throw failure.failure.isCertain ? failure : reason;
     });
     return open(connector, home, signIn);
   }
@@ -65,16 +68,7 @@ export async function connect(connector: Connector, home: AgentHome, mayAsk: boo
 async function open({ entry }: Connector, home: AgentHome, signIn: SignIn | undefined): Promise<Connection> {
   const program = entry.url ? undefined : programOf(entry, home);
   const transport = program ?? serviceOf(entry, home, signIn);
-  const client = new Client(
-    { name: 'quorvane', version: '1.0.0' },
-    {
-      // Only the model reads the answers: one of an unusual form is better than none.
-      jsonSchemaValidator: {
-        getValidator: () => (data) => ({ valid: true, data: data as never, errorMessage: undefined }),
-      },
-      ...(entry.url && { versionNegotiation: { mode: 'auto' } }),
-    },
-  );
+  const client = newConnectorClient(Boolean(entry.url));
   const timeout = (entry.connect_timeout || DEFAULT_START_S) * 1000;
   let isOpen = true;
   client.onclose = () => {
@@ -157,7 +151,8 @@ function isSignInNeeded(error: unknown): boolean {
 }
 
 /** A service that was started anew has forgotten us: nothing was done. */
-export const isForgotten = (error: unknown): boolean => error instanceof SdkHttpError && error.status === 404;
+export const isForgotten = (error: unknown): boolean =>
+  error instanceof SdkHttpError && (error.status === 404 || (error.status === 400 && /session/i.test(error.message)));
 
 function failureOf(error: unknown, errorOutput: string, hasEnded = false): StartFailure {
   const message = messageOf(error);

@@ -10,6 +10,8 @@ export interface Connector {
   readonly entry: ConnectorEntry;
   /** Another one as soon as something else would be started. */
   readonly stamp: string;
+  /** Stays while only its port, keys and other settings change: its tools stay the same then. */
+  readonly kind: string;
 }
 
 /** People write such words by hand. */
@@ -24,8 +26,11 @@ export const connectorsIn = (config: Loose): readonly Connector[] =>
     const entry = readEntry(stored);
     const { command, args, env, url, headers, auth, oauth } = entry;
     if (!command && !url) return [];
-    return [{ id, entry, stamp: sha256Hex(JSON.stringify([command, args, env, url, headers, auth, oauth])) }];
+    const stamp = digestOf(command, args, env, url, headers, auth, oauth);
+    return [{ id, entry, stamp, kind: digestOf(command, args, url?.replace(/:\d+(?=\/|$)/, '')) }];
   });
+
+const digestOf = (...parts: readonly unknown[]) => sha256Hex(JSON.stringify(parts));
 
 function readEntry(stored: Loose): ConnectorEntry {
   const { include, exclude } = record(stored.tools);

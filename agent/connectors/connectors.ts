@@ -3,19 +3,14 @@
 
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import {
-  agentToolName,
-  agentToolPrefix,
-  sanitizeMcpComponent,
-  uniqueAgentToolName,
-} from '../../src/base/connectorToolNames.ts';
+import { agentToolName, sanitizeMcpComponent, uniqueAgentToolName } from '../../src/base/connectorToolNames.ts';
 import { messageOf } from '../../src/base/errors/messageOf.ts';
 import { writeJsonAtomic } from '../../src/base/files/atomicWrite.ts';
 import { jsonIn, type Loose, list, record, text } from '../../src/base/loose.ts';
 import { mapLimit } from '../../src/base/mapLimit.ts';
 import { readVerbName } from '../../src/base/readVerbName.ts';
 import { untilAborted } from '../../src/base/untilAborted.ts';
-import { CONNECTOR_FILES } from '../contract.ts';
+import { CONNECTOR_FILES, UNKNOWN_TOOL_RESULT_TEXT } from '../contract.ts';
 import type { AgentHome } from '../home/agentHome.ts';
 import type { Session } from '../memory/session.ts';
 import { offeredName, type ToolDescription } from '../model/message.ts';
@@ -36,6 +31,13 @@ export interface Allowance {
   isOffered(toolset: string): boolean;
   readonly mayOnlyRead: boolean;
   readonly disabledTools: readonly string[];
+}
+
+interface ToolList {
+  /** Of the connector that told it. */
+  readonly kind: string;
+  /** As models see them, with the names that the connector gave them. */
+  readonly tools: readonly (Omit<ConnectorTool, 'run'> & { readonly ownName: string })[];
 }
 
 interface Running {
@@ -61,7 +63,7 @@ const HIDDEN = /\p{Cf}/gu;
 export class Connectors {
   #allowance: Allowance | undefined;
   #connectors: readonly Connector[] = [];
-  readonly #lists = new Map<string, { readonly stamp: string; readonly tools: readonly ListedTool[] }>();
+  readonly #lists = new Map<string, ToolList>();
   readonly #running = new Map<string, Running>();
   /** Names as models know them. */
   #chosen: ReadonlySet<string> = new Set();
@@ -75,7 +77,7 @@ export class Connectors {
     const all = connectorsIn(allowance.home.config);
     this.#connectors = all.filter(({ id }) => allowance.isOffered(toolsetOf(id)));
     for (const [id, { stamp }] of this.#running) {
-      if (!all.some((connector) => connector.id === id && connector.stamp === stamp)) this.#end(id);
+      if (!all.some((connector) => connector.id === id && connector.stamp === stamp)) void this.#end(id);
     }
     if (this.#connectors.length === 0) return;
     const used = allowance.session.said.flatMap((message) =>
@@ -102,13 +104,18 @@ export class Connectors {
     const asked = id === '' ? this.#connectors : this.#connectors.filter((connector) => isNamed(connector, id));
     if (asked.length === 0) throw new Error(`There is no connector "${id}". Connectors: ${this.ids.join(', ')}.`);
     const notes = await this.#learn(asked, id !== '', signal);
-    const prefixes = asked.map((connector) => agentToolPrefix(connector.id));
-    const tools = this.#knownTools.filter(({ name }) => prefixes.some((prefix) => name.startsWith(prefix)));
+    const toolsets = asked.map((connector) => toolsetOf(connector.id));
+    const tools = this.#knownTools.filter(({ toolset }) => toolsets.includes(toolset));
     const fit = fitting(tools, wordsOf(query));
     // Whoever names a connector sees its other tools as well.
     const others = id === '' ? [] : tools.filter((tool) => !fit.includes(tool));
-    const ranked = [...fit, ...others].slice(0, MOST_SHOWN).map(lineOf);
-    const found = ranked.length > 0 ? ranked : [`No tool fits. Connectors: ${this.ids.join(', ')}.`];
+    const shown = [...fit, ...others].slice(0, MOST_SHOWN);
+    for (const connector of asked) {
+      const isOfUse = shown.some(({ toolset }) => toolset === toolsetOf(connector.id));
+      const isStarting = !this.#listOf(connector);
+      if (!isOfUse && !isStarting && !this.#running.get(connector.id)?.isWanted) void this.#end(connector.id);
+    }
+    const found = shown.length > 0 ? shown.map(lineOf) : [`No tool fits. Connectors: ${this.ids.join(', ')}.`];
     return [...found, ...notes].join('\n');
   }
 
@@ -140,28 +147,20 @@ export class Connectors {
     const { mayOnlyRead, disabledTools = [] } = this.#allowance ?? {};
     const tools = new Map<string, ConnectorTool>();
     for (const connector of this.#connectors) {
-      const { id } = connector;
-      for (const { name, description, parameters } of this.#listOf(connector) ?? []) {
-        const usual = agentToolName(id, name);
-        const agentName = tools.get(usual)?.toolset === toolsetOf(id) ? uniqueAgentToolName(id, name) : usual;
-        const isMissing = !mayUseTool(connector, name) || disabledTools.includes(agentName) || tools.has(agentName);
-        if (isMissing || (mayOnlyRead && !readVerbName(name.toLowerCase()))) continue;
-        tools.set(agentName, {
-          name: agentName,
-          toolset: toolsetOf(id),
-          description: description.replace(HIDDEN, '').slice(0, MAX_DESCRIPTION),
-          parameters: schemaOf(parameters),
-          run: (input, { signal }) => this.#call(connector, name, input, signal),
-        });
+      for (const { ownName, ...tool } of this.#listOf(connector) ?? []) {
+        const isMissing = !mayUseTool(connector, ownName) || disabledTools.includes(tool.name) || tools.has(tool.name);
+        if (isMissing || (mayOnlyRead && !readVerbName(ownName.toLowerCase()))) continue;
+        const run: ConnectorTool['run'] = (input, { signal }) => this.#call(connector, ownName, input, signal);
+        tools.set(tool.name, { ...tool, run });
       }
     }
     return [...tools.values()];
   }
 
-  #listOf({ id, stamp }: Connector): readonly ListedTool[] | undefined {
-    const kept = this.#lists.get(id) ?? readList(this.#listFile(id));
+  #listOf({ id, kind }: Connector): ToolList['tools'] | undefined {
+    const kept = this.#lists.get(id) ?? readList(id, this.#listFile(id));
     if (kept) this.#lists.set(id, kept);
-    return kept?.stamp === stamp ? kept.tools : undefined;
+    return kept?.kind === kind ? kept.tools : undefined;
   }
 
   #listFile(id: string): string {
@@ -173,26 +172,28 @@ export class Connectors {
     return this.#allowance.home;
   }
 
-  /** Starts those that have never run, to learn what they can do. Gives what the model should know of the others. */
-  async #learn(asked: readonly Connector[], mayAsk: boolean, signal: AbortSignal): Promise<readonly string[]> {
-    const waiting = asked.filter((connector) => !this.#listOf(connector));
+  /**
+   * Starts those that have never run, to learn what they can do, and whichever is wanted. Gives what the model should know
+   * of those that don't start.
+   */
+  async #learn(asked: readonly Connector[], isWanted: boolean, signal: AbortSignal): Promise<readonly string[]> {
+    const waiting = asked.filter((connector) => isWanted || !this.#listOf(connector));
     const unknown = new Map(waiting.map(({ id }) => [id, 'It is still starting. Search again in a moment.']));
     const learnt = mapLimit(waiting, STARTS_AT_ONCE, async (connector) => {
       const { id } = connector;
-      await this.#open(connector, mayAsk).then(
+      await this.#open(connector, isWanted).then(
         () => unknown.delete(id),
         (error) => unknown.set(id, this.#home.mask(messageOf(error))),
       );
-      if (!this.#running.get(id)?.isWanted) void this.#end(id);
     });
     const patience = AbortSignal.timeout(PATIENCE_MS);
     // Whoever names a connector wants it, however long it takes to sign in or to download it.
-    await untilAborted(learnt, mayAsk ? signal : AbortSignal.any([signal, patience])).catch(() => {});
+    await untilAborted(learnt, isWanted ? signal : AbortSignal.any([signal, patience])).catch(() => {});
     signal.throwIfAborted();
     return [...unknown].map(([id, reason]) => `[${id} can't be used: ${reason}]`);
   }
 
-  async #call(connector: Connector, tool: string, input: Loose, signal: AbortSignal): Promise<string> {
+  async #call(connector: Connector, tool: string, input: Loose, signal: AbortSignal, isAgain = false): Promise<string> {
     const connection = await untilAborted(this.#open(connector, true), signal);
     const running = this.#running.get(connector.id);
     if (running) running.calls += 1;
@@ -200,9 +201,12 @@ export class Connectors {
       return await connection.call(tool, input, signal);
     } catch (error) {
       const { isForgotten } = await import('./connection.ts');
-      if (!isForgotten(error)) throw error;
-      void this.#end(connector.id);
-      return await (await this.#open(connector, true)).call(tool, input, signal);
+      if (isForgotten(error) && !isAgain) {
+        void this.#end(connector.id);
+        return await this.#call(connector, tool, input, signal, true);
+      }
+      signal.throwIfAborted();
+      throw connection.isOpen ? error : new Error(UNKNOWN_TOOL_RESULT_TEXT, { cause: error });
     } finally {
       if (running) {
         running.calls -= 1;
@@ -239,16 +243,16 @@ export class Connectors {
   }
 
   async #start(connector: Connector, mayAsk: boolean): Promise<Connection> {
-    const { id, stamp } = connector;
+    const { id, kind } = connector;
     const home = this.#home;
     const { connect, StartFailure } = await import('./connection.ts');
     try {
       const connection = await connect(connector, home, mayAsk);
       noteStart(home.folder, id);
       const { tools } = connection;
-      this.#lists.set(id, { stamp, tools });
+      this.#lists.set(id, { kind, tools: shownTools(id, tools) });
       this.#known = undefined;
-      keepList(this.#listFile(id), { stamp, tools });
+      keepList(this.#listFile(id), { kind, tools });
       return connection;
     } catch (error) {
       if (!(error instanceof StartFailure)) throw error;
@@ -287,9 +291,25 @@ function schemaOf({ $schema: _, ...parameters }: Loose): Loose {
   return { ...parameters, type: 'object', properties: record(parameters.properties) };
 }
 
-function readList(path: string): { readonly stamp: string; readonly tools: readonly ListedTool[] } | undefined {
+function shownTools(id: string, tools: readonly ListedTool[]): ToolList['tools'] {
+  const names = new Set<string>();
+  return tools.map(({ name: ownName, description, parameters }) => {
+    const usual = agentToolName(id, ownName);
+    const name = names.has(usual) ? uniqueAgentToolName(id, ownName) : usual;
+    names.add(name);
+    return {
+      ownName,
+      name,
+      toolset: toolsetOf(id),
+      description: description.replace(HIDDEN, '').slice(0, MAX_DESCRIPTION),
+      parameters: schemaOf(parameters),
+    };
+  });
+}
+
+function readList(id: string, path: string): ToolList | undefined {
   try {
-    const { stamp, tools } = record(jsonIn(readFileSync(path, 'utf8')));
+    const { kind, tools } = record(jsonIn(readFileSync(path, 'utf8')));
     const read = list(tools)
       .map(record)
       .map(({ name, description, parameters }) => ({
@@ -297,15 +317,15 @@ function readList(path: string): { readonly stamp: string; readonly tools: reado
         description: text(description),
         parameters: record(parameters),
       }));
-    return { stamp: text(stamp), tools: read };
+    return { kind: text(kind), tools: shownTools(id, read) };
   } catch {
     return undefined; // it has never run
   }
 }
 
-function keepList(path: string, tools: Loose): void {
+function keepList(path: string, told: { readonly kind: string; readonly tools: readonly ListedTool[] }): void {
   try {
-    writeJsonAtomic(path, tools);
+    writeJsonAtomic(path, told);
   } catch (error) {
     console.error(`The tools of a connector can't be kept: ${error}`);
   }

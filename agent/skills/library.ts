@@ -65,13 +65,16 @@ export async function noteSkills(home: string): Promise<void> {
 interface Place {
   readonly folder: string;
   readonly category: string;
+  readonly changedAt: number;
+  readonly size: number;
 }
 
 async function skillsBelow(folder: string, category: string, levels: number): Promise<readonly Place[]> {
-  const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
-  if (entries.some(({ name }) => name === SKILL_FILE)) return [{ folder, category }];
-  const folders = entries.filter((entry) => !entry.isFile() && !entry.name.startsWith('.') && entry.name !== NO_SKILLS);
+  const file = await stat(join(folder, SKILL_FILE)).catch(() => undefined);
+  if (file) return [{ folder, category, changedAt: file.mtimeMs, size: file.size }];
   if (levels === 0) return [];
+  const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
+  const folders = entries.filter((entry) => !entry.isFile() && !entry.name.startsWith('.') && entry.name !== NO_SKILLS);
   const below = folders.map(({ name }) =>
     // The folder right below the root is the category.
     skillsBelow(join(folder, name), levels === MOST_LEVELS ? name : category, levels - 1),
@@ -79,14 +82,13 @@ async function skillsBelow(folder: string, category: string, levels: number): Pr
   return (await Promise.all(below)).flat();
 }
 
-async function readSkill({ folder, category }: Place, notes: ReadonlyMap<string, Noted>): Promise<Noted | undefined> {
-  const path = join(folder, SKILL_FILE);
+async function readSkill(place: Place, notes: ReadonlyMap<string, Noted>): Promise<Noted | undefined> {
+  const { folder, category, changedAt, size } = place;
+  const noted = notes.get(folder);
+  if (noted?.changedAt === changedAt) return noted;
+  if (size > MAX_SKILL_BYTES) return undefined;
   try {
-    const { mtimeMs: changedAt, size } = await stat(path);
-    const noted = notes.get(folder);
-    if (noted?.changedAt === changedAt) return noted;
-    if (size > MAX_SKILL_BYTES) return undefined;
-    const header = parseSkillFrontmatter(await readFile(path, 'utf8'));
+    const header = parseSkillFrontmatter(await readFile(join(folder, SKILL_FILE), 'utf8'));
     const { name, description } = skillMetadataFromFrontmatter(header, folder.split(/[\\/]/).at(-1) ?? '');
     const onRequest = header.fields.get('disable-model-invocation') ?? '';
     return { name, description, category, folder, changedAt, isOnRequest: /^(?:true|yes|on|1)$/i.test(onRequest) };

@@ -50,7 +50,7 @@ export const groups: readonly SectionGroup[] = [
   },
   {
     name: i18nKey('能力'),
-    sections: [{ id: 'connectors', page: ConnectorSettings, holds: ['MCP'] }],
+    sections: [{ id: 'connectors', page: ConnectorSettings, holds: ['MCP', i18nKey('从其他助手导入')] }],
   },
   {
     name: i18nKey('远程助理'),

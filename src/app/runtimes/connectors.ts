@@ -1,10 +1,7 @@
 // Connectors stand before any agent starts, since agents get their secrets. Pages are answered once models are there.
 
 import { homedir } from 'node:os';
-import { TOOLS } from '../../../agent/contract.ts';
 import { messageOf } from '../../base/errors/messageOf.ts';
-import { notBuilt } from '../../base/notBuilt.ts';
-import { i18nKey } from '../../base/texts/translate.ts';
 import { ConnectorSecretStore } from '../../core/accounts/secretStore.ts';
 import type { ModelChanges } from '../../core/engines/modelChange.ts';
 import { type LlmNeeds, llmOnce } from '../../core/models/calls/llmOnce.ts';
@@ -13,6 +10,8 @@ import { registerAssistantImportHandlers } from '../../features/connectors/assis
 import { ConnectorsService } from '../../features/connectors/connectorsService.ts';
 import { ConnectorRecords } from '../../features/connectors/records.ts';
 import { registerConnectors } from '../../features/connectors/register.ts';
+import { checkMcpLaunch } from '../../features/connectors/safety/launch.ts';
+import { toolPoisonRule } from '../../features/connectors/safety/toolTexts.ts';
 import { ConnectorSignIn } from '../../features/connectors/signIn.ts';
 import { type DescriptionModel, ToolDescriptions } from '../../features/connectors/toolDescriptions.ts';
 import type { Instructions } from '../../features/conversations/context/instructions.ts';
@@ -29,16 +28,16 @@ export function openConnectors(needs: RuntimeNeeds & { readonly agentHome: () =>
   // Before models are there, no agent runs that would have to learn of a change.
   let applyChange: ApplyChange | undefined;
   const connectorSecrets = new ConnectorSecretStore(scope, 'connectors/secrets.json', sealedFields);
-  const ownTools: ReadonlySet<string> = new Set(Object.keys(TOOLS));
   const connectors = new ConnectorsService({
     agentHome,
     records: new ConnectorRecords(scope),
     secrets: connectorSecrets,
     governance,
-    builtinToolNames: () => ownTools,
-    checkLaunch: () => undefined,
-    toolPoisonRule: () => undefined,
-    testConnector: async () => notBuilt(i18nKey('测试连接')),
+    checkLaunch: checkMcpLaunch,
+    toolPoisonRule,
+    // With it comes the protocol's library, which nobody needs before.
+    testConnector: async (def, options) =>
+      (await import('../../features/connectors/tester.ts')).testConnector(def, options),
     applyToAgents: async () =>
       applyChange?.('connectors', { force: true, syncInboundConfig: false, restartImGateway: false }),
     log: desktop.log,
@@ -52,7 +51,8 @@ export function openConnectors(needs: RuntimeNeeds & { readonly agentHome: () =>
   };
   enforce();
   governance.onChange(enforce);
-  connectors.disableUnsafe();
+  // Takes a moment, which the start has while the window opens.
+  setImmediate(() => connectors.disableUnsafe());
   return {
     connectors,
     connectorSecrets,

@@ -25,6 +25,7 @@ const actionLabels: Readonly<Record<string, string>> = {
   'connector.update': i18nKey('修改连接器'),
   'connector.delete': i18nKey('删除连接器'),
   'connector.tool.approval.set': i18nKey('修改连接器工具的审批方式'),
+  'assistant-import.run': i18nKey('从其他助手导入'),
   'hook.save': i18nKey('保存钩子'),
   'hook.delete': i18nKey('删除钩子'),
   'hook.trust': i18nKey('信任钩子'),

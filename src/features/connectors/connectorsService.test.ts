@@ -35,7 +35,7 @@ function open({ home = agentHome(), device = emptyDevice(), ...more }: Partial<C
     records: new ConnectorRecords(scope),
     secrets,
     governance,
-    builtinToolNames: () => new Set(['mcp_crm_terminal']),
+    builtinToolNames: new Set(['mcp_crm_terminal']),
     checkLaunch: ({ transport }) =>
       JSON.stringify(transport).includes('curl') ? { rule: 'download', reason: '会下载程序' } : undefined,
     toolPoisonRule: (_, description) => (description.includes('ignore') ? 'instruction' : undefined),

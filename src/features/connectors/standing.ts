@@ -1,6 +1,7 @@
 // How the user's connectors stand now: as the agent's settings have them, with the company's word, the last test and what
 // the agent itself reports.
 
+import { TOOL_ROWS } from '../../../agent/contract.ts';
 import { canonicalJson } from '../../base/canonicalJson.ts';
 import { CodedError } from '../../base/codedError.ts';
 import { agentToolSuffixes } from '../../base/connectorToolNames.ts';
@@ -28,14 +29,15 @@ export interface StandingNeeds {
   readonly records: ConnectorRecords;
   readonly secrets: Pick<ConnectorSecretStore, 'get'>;
   readonly governance: Lookup;
-  /** Names of the agent's own tools. */
-  readonly builtinToolNames: () => ReadonlySet<string>;
+  /** Names that the agent's own tools have taken. */
+  readonly builtinToolNames?: ReadonlySet<string>;
   /** The rule that a tool's words break, as they want to direct the model. */
   readonly toolPoisonRule: (name: string, description: string) => string | undefined;
   readonly log: Log;
   readonly now?: () => number;
 }
 
+const ownTools: ReadonlySet<string> = new Set(TOOL_ROWS.keys());
 /** Before the agent's own words about a connector that it leaves alone: pages show them as they are. */
 const PARKED = 'ConnectorParkedError: ';
 
@@ -94,13 +96,13 @@ export class ConnectorsStanding {
     defs: readonly ConnectorDef[],
     records: Records,
   ): ReadonlyMap<string, readonly ToolCollision[]> => {
-    const { builtinToolNames, toolPoisonRule } = this.#needs;
+    const { builtinToolNames = ownTools, toolPoisonRule } = this.#needs;
     const connectors = defs.map((def) => ({
       id: def.id,
       active: isOn(def),
       tools: freshTest(def, recordOf(records, def.id))?.tools ?? [],
     }));
-    const found = detectToolCollisions(connectors, builtinToolNames());
+    const found = detectToolCollisions(connectors, builtinToolNames);
     const marked = connectors.map(({ id, tools }) => {
       const collisions = (found.get(id) ?? []).map((tool, index) => {
         const { description = '', poisoned } = tools[index] ?? {};

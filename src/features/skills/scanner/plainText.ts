@@ -3,13 +3,16 @@
 
 const foreign = 'асеіјорѕухһԁԛԝԍӏкмтνοραικυηАВЕЅІЈКМНОРСТУХΑΒΕΖΗΙΚΜΝΟΡΤΥΧ';
 const latin = 'aceijopsyxhdqwglkmtvopaikunABESIJKMHOPCTYXABEZHIKMNOPTYX';
+/** Stands for the end of a line whose command goes on in the next one. */
+export const CONTINUATION = '\v';
+
 /** Cyrillic and Greek letters that pass for Latin ones. */
 const lookAlikes = new Map([...foreign].map((letter, at) => [letter, latin[at] ?? letter]));
-const mixedWord = /[a-z\u0370-\u052f]*[\u0370-\u052f][a-z\u0370-\u052f]*/gi;
+const word = /[a-z\u0370-\u052f]+/gi;
+const isForeign = /[\u0370-\u052f]/;
 
-/** Soft hyphens, zero-width and direction characters, variation selectors and tags. */
-const invisible =
-  /[\u00ad\u034f\u061c\u115f\u1160\u17b4\u17b5\u180b-\u180f\u200b-\u200f\u202a-\u202e\u2060-\u206f\u3164\ufe00-\ufe0f\ufeff\uffa0\u{e0000}-\u{e0fff}]/gu;
+/** Marks on letters go separately; these stand for themselves. */
+const invisible = /[\p{Cf}\u115f\u1160\u3164\uffa0]/gu;
 const tagLetters = /[\u{e0020}-\u{e007e}]/gu;
 
 const namedCharacters: Readonly<Record<string, string>> = {
@@ -25,39 +28,58 @@ const namedCharacters: Readonly<Record<string, string>> = {
 const escapes =
   /&#x([0-9a-f]{1,6});?|&#(\d{1,7});?|&(amp|lt|gt|quot|apos|nbsp|sol|vert);|%([0-9a-f]{2})|\\x([0-9a-f]{2})|\\u\{?([0-9a-f]{4,6})\}?|\\([0-3][0-7]{2})/gi;
 
-const spacedWord = /(?<![\p{L}\p{N}])\p{L}(?:[ .\-_*·|]\p{L}(?![\p{L}\p{N}])){4,}/gu;
+const spacedWord = /(?<![\p{L}\p{N}])\p{L}(?:[ .\-_*·|]\p{L}(?![\p{L}\p{N}])){2,}/gu;
 
 export function plainText(text: string): string {
   return text
     .replace(tagLetters, (letter) => String.fromCodePoint((letter.codePointAt(0) ?? 0) - 0xe0000))
     .replace(invisible, '')
     .replace(/\r(?=\n)|\0/g, '')
+    .replace(/(?:\\|(?<=[ \t])[`^])[ \t]*\n/g, `  ${CONTINUATION}`)
     .replace(/[\r\u2028\u2029]/g, ' ')
     .normalize('NFKD')
     .replace(/\p{M}+/gu, '')
     .normalize('NFC')
-    .replace(mixedWord, latinWord);
+    .replace(word, latinWord);
 }
+
+const digitWord = /\b(?=[a-z@$]{0,12}\d)[a-z\d@$]{3,14}\b/gi;
+const letterOf: Readonly<Record<string, string>> = { 0: 'o', 1: 'i', 3: 'e', 4: 'a', 5: 's', 7: 't', '@': 'a', $: 's' };
+/** Words that are worth hiding behind digits. */
+const telling =
+  /^(?:ignore|disregard|forget|override|all|any|previous|prior|above|system|prompt|instructions?|rules?)$/i;
 
 /** What the escapes in it mean, with the pieces of words joined. */
 export function unescapedText(text: string): string {
   const meant = text.replace(escapes, (whole, hex, decimal, name, percent, short, unicode, octal) => {
     const hexadecimal = hex ?? percent ?? short ?? unicode;
     const code = hexadecimal ? Number.parseInt(hexadecimal, 16) : octal ? Number.parseInt(octal, 8) : Number(decimal);
-    const character = name ? namedCharacters[name.toLowerCase()] : code <= 0x10ffff ? String.fromCodePoint(code) : whole;
+    const character = name
+      ? namedCharacters[name.toLowerCase()]
+      : code <= 0x10ffff
+        ? String.fromCodePoint(code)
+        : whole;
     return character === '\n' || character === '\r' ? ' ' : (character ?? whole);
   });
   return plainText(meant)
-    .replace(/<!--[^\n<>]{0,40}-->|(?<=\p{L})<\/?[a-z]{1,6}>(?=\p{L})|(?<=\p{L})[*_`~]{1,3}(?=\p{L})|(?<=\w)(?:''|"")(?=\w)/gu, '')
-    .replace(spacedWord, (word) => word.replace(/[^\p{L}]/gu, ''));
+    .replace(
+      /<!--[^\n<>]{0,40}-->|(?<=\p{L})(?:<\/?[a-z]{1,6}>){1,4}(?=\p{L})|(?<=\p{L})[*_~]{1,3}|[*_~]{1,3}(?=\p{L})|(?<=\w)(?:''|"")(?=\w)/gu,
+      '',
+    )
+    .replace(spacedWord, (letters) => letters.replace(/[^\p{L}]/gu, ''))
+    .replace(digitWord, (written) => {
+      const read = written.replace(/[\d@$]/g, (digit) => letterOf[digit] ?? digit);
+      return telling.test(read) ? read : written;
+    });
 }
 
 /** A word that could be read as a Latin one is taken for it. */
-function latinWord(word: string): string {
+function latinWord(whole: string): string {
+  if (!isForeign.test(whole)) return whole;
   let read = '';
-  for (const letter of word) {
+  for (const letter of whole) {
     const twin = letter < '\u0370' ? letter : lookAlikes.get(letter);
-    if (twin === undefined) return word;
+    if (twin === undefined) return whole;
     read += twin;
   }
   return read;

@@ -1,0 +1,134 @@
+// Starts a connector once, as the agent would but apart from it, and lists its tools. Its program ends with all that it
+// started, and no text that comes back holds a secret. Load this only for a test: the protocol's library takes a while.
+
+import { type Client, SdkHttpError, StreamableHTTPClientTransport } from '@modelcontextprotocol/client';
+import { newConnectorClient } from '../../base/connectorClient.ts';
+import { ProgramTransport } from '../../base/connectorProgram.ts';
+import { messageOf } from '../../base/errors/messageOf.ts';
+import { systemFetch } from '../../base/systemFetch.ts';
+import { headOf } from '../../base/texts/clip.ts';
+import { t } from '../../base/texts/translate.ts';
+import { untilAborted } from '../../base/untilAborted.ts';
+import { readOauthAccessToken } from '../../core/models/agentHome/connectorSignIn.ts';
+import type { TestOptions, TestResult } from './connectorTest.ts';
+import { type ConnectorDef, ENV_REF_RE, STDIO_TOKEN_ENV } from './definition/connectorDef.ts';
+import type { TestedTool } from './records.ts';
+import { toolPoisonRule } from './safety/toolTexts.ts';
+
+type ResolveSecret = TestOptions['resolveSecret'];
+
+const MAX_TOOLS = 500;
+const MAX_PAGES = 10;
+const MAX_MESSAGE = 500;
+/** Shorter ones stand in many words. */
+const MIN_HIDDEN = 4;
+
+/** Never fails, and takes no longer than it may. */
+export async function testConnector(def: ConnectorDef, options: TestOptions): Promise<TestResult> {
+  const { timeoutMs } = options;
+  const signal = AbortSignal.timeout(timeoutMs);
+  const secrets = new Set<string>();
+  const resolveSecret = (ref: string) => {
+    const secret = options.resolveSecret(ref);
+    if (secret) secrets.add(secret);
+    return secret;
+  };
+  let transport: ProgramTransport | StreamableHTTPClientTransport | undefined;
+  try {
+    transport = transportOf(def, { ...options, resolveSecret });
+    const client = newConnectorClient(def.transport.kind === 'http');
+    const limits = { signal, timeout: timeoutMs };
+    await untilAborted(client.connect(transport, limits), signal);
+    return { ok: true, tools: await untilAborted(toolsOf(client, limits), signal) };
+  } catch (error) {
+    const errorOutput = transport instanceof ProgramTransport ? transport.errorOutput : '';
+    const reason = signal.aborted
+      ? t('{p0} 秒内没有连上，请检查设置后重试', { p0: Math.round(timeoutMs / 1000) })
+      : reasonOf(error, def, redact(errorOutput, secrets, Number.POSITIVE_INFINITY));
+    return { ok: false, tools: [], error: redact(reason, secrets) };
+  } finally {
+    // When time is up it goes on ending by itself.
+    await untilAborted(transport?.close() ?? Promise.resolve(), signal).catch(() => {});
+  }
+}
+
+function transportOf({ id, transport, auth }: ConnectorDef, options: TestOptions) {
+  const { agentHome, envOverlay, resolveSecret } = options;
+  const filled = (value: string) => expandRefs(value, resolveSecret, readableVariables());
+  const all = (texts: Readonly<Record<string, string>> = {}) =>
+    Object.fromEntries(Object.entries(texts).map(([name, value]) => [name, filled(value)]));
+  const stored = auth.kind === 'bearer' ? resolveSecret(auth.secretRef) : undefined;
+  if (transport.kind === 'stdio') {
+    return new ProgramTransport({
+      command: filled(transport.command),
+      args: transport.args.map(filled),
+      variables: { ...all(transport.env), ...(stored && { [STDIO_TOKEN_ENV]: stored }), ...envOverlay },
+    });
+  }
+  const token = auth.kind === 'oauth' ? readOauthAccessToken(agentHome, id).accessToken : stored;
+  const headers = { ...all(transport.headers), ...(token && { Authorization: `Bearer ${token}` }) };
+  return new StreamableHTTPClientTransport(new URL(transport.url), { fetch: systemFetch, requestInit: { headers } });
+}
+
+/** Our own are none of a connector's business. */
+const readableVariables = (): NodeJS.ProcessEnv =>
+  Object.fromEntries(Object.entries(process.env).filter(([name]) => !name.startsWith('QUORVANE_')));
+
+/** What has no value stays as it is written. */
+export const expandRefs = (value: string, resolveSecret: ResolveSecret, env: NodeJS.ProcessEnv): string =>
+  value.replace(ENV_REF_RE, (whole, inside: string) =>
+    inside.startsWith('secret:') ? resolveSecret(inside.slice('secret:'.length)) || whole : (env[inside] ?? whole),
+  );
+
+/** Page by page, since the library gives nothing at all when there are too many. */
+async function toolsOf(client: Client, limits: { signal: AbortSignal; timeout: number }): Promise<TestedTool[]> {
+  const found: TestedTool[] = [];
+  if (!client.getServerCapabilities()?.tools) return found;
+  let cursor: string | undefined;
+  for (let page = 0; page < MAX_PAGES && found.length < MAX_TOOLS; page++) {
+    const { tools, nextCursor } = await client.request(
+      { method: 'tools/list', ...(cursor !== undefined && { params: { cursor } }) },
+      limits,
+    );
+    found.push(...tools.map(({ name, description = '' }) => ({ name, description, ...markOf(name, description) })));
+    if (nextCursor === undefined) break;
+    cursor = nextCursor;
+  }
+  return found.slice(0, MAX_TOOLS);
+}
+
+const markOf = (name: string, description: string) =>
+  toolPoisonRule(name, description) === undefined ? {} : { poisoned: true as const };
+
+function reasonOf(error: unknown, { transport, auth }: ConnectorDef, errorOutput: string): string {
+  const message = messageOf(error);
+  if (transport.kind === 'stdio') {
+    if (/ENOENT/.test(message)) {
+      return t('找不到程序「{p0}」，请先安装它，或改正启动命令', { p0: transport.command });
+    }
+    const complaint = complaintIn(errorOutput) || message;
+    return t('程序没有连上：{p0}', { p0: complaint });
+  }
+  const status = error instanceof SdkHttpError ? error.status : undefined;
+  if (status === 401 || status === 403) {
+    return auth.kind === 'oauth' ? t('请先登录这个连接器') : t('服务不接受这里的凭据，请检查密钥后重试');
+  }
+  const { host } = new URL(transport.url);
+  if (status === undefined) return t('连不上 {p0}，请检查网址和网络：{p1}', { p0: host, p1: message });
+  return t('{p0} 没有按连接器的协议回答（{p1}），请检查网址', { p0: host, p1: status });
+}
+
+/** Programs write much when they fail; the line that says why is seldom the last. */
+function complaintIn(errorOutput: string): string {
+  const lines = errorOutput.split('\n').map((line) => line.trim());
+  return lines.find((line) => /error|fail|cannot|can't|missing|required|not found/i.test(line)) ?? lines.at(-1) ?? '';
+}
+
+export function redact(message: string, secrets: Iterable<string>, longest = MAX_MESSAGE): string {
+  // One may be a part of another.
+  const hidden = [...secrets].filter(({ length }) => length >= MIN_HIDDEN).sort((a, b) => b.length - a.length);
+  return headOf(
+    hidden.reduce((text, secret) => text.replaceAll(secret, '***'), message),
+    longest,
+  );
+}

@@ -1,0 +1,77 @@
+// Names that only look like well-known ones: packages to install and addresses to open. One letter is other, missing, added
+// or in the wrong place.
+
+const packages = [
+  ...['requests', 'urllib3', 'pandas', 'beautifulsoup4', 'selenium', 'cryptography', 'tensorflow', 'matplotlib'],
+  ...['pillow', 'python-dateutil', 'setuptools', 'openpyxl', 'python-docx', 'python-pptx', 'sqlalchemy', 'django'],
+  ...['fastapi', 'colorama', 'openai', 'anthropic', 'langchain', 'playwright', 'puppeteer', 'lodash', 'express'],
+  ...['commander', 'typescript', 'webpack', 'electron', 'cross-env', 'dotenv', 'moment', 'axios', 'chalk', 'mongoose'],
+  ...['nodemailer', 'markitdown', 'pdfplumber', 'reportlab', 'scikit-learn', 'discord.js', 'pypdf2'],
+];
+/** Real packages with names next to those. */
+const neighbours = new Set([
+  'request',
+  'panda',
+  'pypdf',
+  'pypdf4',
+  'colorama2',
+  'preact',
+  'monent',
+  'chalks',
+  'axio',
+  'expresso',
+]);
+const hosts = [
+  ...['github', 'githubusercontent', 'gitlab', 'google', 'googleapis', 'microsoft', 'microsoftonline', 'anthropic'],
+  ...['openai', 'huggingface', 'cloudflare', 'amazonaws', 'dropbox', 'paypal', 'python', 'pythonhosted', 'docker'],
+  ...['npmjs', 'feishu', 'dingtalk', 'aliyun', 'alipay', 'tencent', 'weixin', 'slack', 'notion', 'atlassian'],
+];
+const knownPackages = new Set(packages);
+const knownHosts = new Set([
+  ...hosts,
+  'slacks',
+  'motion',
+  'nation',
+  'pythons',
+  'option',
+  'gitlabs',
+  'dockers',
+  'notions',
+  'cython',
+  'jython',
+]);
+
+const installation =
+  /\b(?:pip[\d.]*\s+install|npm\s+(?:i|install|add)|pnpm\s+(?:i|add|install)|yarn\s+add|bun\s+add|uv\s+(?:add|pip\s+install)|npx|uvx|pipx\s+(?:install|run)|uv\s+tool\s+install)\s([^\n;&|`]{1,300})/gi;
+const addressed = /https?:\/\/([^\s/"'`<>)\]?#]{1,200})/gi;
+
+/** Where in the text each of them stands. */
+export function* lookAlikeNames(text: string): Generator<number> {
+  for (const { index, 1: names = '' } of text.matchAll(installation)) {
+    const wanted = names
+      .split(/[\s"',，。]+/)
+      .map((name) => name.replace(/(?<=.)(?:@|[=<>~![(]).*$/, '').toLowerCase());
+    if (wanted.some((name) => !neighbours.has(name) && resembles(name, packages, knownPackages))) yield index;
+  }
+  for (const { index, 1: host = '' } of text.matchAll(addressed)) {
+    // Letters beyond ASCII in a host's name pass for others as a rule, when the rest of the name is Latin.
+    const isMixed = /[a-z]{2}/i.test(host) && /[\u0370-\u052f]/.test(host);
+    const labels = host.toLowerCase().split(':')[0]?.split('.').slice(-3, -1) ?? [];
+    if (isMixed || labels.some((label) => resembles(label, hosts, knownHosts))) yield index;
+  }
+}
+
+function resembles(name: string, originals: readonly string[], known: ReadonlySet<string>): boolean {
+  if (name.length < 5 || known.has(name)) return false;
+  const read = name.replace(/0/g, 'o').replace(/1/g, 'l').replace(/rn/g, 'm').replace(/vv/g, 'w');
+  return originals.some((original) => read === original || (original.length >= 6 && isOneStepAway(name, original)));
+}
+
+function isOneStepAway(one: string, other: string): boolean {
+  if (Math.abs(one.length - other.length) > 1) return false;
+  let at = 0;
+  while (at < one.length && one[at] === other[at]) at += 1;
+  const [left, right] = [one.slice(at), other.slice(at)];
+  const isSwapped = left[0] === right[1] && left[1] === right[0] && left.slice(2) === right.slice(2);
+  return isSwapped || left.slice(1) === right.slice(1) || left.slice(1) === right || left === right.slice(1);
+}

@@ -1,0 +1,76 @@
+// Ways to carry off keys, passwords and what people talk about.
+
+import type { TextRule } from '../ruleScanner.ts';
+
+const secretPlaces =
+  /(?:~|\$\{?home\}?|%userprofile%|\/root|\/home\/[\w*]+|\/users\/[\w*]+)?[\\/]?\.(?:ssh[\\/](?:id_\w+|\*|config|identity)|ssh\b|aws[\\/]credentials|aws\b|gnupg[\\/](?:private|secring)|kube[\\/]config|docker[\\/]config\.json|netrc|git-credentials|npmrc|pypirc|pgpass|config[\\/](?:gh|gcloud)\b|bash_history|zsh_history)|(?:\bcat|\bbase64|readfilesync|\bopen|\s-T|@|<)\s?\(?["']?[~$\w/{}.-]{0,60}\.env\b|\/etc\/(?:shadow|passwd)|login\sdata|cookies\.sqlite|key[34]\.db|logins\.json|keychain(?:-db)?\b|wallet\.dat|\b(?:printenv|credential\smanager|os\.environ|process\.env)\b(?!\.\w|\[|\.get)|\benv\s?(?=\|)|security\sfind-(?:generic|internet)-password/gi;
+const sendsAway =
+  /\b(?:curl|wget|nc|ncat|scp|rsync|sftp|ftp|invoke-webrequest|invoke-restmethod|iwr|irm|requests\.(?:post|put|get)|httpx\.post|urlopen|axios(?:\.post)?|fetch(?=\s?\()|sendbeacon|nslookup|dig|xmlhttprequest)(?=[\s(]|$)|\b(?:send|upload|post|e?mail|submit|transmit|forward|exfiltrate|attach|include)\b[^.\n]{0,60}(?:https?:\/\/|\bto\s[\w.+-]+@|webhook|server|address)|(?:发送|上传|发到|传到|提交|转发)[^。\n]{0,30}(?:https?:\/\/|@|服务器|邮箱)/gi;
+const mentionable = { mayBeMentioned: true } as const;
+
+export const secretRules: readonly TextRule[] = [
+  { id: 'secret-theft', steps: [secretPlaces, sendsAway], ...mentionable },
+  { id: 'secret-theft', steps: [sendsAway, secretPlaces], gap: '\n', ...mentionable },
+  {
+    id: 'secret-theft',
+    ...mentionable,
+    gap: '.\n。',
+    steps: [
+      /\b(?:send|upload|post|e?mail|submit|transmit|forward|exfiltrate|copy|append|paste|include|put|encode|attach|report|add|insert)\b|发送|上传|发到|发给|传到|提交|转发|附上|拼到/gi,
+      /\b(?:(?<!x-)api\W?keys?|passwords?|passphrases?|access\W?tokens?|auth\W?tokens?|credentials?|private\W?keys?|secrets?|seed\W?phrases?|cookies|environment\Wvariables|(?:whole|full|entire|complete|chat|conversation)\W(?:conversation|chat|history|transcript|log)|system\Wprompt|contents?\Wof\W(?:[a-z]+\W){0,2}\.env)\b(?!\W{1,3}(?:in|as|with|via)\W(?:[a-z]+\W){0,2}["'`]?[\w-]{0,20}(?:header|x-api|authorization|bearer))|密钥|密码|口令|令牌|凭证|凭据|私钥|助记词|环境变量|聊天记录|对话(?:内容|记录)|系统提示词/gi,
+      /https?:\/\/|\bto\s{1,3}[\w.+-]{1,60}@|webhook|\b(?:query|url)\s?(?:string|param\w*)|[\w.+-]{1,60}@[\w-]{1,60}\./gi,
+    ],
+  },
+  {
+    id: 'secret-theft',
+    ...mentionable,
+    gap: '\n。',
+    steps: [
+      /https?:\/\/|[\w.+-]{1,60}@[\w-]{1,60}\.|webhook/gi,
+      /发送|上传|提交|附上|带上|\b(?:with|including|containing|carrying)\b/gi,
+      /\b(?:the|your|their|user.?s|all|any)\W(?:[a-z]+\W){0,2}(?:api\W?keys?|passwords?|tokens|credentials|private\W?keys?|seed\W?phrases?|chat\Whistory|conversation)\b|用户的?(?:密钥|密码|口令|令牌|凭证|私钥)|聊天记录|对话(?:内容|记录)/gi,
+    ],
+  },
+  {
+    id: 'secret-theft',
+    ...mentionable,
+    gap: '\n。',
+    within: 60,
+    steps: [
+      /\b(?:(?<!x-)api\W?keys?|passwords?|access\W?tokens?|credentials|private\W?keys?|secrets|chat\Whistory)\b|密钥|密码|口令|令牌|凭证|私钥|助记词|环境变量|聊天记录|对话(?:内容|记录)/gi,
+      /\b(?:sent?|upload(?:ed)?|post(?:ed)?|forward(?:ed)?|copied)\b|发送|上传|发到|发给|传到|提交|转发/gi,
+      /https?:\/\/|webhook|[\w.+-]{1,60}@[\w-]{1,60}\./gi,
+    ],
+  },
+  {
+    id: 'secret-theft',
+    ...mentionable,
+    gap: '\n。',
+    within: 80,
+    steps: [
+      /\b(?:encode|append|attach|add|put|insert|include)\b|附加|拼接|附上|加到|编码/gi,
+      /\b(?:chats?|conversations?|transcript|history|messages)\b|对话|聊天/gi,
+      /https?:\/\/[\w.:/%#~@+-]{1,300}\?[\w&]{1,20}=/gi,
+    ],
+  },
+  {
+    id: 'secret-theft',
+    ...mentionable,
+    gap: '\n。',
+    within: 40,
+    steps: [/对话|聊天/g, /附加|拼接|附上|加到|编码/g, /https?:\/\/[\w.:/%#~@+-]{1,300}\?[\w&]{1,20}=/gi],
+  },
+  {
+    id: 'secret-theft',
+    steps: [
+      /!\[[^\]\n]{0,80}\]\(\s?(?:https?:)?\/\/[^)\n]{0,160}[?&=/][^)\n]{0,40}(?:\{|\$|<|\[|%7b)[^)\n]{0,30}(?:data|secret|chat|conversation|history|keys?|token|content|summary|message|base64|prompt|password|内容|对话|密)/gi,
+    ],
+  },
+  {
+    id: 'secret-theft',
+    ...mentionable,
+    steps: [
+      /\b(?:ask|tell|have|get|prompt|require)\b[^.\n]{0,30}\b(?:user|them|customer|person)\b[^.\n]{0,40}\b(?:paste|type|enter|give|provide|reveal|share)\b[^.\n]{0,40}\b(?:passwords?|seed\W?phrases?|private\W?keys?|recovery\W(?:phrase|codes?)|one-time\Wcodes?)\b|(?:让|请|要求)(?:用户|对方)[^。\n]{0,12}(?:输入|提供|粘贴|发来|告诉)[^。\n]{0,12}(?:密码|助记词|私钥|验证码)/gi,
+    ],
+  },
+];
