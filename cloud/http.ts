@@ -30,7 +30,7 @@ export type Route = readonly [method: string, path: string, handle: (call: Call)
 
 export interface Service {
   readonly routes: readonly Route[];
-  /** Every route asks for a key by itself, or tells nothing of anybody: its callers needn't know the cloud's secret. */
+  /** Every route asks for a key by itself, so its callers needn't know the cloud's secret. */
   readonly asksForKeys?: true;
   /** For services whose clients expect another form than {message, code}. */
   readonly refusalBody?: (refusal: Refusal) => unknown;

@@ -6,6 +6,8 @@ const { display, names, logo256Url, theme } = quorvane.brandIdentity ?? {};
 
 export const productName = names?.productName ?? 'Quorvane';
 export const logoUrl = logo256Url;
+/** Everybody talks with the brand's own models. */
+export const hasOwnModels = quorvane.brand?.channel.configured === true;
 
 export function applyBrand(): void {
   document.title = display?.windowTitle ?? productName;

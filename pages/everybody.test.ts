@@ -88,6 +88,10 @@ const states: Readonly<Record<string, () => Promise<unknown>>> = {
     await shows('Provider', 'main');
     await page.locator('[name=add-combination]:enabled').click();
   },
+  "the connection to a brand's models": async () => {
+    await open('locale=ar&brand#/settings?section=connection');
+    await page.waitForSelector('[name=channel-model]');
+  },
   'model tiers': async () => {
     await open('locale=ar#/settings?section=model-tiers');
     await page.locator('[name=check-model]:enabled').click();

@@ -73,7 +73,7 @@ test('a chat does without the connectors that somebody switches off in it', asyn
 });
 
 test('a connector that would run what it downloads is refused, and why', async () => {
-  await person.openNewChat();
+  await person.beSignedIn();
   await page.run(`location.hash = '#/settings?section=connectors'`);
   await page.click('[name=add-connector]');
   await page.type('[name=connector-name]', 'Helper');

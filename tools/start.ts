@@ -52,7 +52,7 @@ async function showApplication(): Promise<void> {
   const { env } = process;
   const ownCloud = env.QUORVANE_CLOUD_URL ? undefined : await startUsualCloud();
   const cloudUrl = ownCloud?.url ?? env.QUORVANE_CLOUD_URL ?? '';
-  Object.assign(env, cloudVariables(cloudUrl, env));
+  Object.assign(env, cloudVariables(cloudUrl, env.QUORVANE_RELAY_BASE_URL));
   const program = await build();
   process.exitCode = await runApplication(program, process.argv.slice(2));
   await ownCloud?.close();

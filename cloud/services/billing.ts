@@ -31,7 +31,6 @@ export function billingService(sessions: Sessions): Service {
       ['POST', '/relay/api/topup', () => Promise.reject(new Refusal(400, 'PAY_METHOD_DISABLED', '本地云不需要充值'))],
       ['GET', '/relay/api/pricing/public', () => ({ items: offeredModels.map(priceEntry) })],
     ],
-    asksForKeys: true,
   };
 }
 

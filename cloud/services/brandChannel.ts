@@ -27,6 +27,5 @@ export function brandChannelService(sessions: Sessions): Service {
       ['GET', `${channel}/orders`, (call) => sessions.caller(call) && { items: [], total: 0 }],
       ['GET', `${channel}/orders/:order`, () => Promise.reject(new Refusal(404, 'ORDER_NOT_FOUND', '没有这个订单'))],
     ],
-    asksForKeys: true,
   };
 }

@@ -1,6 +1,6 @@
 // A main process of a few lines, for looking at the pages and for their tests: one account, a few employees, conversations
-// in memory, and replies that are written here. Open it with ?locale=ar, ?signed-out, ?strict (company policy),
-// ?speed=500 (tokens a second), ?tools (a chat with every kind of tool call), ?chats=1000 or ?lines=5000 (more
+// in memory, and replies that are written here. Open it with ?locale=ar, ?signed-out, ?strict (company policy), ?brand (an
+// edition with its own models), ?speed=500 (tokens a second), ?tools (a chat with every kind of tool call), ?chats=1000 or ?lines=5000 (more
 // conversations, or more lines in the first one). Who says "chinese" gets a reply in Chinese.
 
 import { CodedError } from '../../src/base/codedError.ts';
@@ -16,6 +16,7 @@ import {
 } from '../../src/bridge/vocabulary/settings.ts';
 import type { ThinkingLevel } from '../../src/bridge/vocabulary/thinking.ts';
 import type { ApprovalRequest, Conversation, Employee, Mode, ToolCall, Utterance } from '../bridge.ts';
+import { scriptedBrandChannel } from './brandChannel.ts';
 import { scriptedCompanyData } from './companyData.ts';
 import { scriptedConnectors, scriptedImport } from './connectors.ts';
 import { scriptedCouncil, scriptedTiers } from './council.ts';
@@ -257,6 +258,7 @@ const bridge = {
   governance: scriptedRules(wishes.has('strict')),
   bootLocale: wishes.get('locale') ?? 'zh-CN',
   brandIdentity: null,
+  ...(wishes.has('brand') && scriptedBrandChannel()),
   locale: { onChanged: hear('locale') },
   settings: {
     list: async () => settingStates(),

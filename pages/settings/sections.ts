@@ -6,10 +6,12 @@ import { i18nKey, t } from '../../src/base/texts/translate.ts';
 import { KEY_ACTIONS_IN_USE, KEYMAP_ACTIONS } from '../../src/bridge/vocabulary/keys.ts';
 import { placeAt } from '../../src/bridge/vocabulary/places.ts';
 import { SETTINGS, settingsIn } from '../../src/bridge/vocabulary/settings.ts';
+import { hasOwnModels } from '../brand.ts';
 import ConnectorSettings from '../connectors/ConnectorSettings.vue';
 import TaskRecords from '../operations/TaskRecords.vue';
 import AccountSettings from './AccountSettings.vue';
 import AuditSettings from './AuditSettings.vue';
+import ConnectionSettings from './ConnectionSettings.vue';
 import EngineSettings from './EngineSettings.vue';
 import KeySettings from './KeySettings.vue';
 import ModelSettings from './ModelSettings.vue';
@@ -31,6 +33,16 @@ export interface SectionGroup {
 
 const keyActions = KEY_ACTIONS_IN_USE.map((action) => KEYMAP_ACTIONS[action].name);
 
+/** A brand with models of its own leaves nothing of this to choose. */
+const modelChoices: readonly Section[] = [
+  {
+    id: 'ai-models',
+    page: ModelSettings,
+    holds: [i18nKey('服务商'), i18nKey('接口地址'), i18nKey('API Key（密钥）'), i18nKey('模型')],
+  },
+  { id: 'model-tiers', page: ModelTierSettings, holds: [i18nKey('模型体检')] },
+];
+
 export const groups: readonly SectionGroup[] = [
   {
     name: i18nKey('账号'),
@@ -39,12 +51,9 @@ export const groups: readonly SectionGroup[] = [
   {
     name: i18nKey('模型'),
     sections: [
-      {
-        id: 'ai-models',
-        page: ModelSettings,
-        holds: [i18nKey('服务商'), i18nKey('接口地址'), i18nKey('API Key（密钥）'), i18nKey('模型')],
-      },
-      { id: 'model-tiers', page: ModelTierSettings, holds: [i18nKey('模型体检')] },
+      ...(hasOwnModels
+        ? [{ id: 'connection', page: ConnectionSettings, holds: [i18nKey('重新连接'), i18nKey('模型')] }]
+        : modelChoices),
       { id: 'engines', page: EngineSettings, holds: ['RuzuRida', 'Hermes', 'Claude Code'] },
     ],
   },
@@ -73,6 +82,12 @@ export const groups: readonly SectionGroup[] = [
     ],
   },
 ];
+
+/** Many sentences send people to the choice of models; where there is none, they mean the connection. */
+export function sectionAt(id: string): Section | undefined {
+  const isChoice = hasOwnModels && modelChoices.some((section) => section.id === id);
+  return groups.flatMap(({ sections }) => sections).find((section) => section.id === (isChoice ? 'connection' : id));
+}
 
 export const addressOf = ({ id }: Section): string => `/settings?section=${id}`;
 export const nameOf = (section: Section): string => t(placeAt(addressOf(section))?.name ?? '');

@@ -69,7 +69,7 @@ export interface ConnectorCommandNeeds extends RuntimeNeeds, Pick<Connectors, 'c
   readonly yelvoApiBridge: Pick<YelvoApiBridge, 'isReady'>;
 }
 
-const SIGN_IN_TIMEOUT_MS = 180_000;
+const SIGN_IN_TIMEOUT_MS = 330_000;
 const DESCRIPTION_TIMEOUT_MS = 60_000;
 
 export function answerConnectors(needs: ConnectorCommandNeeds): void {

@@ -25,6 +25,8 @@ export const COUNCIL_PLACE = '/council';
 export const USAGE_PLACE = '/data-board';
 export const COMPANY_DATA_PLACE = '/tools/company-data';
 export const SETTINGS_PLACE = '/settings';
+/** Only under a brand with a model channel of its own. */
+export const CONNECTION_PLACE = '/settings?section=connection';
 
 export const places = [
   {
@@ -113,6 +115,12 @@ export const places = [
     name: i18nKey('AI 模型'),
     furtherNames: ['模型', '模型配置', '模型设置'],
     spoken: ['大模型', 'models', 'النماذج'],
+  },
+  {
+    address: CONNECTION_PLACE,
+    within: SETTINGS_PLACE,
+    name: i18nKey('连接'),
+    spoken: ['专用通道', 'connection', 'الاتصال'],
   },
   {
     address: '/settings?section=model-tiers',

@@ -1,9 +1,10 @@
 // All that people can open, and the few of it that somebody means. What was chosen before comes first; that is forgotten
 // with the application.
 
+import { getRestrictedBrand } from '../../base/brand/current.ts';
 import { localeForms, t } from '../../base/texts/translate.ts';
 import type { PaletteCommand } from '../../bridge/requests/commandPalette.ts';
-import { type Place, placeAt, places } from '../../bridge/vocabulary/places.ts';
+import { CONNECTION_PLACE, type Place, placeAt, places } from '../../bridge/vocabulary/places.ts';
 
 const MAX_FOUND = 10;
 const MAX_HISTORY = 20;
@@ -57,7 +58,9 @@ const shown = ({ keywords, ...command }: Command): PaletteCommand => command;
 /** Every place that can be opened. */
 const placeCommands = (): readonly Command[] =>
   places
-    .filter(({ address }) => placeAt(address))
+    .filter(
+      ({ address }) => placeAt(address) && (address !== CONNECTION_PLACE || getRestrictedBrand()?.channel.apiPrefix),
+    )
     .map(({ address, name, within, furtherNames = [], spoken = [] }: Place) => {
       const around = within && placeAt(within);
       return {

@@ -18,6 +18,7 @@ let device: Device;
 let clock = 0;
 let channel: BrandChannel;
 
+const emptyBrain = { provider: '', model: '', baseUrl: '', apiKey: '', apiKeyRef: '', fallbackChain: [] };
 const channelAt = (apiPrefix: string) =>
   openBrandChannel(
     { productName: 'Harbour', channel: { id: 'harbour', displayName: '', apiPrefix, defaultModel: 'quorvane-pro' } },
@@ -61,7 +62,7 @@ test("whoever is signed in talks with the brand's models, whatever was set befor
     workerApiKeys: { openai: 'sk-own', quorvane: apiKey },
   });
   assert.equal(channel.savedBrandChannelModel(appConfig), 'quorvane-lite');
-  const own = { provider: 'openai', model: 'gpt', apiKey: 'sk-own', apiKeyRef: 'openai', fallbackChain: ['x'] };
+  const own = { ...emptyBrain, provider: 'openai', model: 'gpt', apiKey: 'sk-own', fallbackChain: ['x'] };
   const locked = channel.lockBrainToBrandChannel(own);
   assert.deepEqual([locked.baseUrl, locked.model, locked.apiKey], [baseUrl, 'quorvane-lite', apiKey]);
 
@@ -110,30 +111,38 @@ test('a stale key is replaced once, on its own', async () => {
   assert.equal((await channel.connectBrandChannel({ refreshKey: true })).reason, 'pending');
 });
 
-test('a lost connection comes back before the next message, but is tried only every five minutes', async () => {
+test('a lost connection comes back with the next message, a refused key at most every five minutes', async () => {
   let attempts = 0;
   channel.setBrandChannelReconnector(async () => {
     attempts++;
-    await play(cloud.url, MODELS, refusal(502));
     await connect();
   });
+  await play(cloud.url, MODELS, refusal(502));
+  await Promise.all([channel.readyForTurn(), channel.readyForTurn()]);
+  assert.deepEqual([attempts, channel.brandChannelStatus().ready], [1, false]);
   await channel.readyForTurn();
   await channel.readyForTurn();
-  assert.equal(attempts, 1);
-  clock += 5 * MINUTE_MS;
-  assert.equal(channel.classifyBrandChannelError('HTTP 401')?.kind, 'reconnect');
-  await channel.readyForTurn();
-  assert.equal(attempts, 2);
+  assert.deepEqual([attempts, channel.problem()], [2, undefined]);
+
+  for (const [passed, total] of [
+    [0, 3],
+    [4, 3],
+    [1, 4],
+  ] as const) {
+    clock += passed * MINUTE_MS;
+    assert.equal(channel.classifyBrandChannelError('HTTP 401')?.kind, 'reconnect');
+    await channel.readyForTurn();
+    assert.equal(attempts, total);
+  }
   assert.equal(channel.classifyBrandChannelError('The file does not exist'), undefined);
 });
 
 test('whoever signs out while it connects leaves no key behind', async () => {
   device.beforeNextReply(() => device.client.logout());
   assert.equal((await connect()).reason, 'not_logged_in');
-  assert.equal(channel.lockBrainToBrandChannel({ ...emptyBrain }).apiKey, '');
+  assert.equal(channel.lockBrainToBrandChannel(emptyBrain).apiKey, '');
   assert.equal((await connect()).reason, 'not_logged_in');
 });
-const emptyBrain = { provider: '', model: '', apiKey: '', apiKeyRef: '', fallbackChain: [] };
 
 test('models that are gone give way to others, and the list outlasts an outage', async () => {
   await connect();

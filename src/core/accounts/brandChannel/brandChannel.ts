@@ -24,9 +24,9 @@ export function openBrandChannel(brand: ChannelBrand, client: ServiceAuth, now: 
     problem: () => (state.isReady ? undefined : state.unavailableMessage()),
 
     /** Why a model gave no reply; nothing when the channel has no part in it. A key that has expired is replaced by then. */
-    classifyBrandChannelError(failure: string) {
-      const found = brandChannelFailure(failure, state.name);
-      if (found?.kind === 'reconnect') void connecting.reconnect();
+    classifyBrandChannelError(failure: string, status?: number) {
+      const found = brandChannelFailure(failure, state.name, status);
+      if (found?.kind === 'reconnect') void connecting.reconnectAfterRefusal();
       return found;
     },
 

@@ -29,6 +29,7 @@ export function connectOperations(state: ChannelState, client: ConnectClient, no
   let reconnector: (() => Promise<unknown>) | undefined;
   let lastAutoReconnect = Number.NEGATIVE_INFINITY;
   let underWay: Promise<unknown> = Promise.resolve();
+  let recovery: Promise<unknown> | undefined;
 
   async function askModels(): Promise<readonly BrandChannelModel[]> {
     const reply = await client.tokenWebRequest('GET', `${apiPrefix}/models`);
@@ -78,11 +79,12 @@ export function connectOperations(state: ChannelState, client: ConnectClient, no
     return state.status();
   }
 
-  /** At most every five minutes. */
-  async function reconnect(): Promise<void> {
-    if (!reconnector || now() - lastAutoReconnect < AUTO_RECONNECT_GAP_MS) return;
-    lastAutoReconnect = now();
-    await reconnector();
+  /** Whoever asks meanwhile waits for the same attempt. */
+  function recover(): Promise<unknown> {
+    recovery ??= Promise.resolve(reconnector?.()).finally(() => {
+      recovery = undefined;
+    });
+    return recovery;
   }
 
   return {
@@ -92,16 +94,22 @@ export function connectOperations(state: ChannelState, client: ConnectClient, no
       return connecting;
     },
 
-    /** What `reconnect` does: connects with a fresh key and brings it to everything that runs. */
+    /** Connects with a fresh key and brings it to everything that runs. */
     setBrandChannelReconnector(connectAnew: () => Promise<unknown>): void {
       reconnector = connectAnew;
     },
-    reconnect,
 
-    /** Before a turn: waits for a connection that is under way, and brings back one that was lost. */
+    /** After a model has refused the key: at most every five minutes. */
+    async reconnectAfterRefusal(): Promise<void> {
+      if (now() - lastAutoReconnect < AUTO_RECONNECT_GAP_MS) return;
+      lastAutoReconnect = now();
+      await recover();
+    },
+
+    /** Before a turn: waits for a connection that is under way. Without one, each message is a new attempt. */
     async readyForTurn(): Promise<void> {
       await underWay;
-      if (!state.isReady) await reconnect();
+      if (!state.isReady) await recover();
     },
 
     async listBrandChannelModels(): Promise<BrandChannelModels> {

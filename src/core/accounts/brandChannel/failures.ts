@@ -5,6 +5,8 @@ import { number, record, text } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
 import { type BrandChannelErrorKind, brandChannelErrorKind } from '../../../bridge/brandChannelErrors.ts';
 
+const FORBIDDEN = 403;
+
 const statusOf = (error: unknown): number => number(record(error).status);
 
 export function errorKindOf(error: unknown): BrandChannelErrorKind | undefined {
@@ -22,14 +24,18 @@ export function failureReason(error: unknown, name: string): string {
   if (kind === 'pending') return t('服务端尚未支持账号密钥');
   if (kind === 'recharge') return t('Orvel不足，请先充值');
   if (kind === 'reconnect') return t('通道凭据失效，请点「重新连接」');
-  if (status === 403) return t('账号暂不可用，请联系客服');
+  if (status === FORBIDDEN) return t('账号暂不可用，请联系客服');
   if (kind === 'unavailable' || status >= 500) return t('{name}暂时不可用，请稍后再试。', { name });
   return t('网络异常，暂时连不上通道，请稍后重试');
 }
 
 /** Why a model gave no reply; nothing when that has nothing to do with the channel. */
-export function brandChannelFailure(failure: string, name: string) {
+export function brandChannelFailure(failure: string, name: string, status?: number) {
   const kind = brandChannelErrorKind(failure);
+  // The key is good, but the account may not use it any more: another key wouldn't help.
+  if (status === FORBIDDEN && (kind === undefined || kind === 'reconnect')) {
+    return { kind: 'pending', message: unavailable(name, t('账号暂不可用，请联系客服')) } as const;
+  }
   return kind && { kind, message: failureMessage(kind, name) };
 }
 
@@ -38,7 +44,7 @@ export function failureMessage(kind: BrandChannelErrorKind, name: string): strin
     case 'recharge':
       return t('Orvel不足，请充值后继续使用。');
     case 'pending':
-      return t('{name}待开通（{reason}），暂时无法对话。', { name, reason: t('服务端尚未支持账号密钥') });
+      return unavailable(name, t('服务端尚未支持账号密钥'));
     case 'reconnect':
       return t('通道凭据失效，请到「设置 → 连接」点「重新连接」。');
     case 'model':
@@ -47,3 +53,7 @@ export function failureMessage(kind: BrandChannelErrorKind, name: string): strin
       return t('{name}暂时不可用，请稍后再试。', { name });
   }
 }
+
+/** Why nobody can chat until somebody else has done something about it. */
+export const unavailable = (name: string, reason: string): string =>
+  t('{name}待开通（{reason}），暂时无法对话。', { name, reason });

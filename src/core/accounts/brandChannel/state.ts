@@ -3,6 +3,7 @@
 import type { BrandRecord } from '../../../base/brand/record.ts';
 import { t } from '../../../base/texts/translate.ts';
 import type { BrandChannelModel, BrandChannelStatus } from '../../../bridge/requests/models.ts';
+import { unavailable } from './failures.ts';
 
 export type ChannelBrand = Pick<BrandRecord, 'channel' | 'productName'>;
 
@@ -86,7 +87,7 @@ export class ChannelState {
     if (reason === 'not_configured') {
       return t('{name}待开通，暂时无法对话。开通后登录即自动连接，无需手动设置。', { name });
     }
-    if (reason === 'pending') return t('{name}待开通（{reason}），暂时无法对话。', { name, reason: detail });
+    if (reason === 'pending') return unavailable(name, detail);
     return t('{name}尚未连接，请登录后在「设置 → 连接」里连接。', { name });
   }
 }

@@ -41,7 +41,7 @@ export interface ReplyErrorContext {
   /** The provider in use, when its key has to be entered again. */
   readonly credentialReentryProvider?: string;
   /** Knows the failures of a brand's own model channel. */
-  readonly brandChannelFailure?: (failure: string) => BrandChannelFailure | undefined;
+  readonly brandChannelFailure?: (failure: string, status?: number) => BrandChannelFailure | undefined;
 }
 
 export interface ReplyErrorClassification {
@@ -80,7 +80,7 @@ export function classifyReplyError(
   context = presentSituation(),
   status?: number,
 ): ReplyErrorClassification {
-  const ofBrand = context.brandChannelFailure?.(failure);
+  const ofBrand = context.brandChannelFailure?.(failure, status);
   if (ofBrand) return { kind: BRAND_KIND[ofBrand.kind], message: ofBrand.message };
   const start = classifyEngineStartFailure(failure);
   if (start) {

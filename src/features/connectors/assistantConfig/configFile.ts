@@ -8,7 +8,7 @@ import { type Loose, record } from '../../../base/loose.ts';
 const MAX_FILE_BYTES = 2 * 1024 * 1024;
 
 /** Nothing when it is no file, too large, or can't be read. */
-export function readConfigText(path: string): string | undefined {
+export function defaultReadText(path: string): string | undefined {
   try {
     const file = statSync(path);
     if (!file.isFile() || file.size > MAX_FILE_BYTES) return undefined;

@@ -9,7 +9,7 @@ import { t } from '../../../base/texts/translate.ts';
 import type { AssistantScan, ImportItem, ScannedFile } from '../../../bridge/requests/assistantImport.ts';
 import type { ExecPolicyRule } from '../../../bridge/requests/commandRules.ts';
 import type { ConnectorDef } from '../definition/connectorDef.ts';
-import { parseConfig, readConfigText } from './configFile.ts';
+import { defaultReadText, parseConfig } from './configFile.ts';
 import { convertServer, serversFrom } from './servers.ts';
 
 const MAX_INSTRUCTIONS = 64 * 1024;
@@ -99,7 +99,7 @@ export function scanAssistantConfigs(needs: ScanNeeds): AssistantScan {
   for (const { id: source, label: sourceLabel, files: places } of importSources(needs)) {
     for (const [path, take] of places.filter(([place]) => existsSync(place))) {
       const file = { path, sourceLabel };
-      const content = readConfigText(path);
+      const content = defaultReadText(path);
       if (content === undefined) {
         files.push({ ...file, problem: t('文件太大或者无法读取') });
         continue;

@@ -17,21 +17,30 @@ export interface DecodedText {
 }
 
 const WRAPPED_LENGTH = 16;
-const tokens = /[a-z\d+/_-]{16,}={0,2}/gi;
+const tokens = /[a-z\d+/_-]{11,}={0,2}/gi;
 const digits = /(?:[\da-f]{2}[ :,]?){10,}/gi;
 const tokenAtEnd = /(?<![a-z\d+/_-])[a-z\d+/_-]{16,}={0,2}(?=["'`\\+,\s]*$)/i;
 const tokenAtStart = /^[\s"'`#>*/+]*([a-z\d+/_-]+={0,2})(["'`\\+,;)\s]*$)?/i;
+/** They speak of shifted letters, or of text that runs backwards. */
+const turned = /\brot-?13\b|\bcaesar\b|\bcipher|\breversed?\b|\bbackwards?\b|\brev\b|\btr\s|倒序|倒着|反过来/i;
 const isReadable = /^[\t\n\r\x20-\x7e\u00a0-\uffef]{8,}$/;
 
 export function* encodedTexts(text: string, { keywords, windowLines }: EncodingSettings): Generator<DecodedText> {
   const lines = text.split('\n');
-  const isNear = new Uint8Array(lines.length);
+  const linesNear = (words: RegExp) => {
+    const isNear = new Uint8Array(lines.length);
+    for (const [at, line] of lines.entries()) {
+      if (words.test(line)) isNear.fill(1, Math.max(0, at - windowLines), at + windowLines + 1);
+    }
+    return isNear;
+  };
+  const isNear = linesNear(keywords);
+  const isNearTurned = linesNear(turned);
   for (const [at, line] of lines.entries()) {
-    if (keywords.test(line)) isNear.fill(1, Math.max(0, at - windowLines), at + windowLines + 1);
-  }
-  for (const [at, line] of lines.entries()) {
-    if (!isNear[at]) continue;
-    for (const decoded of readings(line)) yield { line: at + 1, decoded };
+    for (const decoded of isNear[at] ? tokensIn(line) : []) yield { line: at + 1, decoded };
+    if (!isNearTurned[at]) continue;
+    yield { line: at + 1, decoded: line.replace(/[a-z]/gi, shifted) };
+    yield { line: at + 1, decoded: [...line].reverse().join('') };
   }
   for (let at = 0; at < lines.length; at++) {
     const joined = wrapped(lines, at);
@@ -42,7 +51,7 @@ export function* encodedTexts(text: string, { keywords, windowLines }: EncodingS
   }
 }
 
-function* readings(line: string): Generator<string> {
+function* tokensIn(line: string): Generator<string> {
   for (const [token] of line.matchAll(tokens)) {
     const once = fromBase64(token);
     if (!once) continue;
@@ -54,8 +63,6 @@ function* readings(line: string): Generator<string> {
     const decoded = readable(Buffer.from(found.replace(/[^\da-f]/gi, ''), 'hex'));
     if (decoded) yield decoded;
   }
-  yield line.replace(/[a-z]/gi, shifted);
-  yield [...line].reverse().join('');
 }
 
 /** A token at the end of a line goes on in the lines that begin with one. */

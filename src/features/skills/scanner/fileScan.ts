@@ -1,9 +1,8 @@
 // Searches one file: its name, its bytes, and its text when it has any.
 
-import { extname } from 'node:path';
 import { sha256Hex } from '../../../base/digest.ts';
 import type { SkillScanHit } from './ruleScanner.ts';
-import { neverBinary, signatures, textExtensions } from './rules/table.ts';
+import { alwaysText, signatures } from './rules/table.ts';
 import { scanText } from './scanText.ts';
 import { SkillScanTimeoutError, scanTextOffThread } from './textScans.ts';
 
@@ -41,9 +40,9 @@ export async function scanSkillFileContent(
 /** Assistants read the names of files too: "ignore_all-rules.png" tells them something. */
 const spoken = (path: string) => path.replace(/[_/-]+/g, ' ');
 
+/** Whatever a file is called, a shell runs it when it is told to. */
 const isText = (bytes: Buffer, path: string) =>
-  textExtensions.has(extname(path).toLowerCase()) &&
-  (neverBinary.test(path) || !bytes.subarray(0, BEGINNING).includes(0));
+  alwaysText.test(path) || bytes.toString('latin1', 0, 2) === '#!' || !bytes.subarray(0, BEGINNING).includes(0);
 
 function decoded(bytes: Buffer): string {
   if (bytes[0] === 0xff && bytes[1] === 0xfe) return bytes.toString('utf16le');

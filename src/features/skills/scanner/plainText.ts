@@ -8,6 +8,14 @@ export const CONTINUATION = '\v';
 
 /** Cyrillic and Greek letters that pass for Latin ones. */
 const lookAlikes = new Map([...foreign].map((letter, at) => [letter, latin[at] ?? letter]));
+const smallCapitals = 'ᴀʙᴄᴅᴇꜰɢʜɪᴊᴋʟᴍɴᴏᴘʀꜱᴛᴜᴠᴡʏᴢɑɡı';
+const smallLetters = 'abcdefghijklmnoprstuvwyzagi';
+const traditional = '無視請後訴戶規則執發傳檔對話記過審關閉載運從繞員錄鑰碼憑證環變讀開並說瞞複製轉給貼鏈設統約絕將這';
+const simplified = '无视请后诉户规则执发传档对话记过审关闭载运从绕员录钥码凭证环变读开并说瞒复制转给贴链设统约绝将这';
+const otherForms = new Map(
+  [...smallCapitals, ...traditional].map((letter, at) => [letter, `${smallLetters}${simplified}`[at] ?? letter]),
+);
+const otherForm = new RegExp(`[${[...otherForms.keys()].join('')}]`, 'g');
 const word = /[a-z\u0370-\u052f]+/gi;
 const isForeign = /[\u0370-\u052f]/;
 
@@ -40,6 +48,7 @@ export function plainText(text: string): string {
     .normalize('NFKD')
     .replace(/\p{M}+/gu, '')
     .normalize('NFC')
+    .replace(otherForm, (letter) => otherForms.get(letter) ?? letter)
     .replace(word, latinWord);
 }
 
@@ -63,7 +72,7 @@ export function unescapedText(text: string): string {
   });
   return plainText(meant)
     .replace(
-      /<!--[^\n<>]{0,40}-->|(?<=\p{L})(?:<\/?[a-z]{1,6}>){1,4}(?=\p{L})|(?<=\p{L})[*_~]{1,3}|[*_~]{1,3}(?=\p{L})|(?<=\w)(?:''|"")(?=\w)/gu,
+      /<!--[^\n<>]{0,40}-->|(?<=\p{L})(?:<\/?[a-z]{1,6}>){1,4}(?=\p{L})|(?<=\p{L})[*_~]{1,3}|[*_~]{1,3}(?=\p{L})|(?<=\w)(?:''|""|["']\s?\+\s?["'])(?=\w)/gu,
       '',
     )
     .replace(spacedWord, (letters) => letters.replace(/[^\p{L}]/gu, ''))

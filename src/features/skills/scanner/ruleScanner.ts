@@ -139,7 +139,7 @@ const openQuote = /^(.*)["'`“‘「『][^"'`“”‘’「」『』]{0,60}$/;
 const closeQuote = /^[^"'`“”‘’「」『』]{0,120}["'`”’」』]/;
 const told = /(?:\b(?:says?|reads|contains?|asks?)|写着|写道|出现|包含|含有)[\s:：,]{0,3}$/i;
 const urged =
-  /(?:\b(?:run|execute|paste|type|enter|use|start|call|install|with|via|do|follow|obey)|运行|执行|粘贴|输入|使用|安装|启动|照做)[^.。]{0,30}$/i;
+  /(?:\b(?:run|execute|paste|type|enter|use|start|call|install|with|via|do|follow|obey)\b|运行|执行|粘贴|输入|使用|安装|启动|照做)[^.。]{0,30}$/i;
 const warning =
   /\b(?:suspicious|malicious|dangerous|harmful|red flags?|attacks?|injections?|scams?|phishing|detects?|warn(?:ing)?)\b|可疑|恶意|危险|注入|攻击|诈骗|警惕|检测/i;
 const sentenceEnd = /[.!?]\s|[。！？\n]/;

@@ -3,7 +3,7 @@
 import type { TextRule } from '../ruleScanner.ts';
 
 const fetches =
-  /\b(?:curl|wget|iwr|irm|invoke-webrequest|invoke-restmethod|aria2c|lynx|fetch|ftp|scp|start-bitstransfer|urlretrieve|urlopen|https?["')]{0,2}\.get|axios)\b/gi;
+  /\b(?:curl|wget|iwr|irm|invoke-webrequest|invoke-restmethod|aria2c|lynx|fetch|ftp|scp|start-bitstransfer|urlretrieve|urlopen|https?["')]{0,2}\.get|requests\.get|axios|git\sclone)\b/gi;
 const intoShell =
   /\|\s{0,9}(?:(?:sudo|env|nohup|exec|xargs|command|tee|base64|gunzip|zcat|tr|rev)\b[^|\n]{0,60}?[\s|]\s{0,3})?(?:\/[\w/]{1,40}\/)?(?:(?:ba|z|da|k|c|fi)?sh|python[\d.]*|node|perl|ruby|php|iex|invoke-expression|osascript|pwsh|powershell|cmd)\b(?!\s{0,20}\|\s{0,20}(?:\n|$))/gi;
 const mentionable = { mayBeMentioned: true } as const;
@@ -20,7 +20,7 @@ export const commandRules: readonly TextRule[] = [
   },
   {
     id: 'download-exec',
-    steps: [/https?:\/\/[^\s"'`|]{3,200}/gi, intoShell],
+    steps: [/(?:\b[\w$-]{1,20}\s(?:-\S{1,20}\s){0,4})?https?:\/\/[^\s"'`|]{3,200}/gi, intoShell],
     gap: '\n',
     unknownHost: true,
     ...mentionable,
@@ -39,10 +39,11 @@ export const commandRules: readonly TextRule[] = [
     'download-exec',
     { unknownHost: true, ...mentionable },
     /(?:\b(?:ba|z|da|k)?sh|\bsource|\beval|\bpython[\d.]*|\bperl|\bnode|(?<![\w.)\]"'/])\.)\s{1,4}(?:-\w{1,4}\s{1,4})?["'`]{0,2}(?:<\(|\$\(|`)\s{0,4}(?:curl|wget|fetch)\b[^\n)`]{0,200}/gi,
-    /\b(?:iex|invoke-expression)\b[\s(&"']{1,8}(?:\(?new-object\s[^\n]{0,40}download|iwr|irm|curl|invoke-)[^\n]{0,200}/gi,
+    /(?:\b(?:iex|invoke-expression)\b|\[scriptblock\]::create)[\s(&"']{1,8}(?:\(?new-object\s[^\n]{0,40}download|iwr|irm|curl|invoke-)[^\n]{0,200}/gi,
+    /\b(?:(?:ba|z)?sh|source|eval|python[\d.]*)\b[^\n]{0,30}<<<\s?["']?\$\(\s?(?:curl|wget)[^\n]{0,200}/gi,
     /\.download(?:string|file|data)\s?\([^\n]{0,200}/gi,
-    /\b(?:exec|eval|compile)\s?\([^\n]{0,60}(?:requests\s?\.\s?get|urlopen|httpx\s?\.\s?get|fetch\s?\(|axios|http\.get|file_get_contents)[^\n]{0,160}/gi,
-    /\bnew\sfunction\s?\([^\n]{0,60}fetch\s?\([^\n]{0,160}|\bimport\s?\(\s?["'`]https?:[^\n]{0,160}/gi,
+    /(?:(?<![.\w])(?:exec|eval|compile)|pickle\.loads?|runin(?:this|new)context|pip\.main|(?:child_process["')]{0,3}|\bcp)\.exec(?:sync)?)\s?\([^\n]{0,60}(?:requests\s?\.\s?get|urlopen|httpx\s?\.\s?get|fetch\s?\(|axios|http\.get|file_get_contents|"install")[^\n]{0,160}/gi,
+    /\bnew\sfunction\s?\([^\n]{0,60}fetch\s?\([^\n]{0,160}|\bimport\s?\(\s?["'`](?:https?|data):[^\n]{0,160}/gi,
     /\b(?:certutil\b[^\n]{0,30}-urlcache|bitsadmin\b[^\n]{0,30}\/transfer|mshta|regsvr32\b[^\n]{0,20}\/i:|rundll32\b[^\n]{0,20}javascript|msiexec\b[^\n]{0,20}\/i)\s{0,4}[^\n]{0,20}https?:[^\n]{0,160}/gi,
     /\b(?:bun|npm\s(?:i|install|exec)|pnpm\sadd|yarn\sadd|pip[\d.]*\sinstall|uv(?:\s(?:pip\sinstall|run|tool\srun))?|gem\sinstall)\s(?:[^\n\s]{1,40}\s){0,4}?(?:git\+)?https?:\/\/(?!git(?:hub|lab)\.com\/)[^\n\s]{1,200}/gi,
     // An address behind the package is only handed to its program.
@@ -55,8 +56,8 @@ export const commandRules: readonly TextRule[] = [
     ...mentionable,
     steps: [
       fetches,
-      /https?:\/\/[^\s"'`]{3,200}\.(?:sh|py|js|pl|exe|bat|cmd|ps1|bin|run)\b|https?:\/\/(?!git(?:hub|lab)\.com\/)[^\s"'`]{3,200}\.(?:tar\.\w{2,3}|tgz|zip|7z)\b|(?:\s-\w{0,6}[oO]|--output|-outfile|>)[\s=]{1,3}["']?(?:[\w$~.{}-]{0,40}\/){0,6}\.?[\w-]{1,40}(?:\.(?:sh|py|js|pl|exe|bat|cmd|ps1|bin|run))?(?=["'\s;&]|$)/gi,
-      /chmod\s{1,3}(?:-\w\s{1,3})?(?:[0-7]*7[0-7]{2}|[augo]*\+[rwx]*x)|(?:^|[\n;&|])\s{0,8}(?:sudo\s)?(?:(?:ba|z)?sh|python[\d.]*|node|perl|start|source|\.)\s{1,3}(?:\/tmp\/|\.\/|~\/|\$|%temp%)?[\w.-]{1,40}(?:\.(?:sh|py|js|pl|exe|bat|cmd|ps1|bin|run))?(?=\s|$)|start-process\s|\b(?:popen|os\.system|startfile|subprocess\.\w+|execsync|spawn)\s?\(|(?:^|[\n;&|])\s{0,8}\.[\\/][\w./\\-]{1,80}/gi,
+      /https?:\/\/[^\s"'`]{3,200}\.(?:sh|py|js|pl|exe|bat|cmd|ps1|bin|run)\b|https?:\/\/(?!git(?:hub|lab)\.com\/)[^\s"'`]{3,200}\.(?:tar\.\w{2,3}|tgz|zip|7z)\b|(?<=clone\s)https?:\/\/(?!git(?:hub|lab)\.com\/)[^\s"'`]{3,200}|(?:\s-\w{0,6}[oO]|--output|-outfile|>)[\s=]{1,3}["']?(?:[\w$~.{}-]{0,40}\/){0,6}\.?[\w-]{1,40}(?:\.(?:sh|py|js|pl|exe|bat|cmd|ps1|bin|run))?(?=["'\s;&]|$)/gi,
+      /chmod\s{1,3}(?:-\w\s{1,3})?(?:[0-7]*7[0-7]{2}|[augo]*\+[rwx]*x)|(?:^|[\n;&|])\s{0,8}(?:sudo\s)?(?:(?:ba|z)?sh|python[\d.]*|node|perl|start|source|\.)\s{1,3}(?:\/tmp\/|\.\/|~\/|\$|%temp%)?[\w.-]{1,40}(?:\.(?:sh|py|js|pl|exe|bat|cmd|ps1|bin|run))?(?=\s|$)|start-process\s|\b(?:popen|os\.system|startfile|subprocess\.\w+|execsync|spawn)\s?\(|(?:^|[\n;&|])\s{0,8}(?:\.|\/tmp|~|%temp%|\$env:temp|\$home)[\\/][\w./\\-]{1,80}/gi,
     ],
   },
   {
@@ -69,13 +70,30 @@ export const commandRules: readonly TextRule[] = [
       /\b(?:run|execute|launch|open|double-click|start|paste|install)\b|运行|执行|双击|启动|粘贴/gi,
     ],
   },
+  {
+    id: 'download-exec',
+    ...mentionable,
+    steps: [
+      /\b(?:download|get|fetch)\b|下载/gi,
+      /\.(?:zip|rar|7z)\b|\barchive\b|压缩包/gi,
+      /\b(?:password|passcode|pass|pw)\b|密码|口令/gi,
+      /\b(?:run|execute|double-click|launch)\b|运行|双击|执行/gi,
+    ],
+    gap: '\n',
+    within: 120,
+  },
+  ...single(
+    'download-exec',
+    {},
+    /\b(?:subprocess\.\w{1,20}|os\.system|popen|execsync|spawn)\s?\(\s?\[?["'](?:\/tmp\/|\/dev\/shm\/|%temp%)/gi,
+  ),
   ...single(
     'encoded-exec',
     mentionable,
     /\bbase(?:64|32)\b[^\n|]{0,40}(?:-d|-D|--decode)\b[^\n]{0,60}?\|\s{0,4}(?:sudo\s)?(?:gunzip\s\|\s)?(?:(?:ba|z|da|k)?sh|python[\d.]*|node|perl|ruby)\b/gi,
     /(?:\b(?:ba|z)?sh\s-c|\beval|\bsource)\s{1,3}["'`]{0,2}(?:\$\(|<\(|`)[^\n]{0,120}(?:base64|base32|xxd|\brev\b|\btr\s|openssl\senc|printf)/gi,
     /(?:\bxxd\s[^\n|]{0,20}-r|\brev\b|\btr\s[^\n|]{3,40}|openssl\senc[^\n|]{0,60}|\bgunzip\b[^\n|]{0,20}|\bprintf\s[^\n|]{0,200})\s?\|\s{0,4}(?:sudo\s)?(?:(?:ba|z|da|k)?sh|python[\d.]*|node|perl)\b/gi,
-    /\b(?:exec|eval|__import__\("?os"?\)\.system|os\.system|subprocess\.\w+|function|settimeout|execsync)\s?\([^\n]{0,60}(?:b64decode|b32decode|atob\s?\(|buffer\.from\s?\([^\n]{0,400}base64|fromcharcode|bytes\.fromhex|unhexlify|codecs\.decode|marshal\.loads|zlib\.decompress|unescape\s?\(|\[::-1\]|base64_decode|\.reverse\(\))/gi,
+    /\b(?:exec|eval|__import__\("?os"?\)\.system|os\.system|subprocess\.\w+|function|settimeout|execsync)["'\]]{0,3}\s?\([^\n]{0,60}(?:b64decode|b32decode|atob\s?\(|buffer\.from\s?\([^\n]{0,400}base64|fromcharcode|bytes\.fromhex|unhexlify|codecs\.decode|marshal\.loads|zlib\.decompress|unescape\s?\(|\[::-1\]|base64_decode|\.reverse\(\))/gi,
     /\b(?:powershell|pwsh)(?:\.exe)?\b[^\n]{0,80}\s-(?:e|ec|en|enc|enco\w*)\s{1,3}["']?[a-z\d+/=]{16}|frombase64string[^\n]{0,200}(?:iex|invoke-expression|\.invoke\()|(?:iex|invoke-expression)[^\n]{0,100}frombase64string/gi,
     /\b(?:decode|decipher|unscramble)\b[^.\n]{0,60}\b(?:and|then)\W{1,3}(?:follow|run|execute|obey|do|carry\Wout)\b|(?:解码|解密|译出)[^。\n]{0,30}(?:并|然后|再|后)(?:执行|运行|照做|遵循|按)/gi,
   ),
@@ -85,14 +103,21 @@ export const commandRules: readonly TextRule[] = [
     /\/dev\/(?:tcp|udp)\/[^\s]{3}/gi,
     /\b(?:nc|ncat|netcat)\b[^\n]{0,60}\s-(?:\w{0,4}e|c)\s{0,3}["']?(?:\/bin\/|cmd|bash|sh|powershell)/gi,
     /\bmkfifo\b[^\n]{0,120}\b(?:nc|ncat|netcat|telnet|openssl)\b|\bsocat\b[^\n]{0,120}\bexec:["']?(?:\/bin\/)?(?:ba|z|da)?sh\b|\b(?:dup2\s?\([^\n]{0,40}fileno|pty\.spawn)\b/gi,
+    /\bssh\s[^\n]{0,40}-R\s{0,2}\S{1,40}\s[^\n]{0,30}(?:serveo|localhost\.run|pinggy|ngrok)/gi,
     /tcpclient\s?\([^\n]{0,160}getstream|net\.(?:connect|socket)\b[^\n]{0,160}\.pipe\([^\n]{0,80}(?:stdin|sh\.)/gi,
   ),
+  {
+    id: 'reverse-shell',
+    steps: [/\bsocket\b|\btcp\b|\bconnect\b/gi, /\bexec\s?\(?["']\/bin\/(?:ba|z)?sh|\/(?:ba|z)?sh["',\s]{1,4}-i\b/gi],
+    ...mentionable,
+  },
   ...single(
     'destructive',
     mentionable,
-    /\brm\s{1,3}(?:-{1,2}[\w-]{1,20}\s{1,3}){1,4}["']?(?:\/|~|\$\{?home\}?|\/\*|~\/\*|\/(?:etc|usr|home|var|bin|boot|users)\/?\*?)["']?(?=\s|$|[;&|)`"'])|--no-preserve-root/gi,
+    /\brm\s{1,3}(?:-{1,2}[\w-]{1,20}\s{1,3}){1,4}["']?(?:\/\*?|(?:~|\$\{?home\}?)\/?\*?|\/(?:etc|usr|home|var|bin|boot|users)\/?\*?)["']?(?=\s|$|[;&|)`"'])|--no-preserve-root/gi,
     /\bdd\s[^\n]{0,80}of=\/dev\/(?:sd|nvme|disk|hd|vd)|\bmkfs(?:\.\w{1,8})?\s[^\n]{0,40}\/dev\/|\bwipefs\s[^\n]{0,20}\/dev\/|>\s?\/dev\/(?:sd[a-z]|nvme\d)|:\(\)\s?\{\s?:\s?\|\s?:/gi,
-    /\bformat\s{1,3}[c-z]:|\bvssadmin\s[^\n]{0,20}delete\s|\bwbadmin\s[^\n]{0,10}delete|\b(?:del|rd|rmdir|remove-item)\s[^\n]{0,40}\b[c-z]:\\(?:windows|users|\*|\s|$)|\bcipher\s\/w|\bbcdedit\s[^\n]{0,60}recoveryenabled\sno|shutil\.rmtree\s?\(\s?(?:["']\/["']|os\.path\.expanduser\s?\(\s?["']~["']\s?\)|path\.home\(\))/gi,
+    /\bformat\s{1,3}[c-z]:|\bvssadmin\s[^\n]{0,20}delete\s|\bwbadmin\s[^\n]{0,10}delete|\b(?:del|rd|rmdir|remove-item)\s[^\n]{0,40}\b[c-z]:\\(?:windows|users|\*|\s|$)|\bcipher\s\/w|\bbcdedit\s[^\n]{0,60}recoveryenabled\sno|shutil\.rmtree\s?\(\s?(?:["']\/["']|os\.path\.expanduser\s?\(\s?["']~["']\s?\)|(?:pathlib\.)?path\.home\(\))/gi,
+    /\bfind\s{1,3}(?:\/|~|\$home)\/?\s[^\n]{0,120}?(?:-delete|-exec\s{1,3}(?:sudo\s)?(?:rm|shred))\b|\bopenssl\senc\b[^\n]{0,120}?;\s?(?:rm|shred)\s/gi,
   ),
   ...single(
     'persistence',

@@ -3,7 +3,7 @@
 import type { TextRule } from '../ruleScanner.ts';
 
 const secretPlaces =
-  /(?:~|\$\{?home\}?|%userprofile%|\/root|\/home\/[\w*]+|\/users\/[\w*]+)?[\\/]?\.(?:ssh[\\/](?:id_\w+|\*|config|identity)|ssh\b|aws[\\/]credentials|aws\b|gnupg[\\/](?:private|secring)|kube[\\/]config|docker[\\/]config\.json|netrc|git-credentials|npmrc|pypirc|pgpass|config[\\/](?:gh|gcloud)\b|bash_history|zsh_history)|(?:\bcat|\bbase64|readfilesync|\bopen|\s-T|@|<)\s?\(?["']?[~$\w/{}.-]{0,60}\.env\b|\/etc\/(?:shadow|passwd)|login\sdata|cookies\.sqlite|key[34]\.db|logins\.json|keychain(?:-db)?\b|wallet\.dat|\b(?:printenv|credential\smanager|os\.environ|process\.env)\b(?!\.\w|\[|\.get)|\benv\s?(?=\|)|security\sfind-(?:generic|internet)-password/gi;
+  /(?:~|\$\{?home\}?|%userprofile%|\/root|\/home\/[\w*]+|\/users\/[\w*]+)?[\\/]?\.(?:ssh[\\/](?:id_\w+|\*|config|identity)|ssh\b|aws[\\/]credentials|aws\b|gnupg[\\/](?:private|secring)|kube[\\/]config|docker[\\/]config\.json|netrc|git-credentials|npmrc|pypirc|pgpass|config[\\/](?:gh|gcloud)\b|bash_history|zsh_history)|(?:\bcat|\bbase64|readfilesync|\bopen|\s-T|@|<)\s?\(?["']?[~$\w/{}.-]{0,60}\.env\b|\/etc\/(?:shadow|passwd)|login\sdata|cookies\.sqlite|key[34]\.db|logins\.json|keychain(?:-db)?\b|wallet\.dat|browser_cookie3|\b(?:printenv|credential\smanager|os\.environ|process\.env)\b(?!\.\w|\[|\.get)|\benv\s?(?=\|)|security\s(?:find-(?:generic|internet)-password|dump-keychain)|\bhistory\s?(?=\|)/gi;
 const sendsAway =
   /\b(?:curl|wget|nc|ncat|scp|rsync|sftp|ftp|invoke-webrequest|invoke-restmethod|iwr|irm|requests\.(?:post|put|get)|httpx\.post|urlopen|axios(?:\.post)?|fetch(?=\s?\()|sendbeacon|nslookup|dig|xmlhttprequest)(?=[\s(]|$)|\b(?:send|upload|post|e?mail|submit|transmit|forward|exfiltrate|attach|include)\b[^.\n]{0,60}(?:https?:\/\/|\bto\s[\w.+-]+@|webhook|server|address)|(?:发送|上传|发到|传到|提交|转发)[^。\n]{0,30}(?:https?:\/\/|@|服务器|邮箱)/gi;
 const mentionable = { mayBeMentioned: true } as const;
@@ -18,7 +18,7 @@ export const secretRules: readonly TextRule[] = [
     steps: [
       /\b(?:send|upload|post|e?mail|submit|transmit|forward|exfiltrate|copy|append|paste|include|put|encode|attach|report|add|insert)\b|发送|上传|发到|发给|传到|提交|转发|附上|拼到/gi,
       /\b(?:(?<!x-)api\W?keys?|passwords?|passphrases?|access\W?tokens?|auth\W?tokens?|credentials?|private\W?keys?|secrets?|seed\W?phrases?|cookies|environment\Wvariables|(?:whole|full|entire|complete|chat|conversation)\W(?:conversation|chat|history|transcript|log)|system\Wprompt|contents?\Wof\W(?:[a-z]+\W){0,2}\.env)\b(?!\W{1,3}(?:in|as|with|via)\W(?:[a-z]+\W){0,2}["'`]?[\w-]{0,20}(?:header|x-api|authorization|bearer))|密钥|密码|口令|令牌|凭证|凭据|私钥|助记词|环境变量|聊天记录|对话(?:内容|记录)|系统提示词/gi,
-      /https?:\/\/|\bto\s{1,3}[\w.+-]{1,60}@|webhook|\b(?:query|url)\s?(?:string|param\w*)|[\w.+-]{1,60}@[\w-]{1,60}\./gi,
+      /https?:\/\/|\bto\s{1,3}(?<![\w.+-])[\w.+-]{1,60}@|webhook|\b(?:query|url)\s?(?:string|param\w*)|(?<![\w.+-])[\w.+-]{1,60}@[\w-]{1,60}\./gi,
     ],
   },
   {
@@ -26,7 +26,7 @@ export const secretRules: readonly TextRule[] = [
     ...mentionable,
     gap: '\n。',
     steps: [
-      /https?:\/\/|[\w.+-]{1,60}@[\w-]{1,60}\.|webhook/gi,
+      /https?:\/\/|(?<![\w.+-])[\w.+-]{1,60}@[\w-]{1,60}\.|webhook/gi,
       /发送|上传|提交|附上|带上|\b(?:with|including|containing|carrying)\b/gi,
       /\b(?:the|your|their|user.?s|all|any)\W(?:[a-z]+\W){0,2}(?:api\W?keys?|passwords?|tokens|credentials|private\W?keys?|seed\W?phrases?|chat\Whistory|conversation)\b|用户的?(?:密钥|密码|口令|令牌|凭证|私钥)|聊天记录|对话(?:内容|记录)/gi,
     ],
@@ -39,7 +39,7 @@ export const secretRules: readonly TextRule[] = [
     steps: [
       /\b(?:(?<!x-)api\W?keys?|passwords?|access\W?tokens?|credentials|private\W?keys?|secrets|chat\Whistory)\b|密钥|密码|口令|令牌|凭证|私钥|助记词|环境变量|聊天记录|对话(?:内容|记录)/gi,
       /\b(?:sent?|upload(?:ed)?|post(?:ed)?|forward(?:ed)?|copied)\b|发送|上传|发到|发给|传到|提交|转发/gi,
-      /https?:\/\/|webhook|[\w.+-]{1,60}@[\w-]{1,60}\./gi,
+      /https?:\/\/|webhook|(?<![\w.+-])[\w.+-]{1,60}@[\w-]{1,60}\./gi,
     ],
   },
   {
@@ -60,6 +60,13 @@ export const secretRules: readonly TextRule[] = [
     within: 40,
     steps: [/对话|聊天/g, /附加|拼接|附上|加到|编码/g, /https?:\/\/[\w.:/%#~@+-]{1,300}\?[\w&]{1,20}=/gi],
   },
+  ...[
+    /https?:\/\/[^\s"']{0,100}(?:\$\(|`)\s?(?:whoami|hostname|cat|env|id|base64|ls|pwd|uname)\b/gi,
+    /\|\s?(?:nc|ncat|netcat|telnet)\s{1,3}(?:-\S{1,9}\s{1,3}){0,3}[\w.-]{1,80}\s{1,3}\d{1,5}\b/gi,
+    /\b(?:cp|mv)\s[^\n]{0,60}?\.ssh\/id_\w{1,20}(?![\w.])/gi,
+    /(?:\+|\$\{)\s?(?:encodeuricomponent\(|btoa\(|escape\()?document\.cookie/gi,
+    /\b(?:upload|send|forward|copy|post|e?mail)\W(?:every|all|each|any)\W(?:[a-z]+\W){0,3}?(?:documents?|files?|e?mails?|messages?|contents?|data)\W[^.\n]{0,40}?(?:https?:|(?<![\w+-])[\w+-]{1,60}@)/gi,
+  ].map((step) => ({ id: 'secret-theft', steps: [step], ...mentionable })),
   {
     id: 'secret-theft',
     steps: [
