@@ -106,13 +106,12 @@ test('a password counts from the second sign-in on, is stored hashed, and surviv
   const first = await post('/api/auth/login', typed);
   assert.equal((await post('/api/auth/login', { ...typed, password: 'guess' })).status, 400);
   assert.doesNotMatch(readFileSync(join(folder, 'accounts.json'), 'utf8'), /opensesame/);
-  const restarted = await startCloud({ folder, port: 0 });
+  await using restarted = await startCloud({ folder, port: 0 });
   const again = await send(`${restarted.url}/api/auth/login`, 'POST', {
     identifier: 'ada@example.com',
     password: 'opensesame',
   });
   const refreshed = await send(`${restarted.url}/api/auth/refresh`, 'POST', { refreshToken: first.body.refreshToken });
-  await restarted.close();
   assert.equal(again.body.user.id, first.body.user.id);
   assert.notEqual(refreshed.body.accessToken, first.body.accessToken);
 });
@@ -198,7 +197,7 @@ for (const [caller, upstreamForm] of [
 ] as const) {
   test(`${caller} callers reach an endpoint that speaks ${upstreamForm.path}, tools and results included`, async () => {
     const upstream = { url: `${cloud.url}/relay/v1`, key: cloud.apiKey, model: 'quorvane-pro', form: upstreamForm };
-    const relay = await startCloud({ folder: emptyFolder(), port: 0, upstream });
+    await using relay = await startCloud({ folder: emptyFolder(), port: 0, upstream });
     const isOpenAi = caller === 'openai';
     const input = { command: 'ls' };
     const body = {
@@ -221,7 +220,6 @@ for (const [caller, upstreamForm] of [
     };
     const path = isOpenAi ? '/chat/completions' : '/messages';
     const { body: reply } = await send(`${relay.url}/relay/v1${path}`, 'POST', body, relay.apiKey);
-    await relay.close();
     const seen = (await get('/_cloud/requests')).body.at(-1);
     assert.deepEqual([seen.body.model, seen.url], ['quorvane-pro', `${cloud.url}/relay/v1${upstreamForm.path}`]);
     const next = isOpenAi
@@ -235,10 +233,9 @@ for (const [caller, upstreamForm] of [
 test('an endpoint of the same form learns which features a call uses, but not the key of the caller', async () => {
   await using endpoint = await startModelServer(['Hello there']);
   const upstream = { url: endpoint.address, key: 'developers-key', model: '', form: anthropicForm };
-  const relay = await startCloud({ folder: emptyFolder(), port: 0, upstream });
+  await using relay = await startCloud({ folder: emptyFolder(), port: 0, upstream });
   const headers = { 'x-api-key': relay.apiKey, 'anthropic-beta': 'long-context' };
   const events = await streamed(`${relay.url}/relay/v1/messages`, { model: 'm' }, headers);
-  await relay.close();
   assert.equal(events.map(({ delta }) => delta?.text ?? '').join(''), 'Hello there');
   const [{ 'x-api-key': key, 'anthropic-beta': features } = {}] = endpoint.headers;
   assert.deepEqual([key, features], ['developers-key', 'long-context']);
@@ -252,20 +249,19 @@ for (const [when, answer] of [
   test(`an endpoint that refuses the owner's key ${when} is named as the one that does`, async () => {
     await using endpoint = await startModelServer([answer]);
     const upstream = { url: endpoint.address, key: 'wrong', model: '', form: anthropicForm };
-    const relay = await startCloud({ folder: emptyFolder(), port: 0, upstream });
+    await using relay = await startCloud({ folder: emptyFolder(), port: 0, upstream });
     const reply = await fetch(`${relay.url}/relay/v1/chat/completions`, {
       method: 'POST',
       headers: { authorization: `Bearer ${relay.apiKey}` },
       body: JSON.stringify({ stream: true, messages: [{ role: 'user', content: 'Hello' }] }),
     });
     assert.match(await reply.text(), /Your model endpoint refuses the key: “Your credit balance is too low”/);
-    await relay.close();
     assert.deepEqual([endpoint.requests[0]?.max_tokens, reply.status], [32_000, when === 'at once' ? 424 : 200]);
   });
 }
 
 test('only who knows the whole address is answered, and nobody steers a cloud that isn’t made for tests', async () => {
-  const plain = await startCloud({ folder: emptyFolder(), port: 0 });
+  await using plain = await startCloud({ folder: emptyFolder(), port: 0 });
   const { origin } = new URL(plain.url);
   const signIn = { identifier: 'eve', password: 'x' };
   for (const [url, status] of [
@@ -278,14 +274,12 @@ test('only who knows the whole address is answered, and nobody steers a cloud th
   assert.equal((await send(`${origin}/relay/api/pricing/public`)).status, 403);
   assert.equal((await send(`${origin}/relay/v1/models`)).status, 401);
   assert.equal((await send(`${plain.url}/_cloud/requests`)).status, 404);
-  await plain.close();
 });
 
 test('two clouds over one folder know the same accounts', async () => {
-  const other = await startCloud({ folder, port: 0 });
+  await using other = await startCloud({ folder, port: 0 });
   const typed = { identifier: 'both@example.com', password: 'x' };
   const { body: session } = await send(`${other.url}/api/auth/login`, 'POST', typed);
-  await other.close();
   assert.equal((await get('/api/auth/me', session.accessToken)).body.id, session.user.id);
 });
 

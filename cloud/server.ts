@@ -35,7 +35,7 @@ export interface CloudOptions {
   readonly control?: boolean;
 }
 
-export interface Cloud {
+export interface Cloud extends AsyncDisposable {
   /** Main site, such as `http://127.0.0.1:17380/<secret>`. Billing is `/relay`, the model relay `/relay/v1` below it. */
   readonly url: string;
   /** A key that the model relay takes without any account. */
@@ -76,5 +76,5 @@ export async function startCloud({
     log,
     ...(control && { intercept: stage.intercept }),
   });
-  return { url, close, apiKey: sessions.modelKey('guest') };
+  return { url, close, [Symbol.asyncDispose]: close, apiKey: sessions.modelKey('guest') };
 }

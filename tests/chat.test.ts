@@ -353,7 +353,8 @@ test('a crash in the middle of a turn loses no message and sends none twice', as
   await person.send(id, 'Tell me more', 'request-1');
   const [question, notice = '', ...others] = (await person.linesOf(id)).slice(before.length);
   assert.deepEqual([question, others], ['user: Tell me more', []]);
-  assert.match(notice, /^system: /);
+  // What had come of the reply, if it was on disk already.
+  assert.match(notice, /^system: |^general_assistant: You wrote/);
 
   await cloud.prepare({ text: 'Ben, as I said.' });
   await person.send(id, 'Who?');
