@@ -77,7 +77,7 @@ test('whoever doesn’t allow a step can stop the employee with it', async () =>
   assert.equal(end?.meta?.stopReason, 'stop', JSON.stringify(end));
   // Nobody has asked for it until now.
   await person.say('Hello');
-  assert.equal((await person.linesOf(id)).at(-1), 'general_assistant: The next reply.');
+  await shows('The next reply.');
 });
 
 test('an employee goes on in the folder that somebody chooses for its chat; what it wrote stays there', async () => {
