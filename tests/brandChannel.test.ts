@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { after, test } from 'node:test';
+import { play } from '../src/core/accounts/service/testing/newDevice.ts';
 import { startApplication } from './application.ts';
 import { Person } from './person.ts';
 
@@ -23,8 +24,11 @@ const connectionSays = (words: string) =>
 test('a brand’s employees answer through its own channel, with the model that people chose', async () => {
   await cloud.prepare({ text: 'Ahoy.' });
   assert.equal(await ask('Are you there?'), 'Ahoy.');
+  const offered = ['quorvane-pro', 'quorvane-lite', 'quorvane-new'].map((modelName) => ({ modelName }));
+  await play(cloud.url, '/brands/harbour/models', { reply: offered });
   await openConnection();
   await connectionSays('Harbour AI is connected');
+  await connectionSays('quorvane-new');
   await connectionSays('10,000 Orvel');
   await page.run(`(() => {
     const models = document.querySelector('[name=channel-model]');

@@ -2,6 +2,7 @@
 
 import { readFileSync } from 'node:fs';
 import { parseArgs } from 'node:util';
+import { mapLimit } from '../../src/base/mapLimit.ts';
 import { carryOutTask, type Task, type TaskResult } from './task.ts';
 import { readTeam, type Team } from './team.ts';
 
@@ -49,22 +50,18 @@ export async function collab([command = '', ...args]: readonly string[], home: s
   console.log(JSON.stringify(result));
 }
 
-async function run(home: string, { mode, tasks }: Team, options: RunOptions): Promise<readonly TaskResult[]> {
+function run(home: string, { mode, tasks }: Team, options: RunOptions): Promise<readonly TaskResult[]> {
   const isParallel = mode === 'parallel';
-  const results: TaskResult[] = [];
-  const waiting = tasks.entries();
-  const work = async () => {
-    for (const [index, task] of waiting) {
-      const hasFailed = results.some((result) => result?.status === 'error');
-      results[index] =
-        options.stopOnError && hasFailed
-          ? { task_index: index, step_name: task.name, status: 'skipped', summary: '' }
-          : await carryOutTask(home, isParallel ? task : informed(task, results), index);
+  const done: TaskResult[] = [];
+  return mapLimit(tasks, isParallel ? options.maxWorkers : 1, async (task, index) => {
+    const hasFailed = done.some(({ status }) => status === 'error');
+    if (options.stopOnError && hasFailed) {
+      return { task_index: index, step_name: task.name, status: 'skipped', summary: '' };
     }
-  };
-  const workers = isParallel ? Math.min(options.maxWorkers, tasks.length) : 1;
-  await Promise.all(Array.from({ length: workers }, work));
-  return results;
+    const result = await carryOutTask(home, isParallel ? task : informed(task, done), index);
+    done.push(result);
+    return result;
+  });
 }
 
 /** Whoever comes later knows what the others found out. */

@@ -6,6 +6,7 @@ import { timingSafeEqual } from 'node:crypto';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import { parseArgs } from 'node:util';
 import { sha256Hex } from '../../src/base/digest.ts';
+import { hangUpOf, sendJson } from '../../src/base/loopbackServer.ts';
 import { type Loose, record } from '../../src/base/loose.ts';
 import { CAPABILITIES, ENVIRONMENT, SERVICE_PATHS } from '../contract.ts';
 import { configureErp, erpStatus, queryErp } from '../data/erp.ts';
@@ -147,14 +148,14 @@ export async function serve(args: readonly string[], home: string, version: stri
       if (!timingSafeEqual(given, expected)) throw new Refusal(401, 'unauthorized', 'The token is missing or wrong');
       const reply = await answer(routes, { home, workers }, request, response);
       if (typeof reply === 'function') reply(response);
-      else send(response, 200, reply);
+      else sendJson(response, 200, reply);
     } catch (error) {
       // Nobody waits for the answer any more.
       if (response.destroyed) return;
       const { status, code, message, retryAfter } = Refusal.from(error);
       if (status === 500) console.error(error);
       if (retryAfter !== undefined) response.setHeader('retry-after', Math.ceil(retryAfter));
-      send(response, status, { detail: message, ...(code && { code }) });
+      sendJson(response, status, { detail: message, ...(code && { code }) });
     }
   }).listen(Number(values.port), String(values.host ?? '127.0.0.1'));
 }
@@ -181,9 +182,7 @@ async function answer(
     const found = new RegExp(`^${pattern.replace('{id}', '([^/]+)')}$`).exec(path);
     if (!found || method !== request.method) continue;
     const body = await readBody(request);
-    const hangUp = new AbortController();
-    response.on('close', () => hangUp.abort());
-    return handle({ ...service, id: decodeURIComponent(found[1] ?? ''), body, signal: hangUp.signal });
+    return handle({ ...service, id: decodeURIComponent(found[1] ?? ''), body, signal: hangUpOf(response) });
   }
   // The desktop reads exactly this as "not supported".
   throw new Refusal(404, '', 'Not Found');
@@ -202,8 +201,4 @@ async function readBody(request: IncomingMessage): Promise<Loose> {
   } catch {
     throw new Refusal(400, 'invalid_json', 'The request is not valid JSON');
   }
-}
-
-function send(response: ServerResponse, status: number, body: unknown): void {
-  response.writeHead(status, { 'content-type': 'application/json' }).end(JSON.stringify(body));
 }

@@ -33,6 +33,10 @@ export interface ModelRequest {
   readonly stream: boolean;
 }
 
+/** What the last message says. */
+export const lastText = ({ messages }: ModelRequest): string =>
+  (messages.at(-1)?.parts ?? []).map((part) => (part.kind === 'text' ? part.text : '')).join('');
+
 export interface Usage {
   /** All of it, what came from the cache too. */
   readonly input: number;

@@ -67,20 +67,31 @@ export const secretsIn = (command: string): readonly string[] => [
 /** Secrets stay where they are stored; a form shows them as empty. */
 export function entryOf(connector?: ConnectorRuntime): ConnectorEntry {
   const { auth, name = '', transport } = connector?.def ?? {};
-  const values = transport?.kind === 'http' ? transport.headers : transport?.env;
   return {
     name,
     kind: transport?.kind ?? 'http',
     url: transport?.kind === 'http' ? transport.url : '',
     command: transport?.kind === 'stdio' ? [transport.command, ...transport.args].map(quoted).join(' ') : '',
-    values: Object.entries(values ?? {}).map(([key, value]) => ({ name: key, value: isStored(value) ? '' : value })),
+    values: Object.entries(valuesOf(connector)).map(([key, value]) => ({
+      name: key,
+      value: isStored(value) ? '' : value,
+    })),
     signIn: auth?.kind ?? 'none',
     token: '',
     keys: {},
   };
 }
 
+const valuesOf = (connector?: ConnectorRuntime): Readonly<Record<string, string>> => {
+  const transport = connector?.def.transport;
+  return (transport?.kind === 'http' ? transport.headers : transport?.env) ?? {};
+};
+
 const isStored = (value: string) => value.includes('${secret:');
+
+/** By the name of its variable or header, or since it is stored as one. */
+export const isKey = (name: string, connector?: ConnectorRuntime): boolean =>
+  isSecretish(name) || isStored(valuesOf(connector)[name] ?? '');
 
 /** Keys and passwords are stored sealed, and stand nowhere else. */
 export function inputOf(
@@ -90,24 +101,35 @@ export function inputOf(
 ): ConnectorInput {
   const id = before?.def.id ?? newConnectorId(entry.name, ids);
   const secrets: Record<string, string> = {};
-  const stored = (name: string, value: string) => {
-    const ref = `connector:${id}.${name}`.slice(0, 64);
+  const oldAuth = before?.def.auth;
+  const oldToken = oldAuth?.kind === 'bearer' ? oldAuth.secretRef : undefined;
+  const taken = new Set([...secretsIn(JSON.stringify(before?.def ?? '')), oldToken]);
+  /** `known` is the name under which the value before is stored. */
+  const stored = (name: string, value: string, known?: string) => {
+    const wanted = `connector:${id}.${name}`.slice(0, 64);
+    let ref = known ?? wanted;
+    // Long names may differ only in what was cut.
+    for (let count = 2; !known && taken.has(ref); count++) ref = `${wanted.slice(0, 61)}_${count}`;
+    taken.add(ref);
     secrets[ref] = value;
     return ref;
   };
   if (entry.kind === 'stdio') {
     for (const ref of secretsIn(entry.command)) if (entry.keys[ref]) secrets[ref] = entry.keys[ref];
   }
-  const old = before?.def.transport;
-  const oldValues = (old?.kind === 'http' ? old.headers : old?.env) ?? {};
+  const oldValues = valuesOf(before);
   const values = Object.fromEntries(
     entry.values
       .filter(({ name }) => name.trim() !== '')
       .map(({ name, value }) => {
         const known = oldValues[name] ?? '';
         if (value === '' && isStored(known)) return [name, known];
-        const isSecret = isSecretish(name) || isStored(known);
-        return [name, isSecret && !value.includes('${') ? `\${secret:${stored(name, value)}}` : value];
+        return [
+          name,
+          isKey(name, before) && !value.includes('${')
+            ? `\${secret:${stored(name, value, secretsIn(known)[0])}}`
+            : value,
+        ];
       }),
   );
   const [command = '', ...args] = wordsOf(entry.command);
@@ -116,7 +138,13 @@ export function inputOf(
       ? { kind: 'http', url: entry.url, headers: values }
       : { kind: 'stdio', command, args, env: values };
   return {
-    connector: { ...before?.def, id, name: entry.name, transport, auth: authOf(entry, before?.def.auth, stored) },
+    connector: {
+      ...before?.def,
+      id,
+      name: entry.name,
+      transport,
+      auth: authOf(entry, oldAuth, (name, value) => stored(name, value, oldToken)),
+    },
     secrets,
   };
 }

@@ -30,6 +30,7 @@ export function scriptedBrandChannel() {
     brandChannel: {
       status: async () => status,
       connect: async () => status,
+      models: async () => ({ ok: true, models: status.models }),
       test: async () => ({ ok: true, latencyMs: 120 }),
       setModel: async (chosen: string) => {
         status = { ...status, model: chosen };

@@ -1,6 +1,6 @@
 // The practice model in a council. Its prompts have no tag; they are known by their first sentence.
 
-import type { ModelRequest } from '../../forms/modelForm.ts';
+import { lastText, type ModelRequest } from '../../forms/modelForm.ts';
 import { type Phrases, phrasesFor } from '../phrases.ts';
 
 interface CouncilWords {
@@ -36,10 +36,10 @@ const answering =
 const ranking = /^You are evaluating different responses to the following question:/;
 const concluding = /^You are the Chairman of an LLM Zedeved\.[\s\S]*?\nOriginal Question: (.*)/;
 
-export function councilReply({ model, messages }: ModelRequest): string | undefined {
-  const prompt = (messages.at(-1)?.parts ?? []).map((part) => (part.kind === 'text' ? part.text : '')).join('');
+export function councilReply(request: ModelRequest): string | undefined {
+  const prompt = lastText(request);
   const [, question] = answering.exec(prompt) ?? [];
-  if (question !== undefined) return words[phrasesFor(question).language].answer(model);
+  if (question !== undefined) return words[phrasesFor(question).language].answer(request.model);
   if (ranking.test(prompt))
     return `All are equally short.\n\n${/FINAL RANKING:\n(?:\d+\. [A-Z]\n)+/.exec(prompt)?.[0]}`;
   const [, concluded] = concluding.exec(prompt) ?? [];
@@ -47,7 +47,6 @@ export function councilReply({ model, messages }: ModelRequest): string | undefi
 }
 
 /** Of one among several models that advise another one. */
-export function practiceAnswer({ model, messages }: ModelRequest): string {
-  const asked = (messages.at(-1)?.parts ?? []).map((part) => (part.kind === 'text' ? part.text : '')).join('');
-  return words[phrasesFor(asked).language].answer(model);
+export function practiceAnswer(request: ModelRequest): string {
+  return words[phrasesFor(lastText(request)).language].answer(request.model);
 }

@@ -1,6 +1,6 @@
 // The practice model passes every health check: its questions are known by a word of each.
 
-import type { ModelRequest } from '../../forms/modelForm.ts';
+import { lastText, type ModelRequest } from '../../forms/modelForm.ts';
 
 const answers: readonly (readonly [word: string, answer: string])[] = [
   ['qty', '{"name":"蓝色保温杯","qty":3,"tags":["新品","热卖"]}'],
@@ -15,7 +15,7 @@ WHERE order_date >= '2026-09-01' AND order_date < '2026-10-01' GROUP BY region O
   ['增值税', 'sa-vat-return'],
 ];
 
-export function modelCheckReply({ messages }: ModelRequest): string {
-  const question = (messages.at(-1)?.parts ?? []).map((part) => (part.kind === 'text' ? part.text : '')).join('');
+export function modelCheckReply(request: ModelRequest): string {
+  const question = lastText(request);
   return answers.find(([word]) => question.includes(word))?.[1] ?? '';
 }

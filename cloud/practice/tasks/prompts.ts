@@ -1,7 +1,7 @@
 // The practice model on the panel of the prompt studio: it fills the sections that are still empty with what fits every
 // request, and asks one question.
 
-import type { ModelRequest } from '../../forms/modelForm.ts';
+import { lastText, type ModelRequest } from '../../forms/modelForm.ts';
 import { phrasesFor } from '../phrases.ts';
 
 interface Polish {
@@ -56,9 +56,6 @@ const texts: Readonly<Record<string, Polish>> = {
   },
 };
 
-const promptOf = ({ messages }: ModelRequest): string =>
-  (messages.at(-1)?.parts ?? []).map((part) => (part.kind === 'text' ? part.text : '')).join('');
-
 function readDraft(prompt: string) {
   const request = /【用户原话】\n([\s\S]*?)\n\n【/.exec(prompt)?.[1] ?? '';
   const draft = /\[goal\][\s\S]*?(?=\n\n【|$)/.exec(prompt)?.[0] ?? '';
@@ -72,12 +69,12 @@ function readDraft(prompt: string) {
 }
 
 export function roleReply(request: ModelRequest): string {
-  const { advice } = readDraft(promptOf(request)).texts;
+  const { advice } = readDraft(lastText(request)).texts;
   return JSON.stringify({ suggestions: [{ section: 'constraints', text: advice }], revised: {}, questions: [] });
 }
 
 export function hostReply(request: ModelRequest): string {
-  const { texts: polish, sections, answers } = readDraft(promptOf(request));
+  const { texts: polish, sections, answers } = readDraft(lastText(request));
   const { constraints, deliverables, acceptance, summary, question } = polish;
   const filled = Object.entries({ constraints, deliverables, acceptance, background: answers.join('\n') });
   const empty = Object.fromEntries(filled.filter(([key]) => !sections[key]));

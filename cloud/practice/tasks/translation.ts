@@ -1,7 +1,7 @@
 // The practice model knows no languages. In place of a translation it says so in the language that was asked for, with
 // every placeholder of the text.
 
-import type { ModelRequest } from '../../forms/modelForm.ts';
+import { lastText, type ModelRequest } from '../../forms/modelForm.ts';
 
 const words: Readonly<Record<string, string>> = {
   English: 'Practice translation, not a real one',
@@ -15,8 +15,9 @@ const words: Readonly<Record<string, string>> = {
 const message = /^You translate chat messages into (.+?) for a desktop app/;
 const several = /^You translate short texts from a desktop app \(.*?\) into (.+?)\. /;
 
-export function translationReply({ system, messages }: ModelRequest): string | undefined {
-  const prompt = (messages.at(-1)?.parts ?? []).map((part) => (part.kind === 'text' ? part.text : '')).join('');
+export function translationReply(request: ModelRequest): string | undefined {
+  const prompt = lastText(request);
+  const { system } = request;
   const language = message.exec(system)?.[1];
   if (language) return inPlaceOf(prompt, language);
   const languageOfAll = several.exec(system)?.[1];

@@ -90,12 +90,17 @@ export function answerConnectors(needs: ConnectorCommandNeeds): void {
       temperature: 0.1,
       timeoutMs: DESCRIPTION_TIMEOUT_MS,
     });
-  const descriptions = new ToolDescriptions({
-    file: scope.accountPath('connectors/descriptions.json'),
-    model: () => (yelvoApiBridge.isReady() ? translate : undefined),
-    log: desktop.log,
+  const open = () =>
+    new ToolDescriptions({
+      file: scope.accountPath('connectors/descriptions.json'),
+      model: () => (yelvoApiBridge.isReady() ? translate : undefined),
+      log: desktop.log,
+    });
+  let descriptions = open();
+  scope.onAccountKeyChange(() => {
+    descriptions = open();
   });
-  registerConnectors(handlers, connectors, signIn, descriptions);
+  registerConnectors(handlers, connectors, signIn, { translate: (texts) => descriptions.translate(texts) });
   registerAssistantImportHandlers(handlers, {
     home: homedir(),
     appData: process.env.APPDATA,

@@ -19,16 +19,21 @@ export function openRunTraces(needs: RunTraceNeeds) {
   const { desktop, scope, memoryRepository, prices, freshenPrices, modelInUse } = needs;
   const { log } = desktop;
   const warn = (message: string) => (error: unknown) => log.warn('workflow', message, { error: messageOf(error) });
-  const runTraces = new RunTraceRecorder({
-    memory: memoryRepository,
-    prices,
-    modelInUse,
-    // Before the first employee has answered.
-    onBegin: () => void freshenPrices().catch(warn('未能更新价格')),
-    onError: warn('运行轨迹写盘失败'),
-    onSecretLeak: (runId, names) => log.warn('workflow', '工作流变量里出现疑似凭据（轨迹已脱敏）', { runId, names }),
-  });
+  const open = () =>
+    new RunTraceRecorder({
+      memory: memoryRepository,
+      prices,
+      modelInUse,
+      // Before the first employee has answered.
+      onBegin: () => void freshenPrices().catch(warn('未能更新价格')),
+      onError: warn('运行轨迹写盘失败'),
+      onSecretLeak: (runId, names) => log.warn('workflow', '工作流变量里出现疑似凭据（轨迹已脱敏）', { runId, names }),
+    });
+  let runTraces = open();
   scope.beforeAccountKeyChange(() => runTraces.close());
+  scope.onAccountKeyChange(() => {
+    runTraces = open();
+  });
   onAppWillQuit('run-traces', () => runTraces.flushAll());
 
   async function prune(): Promise<void> {
@@ -39,5 +44,6 @@ export function openRunTraces(needs: RunTraceNeeds) {
     if (snapshots > 0) log.info('workflow', '已清理过期运行快照', { count: snapshots });
   }
   setTimeout(() => void prune().catch(warn('未能清理过期运行轨迹')), PRUNE_AFTER_MS).unref();
-  return { runTraces };
+  /** Of the account in use. */
+  return { runTraces: () => runTraces };
 }

@@ -1,6 +1,7 @@
 // Files that people add to a message travel in its text, a line for each, in the language of the page: whoever reads the
 // message finds them by their paths.
 
+import { literally } from '../../base/literally.ts';
 import { i18nKey, localeForms, t } from '../../base/texts/translate.ts';
 
 const LINE = i18nKey('[附件 {kindLabel}：{p0}（{p1}） 本地路径：{p2}]');
@@ -45,7 +46,10 @@ function attachmentIn(found: RegExpExecArray | null): Attachment[] {
 /** One for each language: a chat may be older than the choice of the present one. */
 const patterns = () =>
   localeForms(LINE).map((form) => {
-    const escaped = form.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&');
     // A name may hold whatever stands around it.
-    return new RegExp(`^${escaped.replace('\\{kindLabel\\}', '(.+?)').replace(/\\\{\w+\\\}/g, '(.+)')}$`);
+    return new RegExp(
+      `^${literally(form)
+        .replace('\\{kindLabel\\}', '(.+?)')
+        .replace(/\\\{\w+\\\}/g, '(.+)')}$`,
+    );
   });

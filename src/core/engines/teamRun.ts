@@ -1,6 +1,7 @@
 // How several agents work through one input: one after the other, all at once, or hand in hand.
 
 import { messageOf } from '../../base/errors/messageOf.ts';
+import { mapLimit } from '../../base/mapLimit.ts';
 import { t } from '../../base/texts/translate.ts';
 
 export type TeamMode = 'sequential' | 'parallel' | 'pipeline';
@@ -50,27 +51,20 @@ async function sideBySide(team: Team): Promise<Replies> {
   const { name, members, isThere, speak, onFailure } = team;
   const limit = Math.floor(Number(team.maxConcurrency)) || 0;
   const input = asText(team.input);
-  const replies = new Map<string, string>();
   const failures: unknown[] = [];
-  const waiting = members.values();
-  const work = async () => {
-    for (const { instanceId, roleId } of waiting) {
-      const prompt = promptOf(t('协作任务 [{p0}]', { p0: name }), roleId, input);
-      try {
-        replies.set(instanceId, isThere(instanceId) ? await speak(instanceId, prompt) : '');
-      } catch (error) {
-        failures.push(error);
-        onFailure(messageOf(error));
-      }
+  const answers = await mapLimit(members, limit >= 1 ? limit : members.length, async ({ instanceId, roleId }) => {
+    const prompt = promptOf(t('协作任务 [{p0}]', { p0: name }), roleId, input);
+    try {
+      return [[instanceId, isThere(instanceId) ? await speak(instanceId, prompt) : ''] as const];
+    } catch (error) {
+      failures.push(error);
+      onFailure(messageOf(error));
+      return [];
     }
-  };
-  await Promise.all(Array.from({ length: limit >= 1 ? Math.min(limit, members.length) : members.length }, work));
-  if (replies.size === 0 && failures.length > 0) throw failures[0];
-  const inOrder = members.flatMap(({ instanceId }) => {
-    const reply = replies.get(instanceId);
-    return reply === undefined ? [] : [[instanceId, reply] as const];
   });
-  return Object.fromEntries(inOrder);
+  const replies = answers.flat();
+  if (replies.length === 0 && failures.length > 0) throw failures[0];
+  return Object.fromEntries(replies);
 }
 
 const asText = (input: unknown): string => JSON.stringify(input) ?? '';

@@ -13,6 +13,8 @@ for (const [action, subject, label] of [
   ['', '', '— / —'],
   ['admin-gate.computerUse', 'open_app', '被企业策略拦下的操作 / open_app'],
   ['constructor', 'x', '其它操作 / x'],
+  ['model.combination.save', 'team', '修改多模型组合 / team'],
+  ['删除单条消息', 'm1', '删除单条消息 / m1'],
   ['config.change', 'brain.profiles.a.model, brain.x , locale=ar', '修改设置 / AI 模型、语言'],
   ['config.change', 'unheard.of', '修改设置 / 其它设置'],
   ['config.change', ' , ', '修改设置 / ,'],

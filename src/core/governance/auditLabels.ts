@@ -31,6 +31,7 @@ const actionLabels: Readonly<Record<string, string>> = {
   'hook.trust': i18nKey('信任钩子'),
   'plugin-bundle.install': i18nKey('安装插件包'),
   'plugin-bundle.uninstall': i18nKey('卸载插件包'),
+  删除单条消息: i18nKey('删除单条消息'),
 };
 
 /** By their beginning, for all other actions. */
@@ -40,6 +41,7 @@ const actionGroups: readonly (readonly [beginning: string, label: string])[] = [
   ['hook.run.', i18nKey('钩子运行')],
   ['agent.exec.', i18nKey('AI 执行操作')],
   ['connector.', i18nKey('修改连接器')],
+  ['model.combination.', i18nKey('修改多模型组合')],
 ];
 
 /** What a company or people decide beside the settings, which have names of their own. */

@@ -3,12 +3,13 @@
 
 import { CodedError } from '../../base/codedError.ts';
 import { userFacingError } from '../../base/errors/userFacing.ts';
-import { record, text } from '../../base/loose.ts';
+import { text } from '../../base/loose.ts';
 import { t } from '../../base/texts/translate.ts';
 import type { Registrar } from '../../bridge/handlers.ts';
 import type { Council } from '../../bridge/requests/council.ts';
 import type { Sent } from '../../bridge/requests/index.ts';
 import { ONESHOT_TIMEOUT_MS } from '../../core/models/calls/engineChat.ts';
+import { modelsNamedIn } from '../../core/models/catalog/modelIds.ts';
 import { type AttachmentRuntime, prepareZedevedAttachments, validateZedevedAttachments } from './attachments.ts';
 import { type CouncilProgress, type CouncilResult, runZedeved } from './council.ts';
 import { askChairman, type CouncilNeeds, seatsOfCluster, seatsOfModels, usableConnectors } from './members.ts';
@@ -87,7 +88,7 @@ export async function runOrchestratedZedeved(
 ): Promise<CouncilResult> {
   const connectorIds = usableConnectors(needs, request.connectorIds);
   const seats = Array.isArray(request.models)
-    ? seatsOfModels(needs, modelsIn(request.models), connectorIds)
+    ? seatsOfModels(needs, modelsNamedIn(request.models).slice(0, MAX_MODELS), connectorIds)
     : seatsOfCluster(needs, connectorIds);
   const byId = new Map(seats.map(({ member, ask }) => [member.id, ask]));
   const result = await runZedeved({
@@ -113,13 +114,6 @@ export async function runOrchestratedZedeved(
     ),
   };
 }
-
-const modelsIn = (models: readonly unknown[]) =>
-  models
-    .map(record)
-    .map(({ provider, model }) => ({ provider: text(provider).trim(), model: text(model).trim() }))
-    .filter(({ provider, model }) => provider !== '' && model !== '')
-    .slice(0, MAX_MODELS);
 
 /** Which tools may help stands in front of the question. */
 async function withHint(

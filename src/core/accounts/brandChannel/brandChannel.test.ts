@@ -62,9 +62,11 @@ test("whoever is signed in talks with the brand's models, whatever was set befor
     workerApiKeys: { openai: 'sk-own', quorvane: apiKey },
   });
   assert.equal(channel.savedBrandChannelModel(appConfig), 'quorvane-lite');
-  const own = { ...emptyBrain, provider: 'openai', model: 'gpt', apiKey: 'sk-own', fallbackChain: ['x'] };
+  const elsewhere = { fallbackChain: ['x'], extraHeaders: { authorization: 'sk-own' } };
+  const own = { ...emptyBrain, provider: 'openai', model: 'gpt', apiKey: 'sk-own', ...elsewhere };
   const locked = channel.lockBrainToBrandChannel(own);
   assert.deepEqual([locked.baseUrl, locked.model, locked.apiKey], [baseUrl, 'quorvane-lite', apiKey]);
+  assert.deepEqual([locked.fallbackChain, locked.extraHeaders], [[], undefined]);
 
   channel.forgetAccount();
   assert.equal(channel.lockBrainToBrandChannel(own).apiKey, '');
@@ -146,7 +148,7 @@ test('whoever signs out while it connects leaves no key behind', async () => {
 
 test('models that are gone give way to others, and the list outlasts an outage', async () => {
   await connect();
-  await play(cloud.url, MODELS, { reply: { items: [{ modelName: ' new ' }, { modelName: ' ' }] } });
+  await play(cloud.url, MODELS, { reply: { items: [{ modelName: ' new ', quotaType: null }, { modelName: ' ' }] } });
   const { models } = await channel.listBrandChannelModels();
   assert.deepEqual([models.map(({ name }) => name), channel.brandChannelStatus().model], [['new'], 'new']);
   await play(cloud.url, MODELS, refusal(502));

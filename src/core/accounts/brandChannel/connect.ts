@@ -151,11 +151,10 @@ function pickBrandChannelModel(models: readonly BrandChannelModel[], ...wanted: 
 
 function parseModel(stored: unknown): BrandChannelModel {
   const row = record(stored);
-  const { quotaType = 'per_token' } = row;
   const price = (name: string) => fieldText(row[name]) || null;
   return {
     name: text(row.modelName).trim(),
-    chat: quotaType === 'per_token',
+    chat: (row.quotaType ?? 'per_token') === 'per_token',
     inputCnyPer1M: price('inputPriceCnyPer1M'),
     outputCnyPer1M: price('outputPriceCnyPer1M'),
     cachedInputCnyPer1M: price('cachedInputPriceCnyPer1M'),

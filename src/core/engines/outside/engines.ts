@@ -9,7 +9,7 @@ import type { Log } from '../../../base/log/log.ts';
 import type { Loose } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
 import type { ResolvedBrain } from '../../models/settings/brain.ts';
-import { claudeBinaryOnPath } from '../claudeOnPath.ts';
+import { installedProgram } from '../installedProgram.ts';
 import type { EngineProcessOptions } from '../session.ts';
 import { ClaudeCodeEngineSession } from './claudeCodeSession.ts';
 import { type HermesConfig, HermesEngineSession, pythonOf } from './hermesSession.ts';
@@ -53,8 +53,8 @@ export class RuzuRidaAdapter extends OutsideEngine {
   readonly capabilities = { tools: true };
   readonly #options: RuzuRidaAdapterOptions;
   #tools: readonly HostTool[] = [];
-  /** Whether the system finds the command; looked up when somebody first needs it, and at each look at the engine. */
-  #isCommandThere: Promise<boolean> | undefined;
+  /** Where the system finds the command; looked up when somebody first needs it, and at each look at the engine. */
+  #command: Promise<string | undefined> | undefined;
 
   constructor(options: RuzuRidaAdapterOptions) {
     super();
@@ -88,7 +88,7 @@ export class RuzuRidaAdapter extends OutsideEngine {
 
   protected async lookUp(): Promise<string> {
     requireAnthropic(this.#options.usualBrain());
-    this.#isCommandThere = undefined;
+    this.#command = undefined;
     return (await this.#executable()) ? t('已就绪') : t('这台电脑上没有它的程序：可以对话，但不能用工具');
   }
 
@@ -97,8 +97,8 @@ export class RuzuRidaAdapter extends OutsideEngine {
     if (this.isExcludedByPackaging()) return undefined;
     const path = this.#options.executablePath();
     if (path !== RUZURIDA_COMMAND) return existsSync(path) ? path : undefined;
-    this.#isCommandThere ??= claudeBinaryOnPath();
-    return (await this.#isCommandThere) ? path : undefined;
+    this.#command ??= installedProgram(path);
+    return (await this.#command) && path;
   }
 }
 

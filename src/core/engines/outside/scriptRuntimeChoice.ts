@@ -8,10 +8,10 @@ import { promisify } from 'node:util';
 import type { Log } from '../../../base/log/log.ts';
 import { silentLog } from '../../../base/log/log.ts';
 import { withoutDebugger } from '../environment.ts';
+import { installedProgram } from '../installedProgram.ts';
 
 const SOURCE = 'script-runtime';
 const VERSION_MS = 3000;
-const LOOK_UP_MS = 2000;
 /** A shipped Node with this library beside it starts on every Mac. */
 const MAC_LIBRARY = /\.141\.dylib$/;
 
@@ -51,7 +51,7 @@ export function probeScriptRuntime(locate: () => string | undefined, log: Log = 
 export async function chooseScriptRuntime(
   locate: () => string | undefined,
   log: Log,
-  lookUp: () => Promise<string | undefined> = installedNode,
+  lookUp: () => Promise<string | undefined> = () => installedProgram('node'),
 ): Promise<string | undefined> {
   const shipped = attempt(locate);
   if (shipped) {
@@ -82,10 +82,4 @@ function hasMacLibrary(executable: string): boolean {
   return [folder, join(dirname(folder), 'lib')].some(
     (place) => existsSync(place) && readdirSync(place).some((name) => MAC_LIBRARY.test(name)),
   );
-}
-
-async function installedNode(): Promise<string | undefined> {
-  const finder = process.platform === 'win32' ? 'where' : 'which';
-  const found = await run(finder, ['node'], { timeout: LOOK_UP_MS, windowsHide: true }).catch(() => undefined);
-  return found?.stdout.split('\n')[0]?.trim() || undefined;
 }

@@ -12,6 +12,7 @@ import { isCustomLlmId } from '../catalog/providers.ts';
 import type { YelvoApiBridge } from '../runtimeBridge/bridge.ts';
 import { resolveProviderCredential } from '../settings/credentials.ts';
 import { defaultModelRef } from '../settings/modelSettings.ts';
+import { usualBrain } from '../settings/roleBrain.ts';
 import type { ModelTier } from '../tiers/rules.ts';
 import {
   channelError,
@@ -110,7 +111,7 @@ async function counted(
         roleId: request.purpose,
         sessionId: request.purpose,
         // Prices go by the name in the settings; providers may call their models otherwise.
-        model: chosenModel(request).model || usage?.model || assistantBrain(needs)?.model || '',
+        model: chosenModel(request).model || usage?.model || usualBrain(needs.resolveBrainForRole)?.model || '',
         tokensIn,
         tokensOut,
         cachedTokens,
@@ -122,7 +123,7 @@ async function counted(
 
 /** The request, with its longest text cut when it is too long for the model. */
 export function fitRequestForModel(needs: LlmNeeds, request: LlmOnceRequest): LlmOnceRequest {
-  const budget = inputBudgetChars(request.model ? request : assistantBrain(needs));
+  const budget = inputBudgetChars(request.model ? request : usualBrain(needs.resolveBrainForRole));
   const { purpose, prompt = '', messages = [] } = request;
   if (prompt || messages.length === 0) {
     const { text, spilled } = fitOversizeInput(prompt, { budgetChars: budget, label: 'oneshot' });
@@ -136,14 +137,6 @@ export function fitRequestForModel(needs: LlmNeeds, request: LlmOnceRequest): Ll
   const size = { chars: fitted.clipped.totalChars, budget };
   needs.log.warn(purpose, '一次性调用的请求超出模型一次能接收的量，最长的一段只保留头尾', size);
   return { ...request, messages: fitted.messages };
-}
-
-function assistantBrain({ resolveBrainForRole }: LlmNeeds) {
-  try {
-    return resolveBrainForRole('general_assistant');
-  } catch {
-    return undefined; // the size for unknown models serves
-  }
 }
 
 export function messagesOf(request: LlmOnceRequest): readonly Message[] {

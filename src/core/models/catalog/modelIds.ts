@@ -1,5 +1,6 @@
 // Model ids as people and files write them, "provider/model" or the bare id, taken apart and brought into one form.
 
+import { list, record } from '../../../base/loose.ts';
 import { PROVIDERS } from './providers.ts';
 
 /** By provider id: what names the provider before the "/" of a model id. */
@@ -15,6 +16,13 @@ export interface ModelSelection {
   readonly provider: string;
   readonly model: string;
 }
+
+/** Those of a list from outside that name both their provider and their model. */
+export const modelsNamedIn = (value: unknown): readonly ModelSelection[] =>
+  list(value)
+    .map(record)
+    .map(({ provider, model }) => ({ provider: trimmed(provider), model: trimmed(model) }))
+    .filter(({ provider, model }) => provider !== '' && model !== '');
 
 /** A prefix is only split off when it names the given provider or, without one, any known provider. */
 export function resolveModelSelection(

@@ -3,7 +3,7 @@
 import { paidBalanceKnownEmpty } from '../../../base/billing/spendGuard.ts';
 import { CodedError } from '../../../base/codedError.ts';
 import { audit } from '../../../base/log/auditTrail.ts';
-import { list, record, text } from '../../../base/loose.ts';
+import { text } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
 import type { Registrar } from '../../../bridge/handlers.ts';
 import { validatePayload } from '../../../bridge/payloadChecks.ts';
@@ -11,6 +11,7 @@ import { rateLimit } from '../../../bridge/rateLimit.ts';
 import type { Sent } from '../../../bridge/requests/index.ts';
 import type { MoaSessionView, MoaState } from '../../../bridge/requests/models.ts';
 import type { AppConfig } from '../../accounts/appConfig.ts';
+import { modelsNamedIn } from '../catalog/modelIds.ts';
 import { defaultModelRef } from '../settings/modelSettings.ts';
 import { type Combinations, moaReferencesAllVelmaroPaid, specOf } from './combinations.ts';
 import { pickUsableMoaPreset } from './runtimeState.ts';
@@ -56,10 +57,7 @@ async function saveCombination(needs: CombinationCommandNeeds, payload: Sent<'YE
   if (!NAME.test(name)) {
     throw new CodedError('BAD_MOA_NAME', t('组合名只能有文字、数字、空格和 . _ + -，最多 40 个字'));
   }
-  const models = list(payload.referenceModels)
-    .map(record)
-    .map(({ provider, model }) => ({ provider: text(provider).trim(), model: text(model).trim() }))
-    .filter(({ provider, model }) => provider !== '' && model !== '');
+  const models = modelsNamedIn(payload.referenceModels);
   if (models.length === 0) throw new CodedError('MOA_WITHOUT_MODELS', t('请至少选一个一起回答的模型'));
   const spec = specOf(text(payload.label).trim() || label, models.slice(0, MAX_MODELS));
   const isReady = await runtime.changeCombinations((own) => {

@@ -2,6 +2,7 @@
 // changes about the models is saved and brought to everything that runs, and nothing is touched when it changes nothing.
 
 import { getRestrictedBrand } from '../../../base/brand/current.ts';
+import { canonicalJson } from '../../../base/canonicalJson.ts';
 import { messageOf } from '../../../base/errors/messageOf.ts';
 import type { Log } from '../../../base/log/log.ts';
 import type { Registrar } from '../../../bridge/handlers.ts';
@@ -110,4 +111,4 @@ const applyIfChanged = (needs: ChannelNeeds, reason: string): Promise<void> =>
   });
 
 const profileFingerprint = ({ brain, workerApiKeys }: AppConfig): string =>
-  JSON.stringify([brain?.profiles?.default, brain?.roleOverrides, workerApiKeys]);
+  canonicalJson([brain?.profiles?.default, brain?.roleOverrides, workerApiKeys]);

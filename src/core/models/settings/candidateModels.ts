@@ -5,6 +5,7 @@ import type { AppConfig } from '../../accounts/appConfig.ts';
 import type { ModelTierState } from '../tiers/tierState.ts';
 import type { ResolvedBrain } from './brain.ts';
 import { type ModelFields, readModelSettings } from './modelSettings.ts';
+import { usualBrain } from './roleBrain.ts';
 
 export interface CandidateModelNeeds {
   readonly appConfig: AppConfig;
@@ -14,16 +15,9 @@ export interface CandidateModelNeeds {
 
 export function candidateModels({ appConfig, resolveBrainForRole, tiers }: CandidateModelNeeds): readonly string[] {
   const { channels, models: chosen } = readModelSettings(appConfig);
-  const ofEverybody = () => {
-    try {
-      return namedIn(appConfig, resolveBrainForRole('general_assistant'));
-    } catch {
-      return undefined; // the others are of use without it
-    }
-  };
   const models = [
     ...modelsInUse(appConfig),
-    ofEverybody(),
+    namedIn(appConfig, usualBrain(resolveBrainForRole) ?? {}),
     ...[...channels.keys()].map((provider) => namedIn(appConfig, { provider, model: chosen.get(provider) })),
     ...Object.values(tiers.mapping).flatMap(({ primary, fallback }) => [primary, fallback]),
     ...tiers.evals.map(({ model }) => model),

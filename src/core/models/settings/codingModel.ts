@@ -16,6 +16,7 @@ import { fetchModelCatalog, rememberModelCatalog } from '../catalog/serverCatalo
 import type { ResolvedBrain } from './brain.ts';
 import type { CredentialSource } from './credentials.ts';
 import { readModelSettings } from './modelSettings.ts';
+import { usualBrain } from './roleBrain.ts';
 
 const MAX_PROVIDER = 120;
 const MAX_MODEL = 200;
@@ -103,14 +104,12 @@ function setCodingModel(needs: CodingModelNeeds, payload: Sent<'CODING_MODEL_SET
 export function codingModelProviders(needs: CodingModelNeeds): readonly CodingProvider[] {
   const { appConfig, modelRegistry } = needs;
   const { channels, models: saved } = readModelSettings(appConfig);
-  const brain = brainOfEverybody(needs);
+  const brain = usualBrain(needs.resolveBrainForRole);
   const row = (provider: string, name: string, offered: CodingProvider['models']): CodingProvider => {
-    const inUse = [saved.get(provider), brain?.provider === provider ? brain.model.trim() : ''].filter(Boolean);
-    const byId = new Map(inUse.map((id = '') => [id, { id }]));
-    const models = new Map<string, CodingProvider['models'][number]>(offered.map((model) => [model.id, model]));
-    for (const [id, model] of byId) if (!models.has(id)) models.set(id, model);
+    const inUse = new Set([saved.get(provider) ?? '', brain?.provider === provider ? brain.model.trim() : '']);
+    const others = [...inUse].filter((id) => id !== '' && !offered.some((model) => model.id === id));
     const configured = codingProviderUsable(needs, provider, brain);
-    return { provider, name, configured, models: [...models.values()] };
+    return { provider, name, configured, models: [...offered, ...others.map((id) => ({ id }))] };
   };
   return [
     ...Object.entries(modelRegistry.listPremiumProviders()).map(([id, { name, models }]) =>
@@ -122,14 +121,6 @@ export function codingModelProviders(needs: CodingModelNeeds): readonly CodingPr
     ),
     ...[...channels].filter(([id]) => isCustomLlmId(id)).map(([id, name]) => row(id, name || t('自定义通道'), [])),
   ];
-}
-
-function brainOfEverybody({ resolveBrainForRole }: CodingModelNeeds): ResolvedBrain | undefined {
-  try {
-    return resolveBrainForRole('general_assistant');
-  } catch {
-    return undefined; // the list is of use without it
-  }
 }
 
 export interface ModelCatalogNeeds {

@@ -18,6 +18,15 @@ export interface RoleBrainNeeds {
 
 export type ResolveBrainForRole = (roleId: string, profileId?: string) => ResolvedBrain;
 
+/** Of all who have none of their own. Nothing where the settings are of no use. */
+export function usualBrain<Brain>(resolveBrainForRole: (roleId: string) => Brain): Brain | undefined {
+  try {
+    return resolveBrainForRole('general_assistant');
+  } catch {
+    return undefined;
+  }
+}
+
 export const brainsOfRoles =
   ({ appConfig, agentHome, lockBrainToBrandChannel = (brain) => brain }: RoleBrainNeeds): ResolveBrainForRole =>
   (roleId, profileId) => {

@@ -3,7 +3,7 @@
 import type { ModelRegistry } from '../catalog/registry.ts';
 import { type CredentialSource, isRuntimeModelConfigured } from '../settings/credentials.ts';
 import { type ModelFields, readModelSettings } from '../settings/modelSettings.ts';
-import type { ResolveBrainForRole } from '../settings/roleBrain.ts';
+import { type ResolveBrainForRole, usualBrain } from '../settings/roleBrain.ts';
 import { MODEL_TIERS, type ModelEvalRecord, modelMeetsTier } from './rules.ts';
 
 export interface AvailabilityNeeds extends CredentialSource {
@@ -22,7 +22,7 @@ export function modelAvailableHere(
   const isNamedBy = (entry: ModelFields = {}) =>
     entry.model !== undefined && [entry.model, `${entry.provider}/${entry.model}`].includes(model);
 
-  const own = orNothing(() => resolveBrainForRole('general_assistant'));
+  const own = usualBrain(resolveBrainForRole);
   const entries = [...profiles.values(), ...roles.values()].filter(isNamedBy);
   const isReady = (entry: ModelFields) =>
     entry.apiKey !== undefined ||

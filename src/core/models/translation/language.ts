@@ -6,15 +6,6 @@ import { protectVerbatim, withoutPlaceholders } from './verbatim.ts';
 
 export type TranslationLanguage = 'zh' | 'en' | 'ar' | 'vi' | 'ms';
 
-/** As prompts call them. */
-export const LANG_NAMES: Readonly<Record<TranslationLanguage, string>> = {
-  zh: 'Simplified Chinese',
-  en: 'English',
-  ar: 'Modern Standard Arabic',
-  vi: 'Vietnamese',
-  ms: 'Malay (Bahasa Melayu)',
-};
-
 /** A Chinese character says as much as several Latin letters. */
 const ZH_SHARE = 0.2;
 const MIN_LETTERS = 3;

@@ -2,9 +2,10 @@
 // once.
 
 import { isRecord, jsonIn, list, text } from '../../../base/loose.ts';
+import { outputLanguageName } from '../../../base/texts/replyLanguage.ts';
 import { objectInReply } from '../replyJson/extract.ts';
 import { CachedDocument, entriesOf, keepNewest, timeOf } from './cachedDocument.ts';
-import { inTargetLanguage, LANG_NAMES, type TranslationLanguage } from './language.ts';
+import { inTargetLanguage, type TranslationLanguage } from './language.ts';
 import { startsWithErrorBanner, type TranslationPrompt } from './translate.ts';
 
 const MAX_BATCH_CHARS = 6000;
@@ -32,7 +33,7 @@ export function chunkTexts(
 }
 
 export function buildPrompt(texts: readonly string[], language: TranslationLanguage): TranslationPrompt {
-  const target = LANG_NAMES[language];
+  const target = outputLanguageName(language);
   const systemPrompt = [
     `You translate short descriptions of software tools into ${target} for a desktop app's user interface.`,
     'Translate faithfully and concisely.',

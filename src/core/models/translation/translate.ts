@@ -3,9 +3,10 @@
 
 import { isChannelErrorReply } from '../../../base/billing/channelReply.ts';
 import { jsonIn } from '../../../base/loose.ts';
+import { outputLanguageName } from '../../../base/texts/replyLanguage.ts';
 import { withoutThoughts } from '../replyJson/thoughts.ts';
 import { BATCH_ITEM_MAX_CHARS, chunkByParagraph } from './chunks.ts';
-import { LANG_NAMES, needsTranslation, type TranslationLanguage } from './language.ts';
+import { needsTranslation, type TranslationLanguage } from './language.ts';
 import { hasStrayEnglishWorkbench, workbenchGlossaryLine } from './terms.ts';
 import { type FindSecrets, type Masked, protectSecrets, protectVerbatim, restoreVerbatim } from './verbatim.ts';
 
@@ -37,7 +38,7 @@ export const startsWithErrorBanner = (text: string): boolean => ERROR_BANNER.tes
 
 export function buildTranslatePrompt(text: string, language: TranslationLanguage): TranslationPrompt {
   const systemPrompt = sentences(language, [
-    `You translate chat messages into ${LANG_NAMES[language]} for a desktop app's conversation view.`,
+    `You translate chat messages into ${outputLanguageName(language)} for a desktop app's conversation view.`,
     'Translate the meaning faithfully. Keep the Markdown structure exactly (headings, lists, tables, bold, quotes, line breaks).',
     'Keep every placeholder like ⟦0⟧ exactly as it is, once each, in a sensible position; they stand for code, links and file paths.',
     'Keep numbers, units, product names, file names and identifiers unchanged.',
@@ -49,7 +50,7 @@ export function buildTranslatePrompt(text: string, language: TranslationLanguage
 
 export function buildBatchTranslatePrompt(texts: readonly string[], language: TranslationLanguage): TranslationPrompt {
   const systemPrompt = sentences(language, [
-    `You translate short texts from a desktop app (plan steps, deliverable names, requirement items) into ${LANG_NAMES[language]}.`,
+    `You translate short texts from a desktop app (plan steps, deliverable names, requirement items) into ${outputLanguageName(language)}.`,
     'The input is a JSON array of strings. Output only a JSON array of the same length, where element i is the translation of input element i.',
     'Keep every placeholder like ⟦0⟧ exactly as it is in its own element; they stand for code, links and file paths.',
     'Keep numbers, units, product names, file names and identifiers unchanged. Keep each element short and on its own; do not merge or split elements.',

@@ -20,4 +20,8 @@ export function defaultReadText(path: string): string | undefined {
 
 /** Fails when the text is neither. */
 export const parseConfig = (path: string, content: string): Loose =>
-  record(path.endsWith('.toml') ? parse(content) : JSON.parse(stripJsonComments(content, { trailingCommas: true })));
+  record(
+    path.endsWith('.toml')
+      ? parse(content, { integersAsBigInt: 'asNeeded' })
+      : JSON.parse(stripJsonComments(content, { trailingCommas: true })),
+  );

@@ -32,7 +32,7 @@ function open(settings: { readonly rules?: object; readonly servers?: object; re
   const run = (...ids: unknown[]) =>
     importItems(needs, ids).map(({ status, message = '' }) => `${status} ${message}`.trim());
   const ids = scanNow(needs).items.map(({ id }) => id);
-  return { run, ids, saved, execPolicy, instructionsPath };
+  return { home, run, ids, saved, execPolicy, instructionsPath };
 }
 
 test('a ban and a permission are taken over once', () => {
@@ -40,7 +40,7 @@ test('a ban and a permission are taken over once', () => {
     rules: { deny: ['Bash(git push:*)'], allow: ['Bash(npm test)', 'Bash(git:*)'] },
   });
   const [denied, allowed, broad = ''] = run(...ids);
-  assert.deepEqual([denied, allowed], ['imported', 'imported']);
+  assert.deepEqual([denied, allowed], ['imported', 'imported 命令要运行脚本时，第一次仍会问你']);
   assert.match(broad, /^failed 「git」太宽泛/);
   assert.deepEqual(run(...ids.slice(0, 2)), Array(2).fill('skipped 本机已有相同的命令规则'));
   assert.deepEqual(
@@ -50,6 +50,14 @@ test('a ban and a permission are taken over once', () => {
       ['npm test', 'allow'],
     ],
   );
+});
+
+test('a ban does not take the place of rules that can not be read now', () => {
+  const { run, ids, home } = open({ rules: { deny: ['Bash(git push)'] } });
+  const path = join(home, 'exec-policy.json');
+  writeFileSync(path, '{"rules": [{"id": "mine"');
+  assert.deepEqual(run(...ids), ['failed 命令策略文件无法读取，已暂停生效']);
+  assert.equal(readFileSync(path, 'utf8'), '{"rules": [{"id": "mine"');
 });
 
 test('instructions are added behind what people wrote themselves, once', () => {

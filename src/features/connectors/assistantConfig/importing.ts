@@ -21,7 +21,10 @@ export interface AssistantImportNeeds extends Pick<ScanNeeds, 'home' | 'appData'
     list(): readonly { readonly def: ConnectorDef }[];
     save(connector: ConnectorDef): unknown;
   };
-  readonly execPolicy: Pick<ExecPolicy, 'getExecPolicyState' | 'setExecPolicyState' | 'appendAllowPrefixRule'>;
+  readonly execPolicy: Pick<
+    ExecPolicy,
+    'getExecPolicyState' | 'setExecPolicyState' | 'appendAllowPrefixRule' | 'readEnterprise'
+  >;
   readonly globalInstructionsPath: () => string;
   readonly log: Log;
 }
@@ -143,7 +146,9 @@ function allowPrefix({ execPolicy }: AssistantImportNeeds, prefix: readonly stri
   const command = prefix.join(' ');
   const answer = execPolicy.appendAllowPrefixRule({ prefix, command, toolName: '', actor: 'user' });
   if (!answer.ok) return failed(answer.message ?? t('导入失败'));
-  return answer.duplicate ? skipped(t('本机已有相同的命令规则')) : { status: 'imported' };
+  if (answer.duplicate) return skipped(t('本机已有相同的命令规则'));
+  // A person allows scripts as they are then, and nobody has looked at any here.
+  return { status: 'imported', message: t('命令要运行脚本时，第一次仍会问你') };
 }
 
 function forbidPrefix(
@@ -151,8 +156,12 @@ function forbidPrefix(
   prefix: readonly string[],
   sourceLabel: string,
 ): ImportResult {
-  const { localRules, rules, rulesLocked, autoReview } = execPolicy.getExecPolicyState();
+  const { errors, localRules, rules, rulesLocked, autoReview } = execPolicy.getExecPolicyState();
   if (rulesLocked) return failed(t('命令规则由企业策略管理，不能在本机修改'));
+  // What can't be read now may hold bans, and isn't written over.
+  const companys = execPolicy.readEnterprise().errors;
+  const damage = errors.find((error) => !companys.includes(error));
+  if (damage !== undefined) return failed(damage);
   const own = localRules ?? rules;
   const id = `import-deny-${sha256Hex(prefix.join('\0')).slice(0, 12)}`;
   const isThere = (kept: readonly ExecPolicyRule[]) => kept.some((rule) => rule.id === id);

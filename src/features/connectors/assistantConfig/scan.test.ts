@@ -94,6 +94,12 @@ test('what is here already is shown as such, and names that look alike get ids o
   );
 });
 
+test('dates and long numbers need no quotes', () => {
+  const config = '[mcp_servers.crm]\ncommand = "crm"\nargs = [2024-01-02, 12345678901234567890]\n';
+  const transport = scan({ '.codex/config.toml': config }).items[0]?.connector?.transport;
+  assert.deepEqual(transport?.kind === 'stdio' && transport.args, ['2024-01-02', '12345678901234567890']);
+});
+
 for (const [permission, words] of [
   ['Bash(git log:*)', ['git', 'log']],
   [' Bash( rm -rf * ) ', ['rm', '-rf']],

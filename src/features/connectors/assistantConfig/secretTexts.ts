@@ -7,7 +7,11 @@ import { isSecretish } from '../../../base/secretish.ts';
 import { CONNECTOR_SECRET } from '../connectorSecrets.ts';
 
 const MAX_REF = 64;
-const SECRET_FLAG_RE = /^--?[\w-]*(?:key|token|secret|passw(?:or)?d)/i;
+const SECRET_FLAG_RE = /^--?[\w-]*(?:key|token|secret|passw(?:or)?d|pass(?:=|$))/i;
+/** After it a shell expects a whole command line. */
+const SHELL_FLAG_RE = /^(?:-\w*c|\/c)$/i;
+/** Quotes keep blanks together; a shell's signs end a word. */
+const WORD_RE = /(?:"[^"]*"|'[^']*'|[^\s"';&|])+/g;
 /** "Bearer" may stand before it. */
 const ENV_REF_ONLY_RE = /^(?:bearer\s+)?\$\{[A-Za-z_]\w{0,127}\}$/i;
 
@@ -49,16 +53,26 @@ export class SecretTexts {
     return isSecretish(name) || looksSecret(value) ? this.refer(fieldOf(name), value) : value;
   }
 
+  /** Only its secrets go: what stands around them is still needed. */
+  commandLine(line: string): string {
+    const words = this.arguments(line.match(WORD_RE) ?? []).values();
+    return line.replace(WORD_RE, (word) => words.next().value ?? word);
+  }
+
   arguments(args: readonly string[]): readonly string[] {
     return args.map((argument, index) => {
       const flag = args[index - 1] ?? '';
+      if (SHELL_FLAG_RE.test(flag) && /\s/.test(argument)) return this.commandLine(argument);
       const isValue = SECRET_FLAG_RE.test(flag) && !flag.includes('=') && !argument.startsWith('-');
       return isValue ? this.#value(fieldOf(flag), argument) : this.#argument(argument, `ARG_${index}`);
     });
   }
 
-  #value = (name: string, value: string) =>
-    value === '' || ENV_REF_ONLY_RE.test(value) ? value : this.refer(name, value);
+  #value(name: string, value: string): string {
+    const [, quote = '', quoted = ''] = /^(["'])(.*)\1$/s.exec(value) ?? [];
+    if (quote) return quote + this.#value(name, quoted) + quote;
+    return value === '' || ENV_REF_ONLY_RE.test(value) ? value : this.refer(name, value);
+  }
 
   /** "--api-key=…", "TOKEN=…", "--env=TOKEN=…", "Authorization: …", or a secret somewhere within. */
   #argument(argument: string, name: string): string {
@@ -68,7 +82,9 @@ export class SecretTexts {
         flag +
         (SECRET_FLAG_RE.test(flag) ? this.#value(fieldOf(flag.slice(0, -1)), given) : this.#argument(given, name))
       );
-    const [, variable = '', sign = '', value = ''] = /^([\w-]+)(=|:\s*)(.*)$/s.exec(argument) ?? [];
+    // People enter the key alone, without "Bearer".
+    const [, variable = '', sign = '', value = ''] =
+      /^([\w-]+)(=|:\s*(?:(?:bearer|basic)\s+)?)(.*)$/is.exec(argument) ?? [];
     if (variable && isSecretish(variable)) return variable + sign + this.#value(fieldOf(variable), value);
     return findSecretSpans(argument).reduceRight(
       (rest, { start, end }) => rest.slice(0, start) + this.refer(name, argument.slice(start, end)) + rest.slice(end),
@@ -81,7 +97,8 @@ export class SecretTexts {
 export function addressWithoutSecrets(address: string): string {
   const url = URL.parse(address);
   if (!url) return address;
-  if (url.password) {
+  // A name alone is a token.
+  if (url.username || url.password) {
     url.username = '';
     url.password = '';
   }

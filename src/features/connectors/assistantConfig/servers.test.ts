@@ -19,6 +19,8 @@ for (const [what, settings, names] of [
   ['a variable of a container', { command: 'docker', args: ['run', '-e', `TOKEN=${SECRET}`, 'crm'] }, ['TOKEN']],
   ['the same in one word', { command: 'docker', args: ['run', `--env=TOKEN=${SECRET}`, 'crm'] }, ['TOKEN']],
   ['a header of a bridge', { command: 'npx', args: ['-H', `Authorization: Bearer ${SECRET}`] }, ['AUTHORIZATION']],
+  ['a line for a shell', { command: 'sh', args: ['-c', `API_KEY=${SECRET} npx crm`] }, ['API_KEY']],
+  ['a program with its options', { command: `npx crm --db-pass ${SECRET}` }, ['DB_PASS']],
   ['a database', { command: 'npx', args: ['pg', `postgres://ann:${SECRET}@db/crm`] }, ['ARG_1']],
   ['a token by its look', { command: 'crm', args: [`sk-${SECRET}`] }, ['ARG_0']],
   ['a variable', { command: 'crm', env: { CRM_KEY: SECRET, REGION: 'eu' } }, ['CRM_KEY']],
@@ -27,6 +29,11 @@ for (const [what, settings, names] of [
   [
     'a key that a service is shown',
     { url: 'https://crm.example', headers: { authorization: `Bearer ${SECRET}` } },
+    ['TOKEN'],
+  ],
+  [
+    'a key of a variable, which counts before a header',
+    { url: 'https://crm.example', bearer_token_env_var: 'CRM', headers: { Authorization: `Basic ${SECRET}` } },
     ['TOKEN'],
   ],
   ['two of one name', { command: 'crm', args: ['--key', SECRET, '--key', `${SECRET}2`] }, ['KEY', 'KEY_2']],
@@ -46,6 +53,24 @@ test('an address loses its secrets and says so', () => {
   assert.equal(def.enabled, false);
   assert.match(note ?? '', /地址/);
 });
+
+test('an address loses a token in the place of a name', () => {
+  const { def } = convert({ url: `https://${SECRET}@crm.example/mcp` });
+  assert.deepEqual([def.transport, def.enabled], [{ kind: 'http', url: 'https://crm.example/mcp' }, false]);
+});
+
+for (const [args, kept] of [
+  [
+    ['-c', `export API_KEY="${SECRET}"; npx  "my crm"`],
+    `export API_KEY="\${secret:connector:crm.API_KEY}"; npx  "my crm"`,
+  ],
+  [['-H', `Authorization: Bearer ${SECRET}`], `Authorization: Bearer \${secret:connector:crm.AUTHORIZATION}`],
+] as const) {
+  test(`what stands around a secret stays: ${kept}`, () => {
+    const { transport } = convert({ command: 'sh', args }).def;
+    assert.equal(transport.kind === 'stdio' && transport.args[1], kept);
+  });
+}
 
 test('what holds no secret stays as it is, and on', () => {
   const args = ['-y', '@crm/mcp', '--api-key', `\${CRM_KEY}`, 'http://localhost:3000/@crm', '--port=80'];

@@ -46,7 +46,7 @@ function serverFrom(name: string, entry: Loose): ServerRecord {
   return {
     name,
     command: text(command),
-    args: list(args).map((word) => String(word ?? '')),
+    args: list(args).map(written),
     env: record(env),
     url: [entry.url, entry.httpUrl, entry.serverUrl].map((each) => text(each)).find(Boolean) ?? '',
     headers: record(headers ?? http_headers),
@@ -54,6 +54,9 @@ function serverFrom(name: string, entry: Loose): ServerRecord {
     disabled: disabled === true || enabled === false,
   };
 }
+
+/** Dates and numbers may stand there without quotes. */
+const written = (value: unknown): string => (value instanceof Date ? value.toISOString() : String(value ?? ''));
 
 /** `takenIds` are those of other connectors. */
 export function convertServer(server: ServerRecord, takenIds: readonly string[] = []): Conversion {
@@ -80,18 +83,25 @@ function programOf(server: ServerRecord, secrets: SecretTexts): ConnectorTranspo
   const { args, bearerEnvVar, command, env } = server;
   const token = ENV_NAME_RE.test(bearerEnvVar) && { [bearerEnvVar]: `\${${bearerEnvVar}}` };
   const variables = hidden(env, (name, value) => secrets.variable(name, value));
-  return { kind: 'stdio', command, args: secrets.arguments(args), env: { ...variables, ...token } };
+  return {
+    kind: 'stdio',
+    command: secrets.commandLine(command),
+    args: secrets.arguments(args),
+    env: { ...variables, ...token },
+  };
 }
 
-function serviceOf({ headers, url }: ServerRecord, secrets: SecretTexts): ConnectorTransport | undefined {
+function serviceOf({ bearerEnvVar, headers, url }: ServerRecord, secrets: SecretTexts): ConnectorTransport | undefined {
   if (!url) return undefined;
-  const others = Object.entries(headers).filter(([name, value]) => tokenIn(name, value) === undefined);
+  const isToken = (name: string, value: unknown) =>
+    bearerEnvVar ? name.toLowerCase() === 'authorization' : tokenIn(name, value) !== undefined;
+  const others = Object.entries(headers).filter(([name, value]) => !isToken(name, value));
   const kept = hidden(Object.fromEntries(others), (name, value) => secrets.header(name, value));
   return { kind: 'http', url: addressWithoutSecrets(url), headers: kept };
 }
 
 const hidden = (values: Loose, hide: (name: string, value: string) => string): Readonly<Record<string, string>> =>
-  Object.fromEntries(Object.entries(values).map(([name, value]) => [name, hide(name, String(value ?? ''))]));
+  Object.fromEntries(Object.entries(values).map(([name, value]) => [name, hide(name, written(value))]));
 
 /** What a service is shown as "Bearer": people then enter the key alone, not a whole header. */
 const tokenOf = ({ bearerEnvVar, headers }: ServerRecord): string | undefined =>

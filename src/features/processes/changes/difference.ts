@@ -3,6 +3,7 @@
 import { canonicalJson } from '../../../base/canonicalJson.ts';
 import { t } from '../../../base/texts/translate.ts';
 import { isFileEdit, isReadOnlyToolName } from '../../../core/approvals/toolNames.ts';
+import { sourceOfTool } from '../../workflow/document/dataSources.ts';
 import { allSteps, type ProcessDefinition, type ProcessStep, stepTitle } from '../definition/definition.ts';
 import { own } from '../definition/localize.ts';
 
@@ -30,16 +31,11 @@ export interface ProcessChangeSummary {
 
 /** Fields of a step that only say things in other words, in any language. */
 const TEXT_FIELDS: ReadonlySet<string> = new Set(['title', 'goal', 'citation', 'translations']);
-/** Tools that read the company's data, with the input that names the source. */
-const DATA_TOOLS: ReadonlyMap<string, readonly [prefix: string, field: string]> = new Map([
-  ['data.db_query', ['db:', 'source']],
-  ['data.erp_query', ['erp:', 'provider']],
-]);
 
 /** Nothing for a step that reads no source with a name. */
 export function stepDataSource({ kind, toolName, toolInput, dataSource }: ProcessStep): string | undefined {
-  const tool = kind === 'tool_call' ? DATA_TOOLS.get(toolName ?? '') : undefined;
-  if (tool) return `${tool[0]}${toolInput?.[tool[1]] ?? ''}`;
+  const asked = kind === 'tool_call' ? sourceOfTool(toolName, toolInput) : undefined;
+  if (asked !== undefined) return asked;
   if (dataSource?.kind === 'connector' && dataSource.ref) return String(dataSource.ref);
   return dataSource?.kind === 'knowledge' ? 'knowledge' : undefined;
 }
@@ -120,9 +116,10 @@ const sourcesOf = (steps: readonly ProcessStep[]): ReadonlySet<string> =>
   new Set(steps.flatMap((step) => stepDataSource(step) ?? []));
 
 /** What the step writes to; of a tool that nobody knows, the worst is assumed. */
-function outsideWrite({ kind, toolName = '', settings }: ProcessStep): string | undefined {
+function outsideWrite({ kind, toolName = '', toolInput, settings }: ProcessStep): string | undefined {
   const target = settings?.sideEffect && canonicalJson(settings.sideEffect);
-  const isHarmless = DATA_TOOLS.has(toolName) || isReadOnlyToolName(toolName) || isFileEdit(toolName);
+  const isHarmless =
+    sourceOfTool(toolName, toolInput) !== undefined || isReadOnlyToolName(toolName) || isFileEdit(toolName);
   const tool = kind === 'tool_call' && !isHarmless ? toolName : undefined;
   return tool === undefined && target === undefined ? undefined : `${tool ?? ''} ${target ?? ''}`;
 }

@@ -11,7 +11,7 @@ import {
   type WorkflowNode,
 } from '../../workflow/document/definition.ts';
 import { swapUpstreamRefs } from '../../workflow/document/references.ts';
-import { producedVariables, VAR_REF } from '../../workflow/document/variables.ts';
+import { producedVariables, VAR_REF, withTextsChanged } from '../../workflow/document/variables.ts';
 import { fillRuleRefs, type RegionRule } from '../regions/rules.ts';
 import {
   allSteps,
@@ -22,13 +22,7 @@ import {
   stepTitle,
 } from './definition.ts';
 import { bridgeOf, effectiveSteps } from './instanceSteps.ts';
-import {
-  fillParamsDeep,
-  humanMissingParams,
-  MISSING_PARAM,
-  normalizeProcessParams,
-  withTextsChanged,
-} from './parameters.ts';
+import { fillParamsDeep, humanMissingParams, MISSING_PARAM, normalizeProcessParams } from './parameters.ts';
 
 export interface InstantiateOptions {
   readonly workflowId: string;

@@ -1,8 +1,8 @@
 // The parameters of a process: how what people entered gets into the steps' texts.
 
-import { isRecord, numeric } from '../../../base/loose.ts';
+import { numeric } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
-import { VAR_REF } from '../../workflow/document/variables.ts';
+import { VAR_REF, withTextsChanged } from '../../workflow/document/variables.ts';
 import type { ProcessDefinition, ProcessSelection } from './definition.ts';
 
 /** Raise it when employees are chosen by other rules: workflows that were kept under the old ones are made anew. */
@@ -40,15 +40,6 @@ export const fillParams = (
 /** Fills all texts within lists and records. */
 export const fillParamsDeep = <Value>(value: Value, values: ParamValues, missing?: (key: string) => string): Value =>
   withTextsChanged(value, (text) => fillParams(text, values, missing));
-
-/** The same lists and records with other texts. */
-export function withTextsChanged<Value>(value: Value, change: (text: string) => string): Value;
-export function withTextsChanged(value: unknown, change: (text: string) => string): unknown {
-  if (typeof value === 'string') return change(value);
-  if (Array.isArray(value)) return value.map((item) => withTextsChanged(item, change));
-  if (!isRecord(value)) return value;
-  return Object.fromEntries(Object.entries(value).map(([name, inner]) => [name, withTextsChanged(inner, change)]));
-}
 
 /** What was entered for the parameters that the process has, sorted by key. */
 export function normalizeProcessParams(

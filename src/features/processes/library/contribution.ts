@@ -8,8 +8,8 @@ import { maskPersonal } from '../../../base/texts/personalData.ts';
 import { translateIn } from '../../../base/texts/translate.ts';
 import { SOURCE_LOCALE } from '../../../base/texts/uiLocale.ts';
 import type { AcceptanceRule } from '../../workflow/document/definition.ts';
+import { withTextsChanged } from '../../workflow/document/variables.ts';
 import type { ProcessDefinition, ProcessParam, ProcessSlot, ProcessStep } from '../definition/definition.ts';
-import { withTextsChanged } from '../definition/parameters.ts';
 
 const SUFFIX = '-contrib';
 const MAX_ID_CHARS = 64;

@@ -54,7 +54,7 @@ export interface TreePurgeOptions {
   readonly relPathOf?: (path: string) => string | undefined;
 }
 
-/** Gives the paths of all poisoned parts, which are gone then. */
+/** Gives the paths of the poisoned parts that it has removed. */
 export async function purgePoisonedSkillTree(root: string, options: TreePurgeOptions = {}): Promise<string[]> {
   const { log, relPathOf } = options;
   const given = options.blocklist ?? (await readSkillBlocklist(root, log));
@@ -70,8 +70,9 @@ export async function purgePoisonedSkillTree(root: string, options: TreePurgeOpt
     }
     if (scan.timedOut !== undefined) log?.('扫描超时，余下文件跳过（不因超时删除）', { path, file: scan.timedOut });
     const units = scan.units.map((unit) => (unit === '' ? path : `${path}/${unit}`));
-    await purgeSkillPaths(root, units);
-    removed.push(...units);
+    const left = await purgeSkillPaths(root, units);
+    if (left.length > 0) log?.('有问题的技能未能删除', { paths: left });
+    removed.push(...units.filter((unit) => !left.includes(unit)));
   }
   return removed;
 }

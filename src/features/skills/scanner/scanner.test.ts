@@ -1,5 +1,7 @@
 import assert from 'node:assert/strict';
 import { globSync, mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
+import promises from 'node:fs/promises';
+import { syncBuiltinESMExports } from 'node:module';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { test } from 'node:test';
@@ -147,6 +149,17 @@ test('poisoned skills are removed from a tree and from all libraries', async () 
   assert.deepEqual((await purgePoisonedSkillTree(root)).sort(), ['office/barred', 'office/mixed/part']);
   const left = globSync('**/SKILL.md', { cwd: root }).map((path) => path.replaceAll('\\', '/'));
   assert.deepEqual(left.sort(), ['office/fine/SKILL.md', 'office/mixed/SKILL.md']);
+});
+
+test('a poisoned skill that stays on disk is not called removed', async (context) => {
+  const root = folderWith({ 'office/bad/SKILL.md': evil });
+  const removing = context.mock.method(promises, 'rm', () => Promise.reject(new Error('in use')));
+  syncBuiltinESMExports();
+  const messages: string[] = [];
+  const removed = await purgePoisonedSkillTree(root, { log: (message) => messages.push(message) });
+  removing.mock.restore();
+  syncBuiltinESMExports();
+  assert.deepEqual([removed, messages.at(-1)], [[], '有问题的技能未能删除']);
 });
 
 test('a refusal says why and where', async () => {

@@ -59,6 +59,11 @@ const cases: readonly (readonly [what: string, nodes: WorkflowNode[], findings: 
     ['variable_unavailable b'],
   ],
   [
+    'a result under a name that no step may write',
+    [start, task('a', ['b'], { outputKey: '__offer' }), task('b', ['end'], { goal: '$' + '{__offer}' }), end],
+    ['variable_unavailable b'],
+  ],
+  [
     'a condition about something that nobody gives',
     [start, step('a', 'branch', ['end', ''], { condition: 'total > 1' }), end],
     ['variable_unavailable a'],

@@ -63,18 +63,18 @@ export function parseDataSourceRef(source: unknown): DataSourceRef | 'invalid' |
   return name === '' && type !== 'erp' ? 'invalid' : { type, name };
 }
 
-/** The source that a tool of the company's data asks, as a step would name it. */
-function sourceOfTool({ type, config }: WorkflowNode): { kind: 'connector'; ref: string } | undefined {
-  if (type !== 'tool_call') return undefined;
-  const input = record(config?.input);
-  if (config?.toolName === 'data.db_query') return { kind: 'connector', ref: `db:${input.source ?? ''}` };
-  if (config?.toolName === 'data.erp_query') return { kind: 'connector', ref: `erp:${input.provider ?? ''}` };
+/** The source that a tool asks, as a step would name it; nothing for one that doesn't read the company's data. */
+export function sourceOfTool(toolName: string | undefined, input: unknown): string | undefined {
+  if (toolName === 'data.db_query') return `db:${record(input).source ?? ''}`;
+  if (toolName === 'data.erp_query') return `erp:${record(input).provider ?? ''}`;
   return undefined;
 }
 
 export const collectDataSourceRefs = ({ nodes }: Pick<WorkflowDefinition, 'nodes'>): CollectedDataSource[] =>
   nodes.flatMap((node) => {
-    const raw = sourceOfTool(node) ?? node.config?.dataSource;
+    const { toolName, input, dataSource } = node.config ?? {};
+    const asked = node.type === 'tool_call' ? sourceOfTool(toolName, input) : undefined;
+    const raw = asked === undefined ? dataSource : { kind: 'connector', ref: asked };
     const ref = parseDataSourceRef(raw);
     return ref ? [{ nodeId: node.id, nodeName: nameOf(node), ref, raw }] : [];
   });

@@ -215,5 +215,8 @@ export const nameOf = ({ id, name }: Pick<WorkflowNode, 'id' | 'name'>): string 
 /** Names of variables that `${…}` can say. */
 export const isVariableName = (name: unknown): name is string => typeof name === 'string' && /^\w+$/.test(name);
 
+/** Names that begin with two underscores are bookkeeping: no step may write them. */
+export const isOutputKey = (name: unknown): name is string => isVariableName(name) && !name.startsWith('__');
+
 /** The variable that holds a step's result. */
 export const resultKey = (nodeId: string): string => `node_${nodeId}_result`;

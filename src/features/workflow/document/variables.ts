@@ -3,7 +3,7 @@
 import { isRecord, list, text } from '../../../base/loose.ts';
 import { isDataContractNode } from '../contract/contract.ts';
 import { conditionVariables } from './condition.ts';
-import { isVariableName, resultKey, type WorkflowNode } from './definition.ts';
+import { isOutputKey, resultKey, type WorkflowNode } from './definition.ts';
 
 /** Always there. */
 export const ENGINE_VARIABLES: readonly string[] = ['__workflowWorkingDirectory'];
@@ -23,7 +23,7 @@ export function producedVariables({ id, type, config = {} }: WorkflowNode): stri
   return [
     resultKey(id),
     ...(type === 'human_confirm' ? [`node_${id}_choice`, `node_${id}_last_rejection`] : []),
-    ...(isVariableName(outputKey) ? [outputKey] : []),
+    ...(isOutputKey(outputKey) ? [outputKey] : []),
     ...(type === 'llm_call' && isDataContractNode(config) ? [`node_${id}_data`] : []),
   ];
 }
@@ -57,4 +57,13 @@ export function referencesOf(node: WorkflowNode): Set<string> {
   ];
   for (const name of named) if (text(name) !== '') names.add(text(name));
   return names;
+}
+
+/** The same lists and records with other texts. */
+export function withTextsChanged<Value>(value: Value, change: (text: string) => string): Value;
+export function withTextsChanged(value: unknown, change: (text: string) => string): unknown {
+  if (typeof value === 'string') return change(value);
+  if (Array.isArray(value)) return value.map((item) => withTextsChanged(item, change));
+  if (!isRecord(value)) return value;
+  return Object.fromEntries(Object.entries(value).map(([name, inner]) => [name, withTextsChanged(inner, change)]));
 }

@@ -1,7 +1,7 @@
 // Where a generated step gets its data.
 
 import { isRecord, list, text } from '../../../base/loose.ts';
-import { type DataSource, isVariableName, resultKey, type WorkflowNode } from '../document/definition.ts';
+import { type DataSource, isOutputKey, resultKey, type WorkflowNode } from '../document/definition.ts';
 import { graphOf } from '../document/graph.ts';
 
 /** Kinds that a model may name. "human" comes from the repair that asks a person. */
@@ -34,7 +34,7 @@ export function widenUpstreamDataSources(nodes: readonly WorkflowNode[]): void {
     if (before.length < 2) continue;
     const results = before.map((node) => {
       const outputKey = node.config?.outputKey;
-      return isVariableName(outputKey) ? outputKey : resultKey(node.id);
+      return isOutputKey(outputKey) ? outputKey : resultKey(node.id);
     });
     const refs = [...new Set([source.ref ?? '', ...(source.refs ?? []), ...results])].filter((ref) => ref !== '');
     config.dataSource = { ...source, ref: refs[0] ?? '', refs };

@@ -1,14 +1,13 @@
 // Mends what models often get wrong in a graph: edges to nowhere and in circles, conditions in prose, names of results that
 // nobody gives. Each thing that changes what the workflow does is said in a sentence.
 
-import { isRecord, list } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
 import { acceptsCondition, renameConditionVariables, variablesIn } from '../document/condition.ts';
 import { type NodeConfig, nameOf, resultKey, type WorkflowNode } from '../document/definition.ts';
 import { freeName } from '../document/freeName.ts';
 import { ancestorsOf, descendantsOf, graphOf, stepOnCycle } from '../document/graph.ts';
 import { followDrawnDataFlow } from '../document/references.ts';
-import { ENGINE_VARIABLES, producedVariables, referencesOf } from '../document/variables.ts';
+import { ENGINE_VARIABLES, producedVariables, referencesOf, withTextsChanged } from '../document/variables.ts';
 
 /** What an employee writes when a loop's condition, which only people understand, is met. */
 const DONE_MARK = '[DONE]';
@@ -177,7 +176,7 @@ function nameReferences(node: WorkflowNode, find: NameFinder): void {
     });
   const config: NodeConfig = {};
   for (const [field, value] of Object.entries(node.config ?? {})) {
-    config[field] = withTexts(value, (text) => named(text, field));
+    config[field] = withTextsChanged(value, (text) => named(text, field));
   }
   const { dataSource, inputs } = config;
   if (dataSource?.kind === 'upstream') {
@@ -210,11 +209,4 @@ function nameReferences(node: WorkflowNode, find: NameFinder): void {
 function conditionWith(condition: string, isLoop: boolean, find: NameFinder): string {
   const plain = condition.replace(placeholder, (_, name: string) => find(name) ?? name.trim());
   return variablesIn(plain, isLoop).length > 0 ? renameConditionVariables(plain, isLoop, find) : plain;
-}
-
-function withTexts(value: unknown, change: (text: string) => string): unknown {
-  if (typeof value === 'string') return change(value);
-  if (Array.isArray(value)) return list(value).map((item) => withTexts(item, change));
-  if (!isRecord(value)) return value;
-  return Object.fromEntries(Object.entries(value).map(([field, inner]) => [field, withTexts(inner, change)]));
 }

@@ -4,8 +4,13 @@
 import { finiteNumber, isRecord, type Loose, list, record, text } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
 import { GENERAL_ASSISTANT } from '../../conversations/conversation.ts';
-import type { DataSource, NodeConfig, NodeType, WorkflowNode } from '../document/definition.ts';
-import { isVariableName } from '../document/definition.ts';
+import {
+  type DataSource,
+  isOutputKey,
+  type NodeConfig,
+  type NodeType,
+  type WorkflowNode,
+} from '../document/definition.ts';
 import { normalizeGeneratedDataSource } from './dataSources.ts';
 import { isScaledOut } from './preview.ts';
 
@@ -54,7 +59,7 @@ const FORMS: Readonly<Record<string, (value: unknown) => unknown>> = {
   ...{ involvesData: onlyTrue, external: onlyTrue, requireComment: onlyTrue },
   ...{ maxIterations: finiteNumber, maxConcurrency: finiteNumber, timeoutSec: finiteNumber },
   autoScaleOut: (value) => (isScaledOut(value) ? { enabled: true } : undefined),
-  outputKey: (value) => (isVariableName(value) && !value.startsWith('__') ? value : undefined),
+  outputKey: (value) => (isOutputKey(value) ? value : undefined),
   dataSource: (value): DataSource | undefined => normalizeGeneratedDataSource(value),
   branchJudge: (value) => (typeof value === 'string' ? { criteria: value } : fields(value)),
   sideEffect: (value) => {

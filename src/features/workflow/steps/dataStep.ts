@@ -4,7 +4,7 @@
 import { t } from '../../../base/texts/translate.ts';
 import { dataContractTurn } from '../contract/contract.ts';
 import { buildDataContractDirective } from '../contract/directive.ts';
-import { isVariableName, nameOf } from '../document/definition.ts';
+import { isOutputKey, nameOf } from '../document/definition.ts';
 import type { StepContext } from '../engine/executors.ts';
 import { nodeVariable } from '../engine/run.ts';
 import { buildStepContext, type Step } from './stepContext.ts';
@@ -63,6 +63,6 @@ function upstreamKeys({ live: { graph, variables }, node }: Step): string[] {
     .filter(({ type }) => type !== 'start')
     .map((before) => {
       const key = before.config?.outputKey;
-      return isVariableName(key) && variables[key] !== undefined ? key : nodeVariable(before, 'result');
+      return isOutputKey(key) && variables[key] !== undefined ? key : nodeVariable(before, 'result');
     });
 }

@@ -3,7 +3,7 @@
 import { parse, stringify } from 'yaml';
 import { record, text } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
-import { isVariableName, type NodeType, nameOf } from '../document/definition.ts';
+import { isOutputKey, type NodeType, nameOf } from '../document/definition.ts';
 import { BRANCH_JUDGE_END } from '../engine/executors.ts';
 import { branchChoiceKey } from '../engine/run.ts';
 import { evaluateCondition } from './conditions.ts';
@@ -109,6 +109,3 @@ export const missingEngine = {
       '工作流含 delegate 节点，但当前引擎栈未注册 quorvane-agent。请启用 quorvane-agent 引擎，或把 delegate 节点改为 llm_call。',
     ),
 } as const;
-
-/** Names that begin with two underscores are bookkeeping: no step may write them. */
-export const isOutputKey = (name: unknown): name is string => isVariableName(name) && !name.startsWith('__');

@@ -3,13 +3,12 @@
 import { messageOf } from '../../../base/errors/messageOf.ts';
 import { record } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
-import { nameOf, type WorkflowNode } from '../document/definition.ts';
+import { isOutputKey, nameOf, type WorkflowNode } from '../document/definition.ts';
 import { marksOf } from '../engine/executors.ts';
 import type { LiveRun } from '../engine/liveRun.ts';
 import { applyRerunFeedback, clearRevision, RERUN_MAX } from '../engine/revisions.ts';
 import { nodeVariable, type RunVariables, VARIABLE } from '../engine/run.ts';
 import { SentBack } from './humanStep.ts';
-import { isOutputKey } from './kinds.ts';
 import { executeNodeOnce } from './sideEffects.ts';
 
 /** Throws when the step failed for good. A run that was stopped ends without a word. */
