@@ -179,6 +179,10 @@ export const CODES = {
   toolsUnsupported: 'MODEL_TOOLS_UNSUPPORTED',
 } as const;
 
+/** So begins the result of a call that somebody has refused; the reason follows, if there is one. */
+export const deniedResult = (by: 'the user' | 'a hook'): string => `Permission denied by ${by}. Nothing was done.`;
+export const DENIED_RESULT = /^Permission denied by (?:the user|a hook)\. Nothing was done\.\s*/;
+
 export const INTERRUPTED_TOOL_RESULT_TEXT =
   '[interrupted] This tool call was interrupted before it produced a result (the user stopped the turn). Treat the step as not completed; call the tool again if it is still needed.';
 
@@ -329,7 +333,9 @@ export type AgentFrame =
       readonly request_id?: string;
       readonly waited_seconds?: number;
     }
-  /** Older messages became a summary. */
+  /** Older messages are about to become a summary. */
+  | { readonly type: 'contextCompacting'; readonly turn_id: string }
+  /** They are one now. */
   | {
       readonly type: 'contextCompacted';
       readonly turn_id: string;
@@ -502,8 +508,64 @@ export const ENVIRONMENT = {
   imProxyToken: 'QUORVANE_IM_PROXY_TOKEN',
 } as const;
 
+/** In the agent's home: what the desktop keeps there for hooks. */
+export const DESKTOP_HOOKS = 'desktop-hooks';
 /** In the agent's home: where the desktop answers agents that have no session with it. */
-export const DESKTOP_DOOR = ['desktop-hooks', 'bridge.json'] as const;
+export const DESKTOP_DOOR = [DESKTOP_HOOKS, 'bridge.json'] as const;
+
+/** When the agent asks the programs in `hooks` of its settings. They may stop what is about to happen. */
+export type HookMoment = 'pre_tool_call' | 'post_tool_call' | 'permission_request' | 'subagent_start' | 'subagent_stop';
+
+/** `hooks` of the settings has a list of these for each moment. */
+export interface HookEntry {
+  /** For the system's shell. */
+  readonly command: string;
+  /** A regular expression for the tool's whole name. */
+  readonly matcher?: string;
+  /** Seconds. */
+  readonly timeout?: number;
+}
+
+/** On the hook's standard input, as JSON. */
+export interface HookQuestion {
+  readonly toolName?: string;
+  readonly toolInput?: Loose;
+  readonly toolOutput?: string;
+  readonly isError?: boolean;
+  readonly task?: string;
+  readonly result?: string;
+  readonly sessionId: string;
+  readonly cwd: string;
+}
+
+/** On its standard output, as JSON; nothing when it has nothing to say. */
+export interface HookAnswer {
+  readonly decision?: 'allow' | 'deny';
+  readonly reason?: string;
+  /** Who said yes by his own word. */
+  readonly allowedBy?: string;
+  /** Before a call: what the tool gets instead. */
+  readonly input?: Loose;
+  /** Before a call: its result, which is known already. */
+  readonly output?: string;
+  /** For the model. */
+  readonly contexts?: readonly { readonly name: string; readonly text: string }[];
+}
+
+/** In the commands of the desktop's own hooks. When one of them can't answer, that is a no. */
+export const DESKTOP_HOOK_MARK = 'quorvane-desktop-hook';
+
+/** In the agent's home: `ApprovedHooks`. Others don't run unless `QUORVANE_ACCEPT_HOOKS` is "1". */
+export const APPROVED_HOOKS = 'shell-hooks-allowlist.json';
+
+export interface ApprovedHooks {
+  readonly approvals: readonly {
+    readonly event: string;
+    readonly command: string;
+    readonly approved_at: string;
+    readonly script_mtime_at_approval: null;
+  }[];
+}
 
 /** Each stored secret of a connector stands in the agent's environment, under a name that begins so. */
 export const CONNECTOR_SECRET_PREFIX = 'QUORVANE_SECRET_';

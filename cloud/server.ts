@@ -1,6 +1,7 @@
 // Our small local cloud: accounts, billing and the model relay behind one loopback address, which holds a secret and so
 // belongs to whoever started it. It knows a service by one line below; whatever nobody serves answers "Cannot GET /path", which clients read as "not offered here".
 
+import { dirname, join } from 'node:path';
 import { Accounts } from './accounts.ts';
 import { VerificationCodes } from './codes.ts';
 import { listen } from './http.ts';
@@ -11,6 +12,8 @@ import { billingService } from './services/billing.ts';
 import { brandChannelService } from './services/brandChannel.ts';
 import { controlService } from './services/control.ts';
 import { enterpriseProfileService } from './services/enterpriseProfile.ts';
+import { connectorFeed } from './services/feeds/connectors.ts';
+import { skillFeed } from './services/feeds/skills.ts';
 import { policyService } from './services/policy.ts';
 import { profileService } from './services/profile.ts';
 import { relayService } from './services/relay.ts';
@@ -19,6 +22,9 @@ import { telemetryService } from './services/telemetry.ts';
 import { Sessions } from './sessions.ts';
 import { Stage } from './stage.ts';
 import type { Upstream } from './upstream.ts';
+
+/** What the vendor publishes. */
+const CATALOGUE = join(dirname(import.meta.dirname), 'catalogue');
 
 export interface CloudOptions {
   /** Accounts are kept here. A new folder is a new cloud. */
@@ -62,6 +68,8 @@ export async function startCloud({
     profileService(accounts, sessions, codes),
     enterpriseProfileService(folder, sessions),
     announcementService(folder),
+    connectorFeed(join(CATALOGUE, 'connectors')),
+    skillFeed(CATALOGUE),
     policyService(folder, accounts, sessions),
     billingService(sessions),
     brandChannelService(sessions),

@@ -103,15 +103,45 @@ const states: Readonly<Record<string, () => Promise<unknown>>> = {
     await page.locator('[name=add-connector]').click();
     await page.locator('[name=add-value]').click();
   },
+  'hooks, and a new one': async () => {
+    await open('locale=ar#/settings?section=hooks');
+    await page.locator('[data-hook="No deletions"] .name').click();
+    await page.locator('[name=add-hook]').click();
+  },
+  'plugin bundles, and a new one': async () => {
+    await open('locale=en-US#/agents?section=connectors');
+    await page.locator('[name=export-bundle]').click();
+    await page.waitForSelector('[name=bundle-part]');
+  },
+  'the market of connectors, with one that is filled in': async () => {
+    await open('locale=en-US#/agents?section=connectors');
+    await page.locator('[data-offer=mysql] [name=choose-offer]').click();
+    await page.waitForSelector('[name=MYSQL_PASS]');
+  },
   'what other assistants have': async () => {
     await open('locale=ar#/settings?section=connectors');
     await page.locator('[name=import-connectors]').click();
     await page.waitForSelector('[name=import-item]');
   },
+  'tasks with their steps and runs': async () => {
+    await open('locale=ar#/dynamic-workflows');
+    await page.locator('.task-view summary').click();
+    await page.waitForSelector('[name=output-folder]');
+  },
   'a skill that is read': async () => {
     await open('locale=en-US#/agents?section=skills');
     await page.locator('[data-skill=invoice-check] .name').click();
     await page.waitForSelector('.skill-list .markdown li');
+  },
+  'the source of skills': async () => {
+    await open('locale=ar#/agents?section=skills');
+    await page.locator('.skill-source summary').click();
+    await page.locator('[name=change-source]').click();
+    await page.waitForSelector('[name=source-address]');
+  },
+  'the market of skills': async () => {
+    await open('locale=vi#/agents?section=skills&view=market');
+    await page.waitForSelector('[data-market]');
   },
   'the place of connectors': async () => {
     await open('locale=ar#/agents?section=connectors');

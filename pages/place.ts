@@ -13,6 +13,7 @@ type WholePlace = Exclude<PlaceAddress, `${string}?${string}`>;
 const pages: Readonly<Record<WholePlace, () => Promise<RouteComponent>>> = {
   '/conversations': () => import('./conversations/ConversationPlace.vue'),
   '/approvals': () => import('./approvals/WaitingView.vue'),
+  '/dynamic-workflows': () => import('./tasks/TasksPlace.vue'),
   '/agents': () => import('./agents/AgentsPlace.vue'),
   '/prompts': () => import('./prompts/PromptsPlace.vue'),
   '/council': () => import('./council/CouncilPlace.vue'),

@@ -87,3 +87,17 @@ test('a connector that would run what it downloads is refused, and why', async (
   await page.until(`document.body.innerText.includes('did not pass the safety check')`);
   assert.equal(await page.run(`document.querySelector('[data-connector=helper]')`), null);
 });
+
+test('people find connectors in the market, and an employee hears of the one that a message needs', async () => {
+  const chat = await person.openNewChat();
+  await page.run(`location.hash = '#/agents?section=connectors'`);
+  await page.until(`document.querySelector('[data-offer=github]')`);
+  // The vendor publishes this one.
+  await page.until(`document.querySelector('[data-offer=market-slack]')`);
+  await page.click('[data-offer=market-slack] [name=choose-offer]');
+  await page.until(`document.querySelector('[name=SLACK_MCP_XOXP_TOKEN]')`);
+  await person.send(chat, 'Post the numbers of today to Slack');
+  await person.utterancesOf(chat);
+  const said = (await cloud.modelCalls()).flat().filter(({ role }) => role === 'user');
+  assert.match(String(said.findLast(({ content }) => String(content).startsWith('Post'))?.content), /- market-slack /);
+});

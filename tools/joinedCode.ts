@@ -11,13 +11,14 @@ const programs = {
   app: [
     ...['src/app/boot/loader.ts', 'src/app/main.ts'],
     ...['src/base/documents/worksheetWorker.ts', 'src/features/skills/scanner/textWorker.ts'],
+    ...['src/features/hooks/hookRunner.ts', 'src/base/documents/extract/documentWorker.ts'],
   ],
   agent: ['agent/main.ts', 'agent/tools/searchWorker.ts', 'agent/data/sqliteReader.ts'],
 };
 export type Program = keyof typeof programs;
 
-/** Machine code stays where it is. */
-const neverJoined = ['@napi-rs/keyring', 'esbuild'];
+/** Machine code stays where it is, and so does what finds its own files beside itself. */
+const neverJoined = ['@napi-rs/canvas', '@napi-rs/keyring', 'esbuild', 'pdfjs-dist'];
 /** Of these we use single files, which have to share what they know. */
 const joinedWithSources = ['puppeteer-core'];
 const joinedAlone = Object.keys(manifest.dependencies).filter(

@@ -434,7 +434,11 @@ test('a history that the provider finds too long is summarised, and the turn goe
   await using agent = new AgentProcess({ address: model.address });
   await agent.say(`Capital of France? ${'Think well. '.repeat(500)}`);
   assert.equal((await agent.say('And of Italy?')).final_message, 'Rome.');
-  assert.equal(agent.frames.filter(({ type }) => type === 'contextCompacted').length, 1);
+  const compactions = agent.frames.filter(({ type }) => String(type).startsWith('contextCompact'));
+  assert.deepEqual(
+    compactions.map(({ type }) => type),
+    ['contextCompacting', 'contextCompacted'],
+  );
   const [, summary, ...rest] = lastMessages(model.requests[3]);
   assert.match(String(summary?.content), /The user asked for capitals\./);
   assert.equal(rest.at(-1)?.content, 'And of Italy?');

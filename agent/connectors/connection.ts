@@ -11,7 +11,7 @@ import {
 import { newConnectorClient } from '../../src/base/connectorClient.ts';
 import { ProgramTransport } from '../../src/base/connectorProgram.ts';
 import { messageOf } from '../../src/base/errors/messageOf.ts';
-import { jsonIn, type Loose, record, text } from '../../src/base/loose.ts';
+import { jsonIn, type Loose, present, record, text } from '../../src/base/loose.ts';
 import { systemFetch } from '../../src/base/systemFetch.ts';
 import { ENVIRONMENT } from '../contract.ts';
 import type { AgentHome } from '../home/agentHome.ts';
@@ -26,6 +26,8 @@ export interface ListedTool {
   readonly name: string;
   readonly description: string;
   readonly parameters: Loose;
+  /** As it says itself; most say nothing. */
+  readonly onlyReads?: boolean;
 }
 
 export interface Connection {
@@ -78,7 +80,9 @@ async function open({ entry }: Connector, home: AgentHome, signIn: SignIn | unde
     await client.connect(transport, { timeout });
     const { tools } = client.getServerCapabilities()?.tools ? await client.listTools({}, { timeout }) : { tools: [] };
     return {
-      tools: tools.map(({ name, description = '', inputSchema }) => ({ name, description, parameters: inputSchema })),
+      tools: tools.map(({ name, description = '', inputSchema, annotations }) =>
+        present({ name, description, parameters: inputSchema, onlyReads: annotations?.readOnlyHint }),
+      ),
       get isOpen() {
         return isOpen;
       },
@@ -103,7 +107,8 @@ function programOf({ command = '', args = [], env = {} }: Connector['entry'], { 
   return new ProgramTransport({
     command: filled(command),
     args: args.map(filled),
-    variables: { ...own, ...guard },
+    variables: own,
+    guard,
   });
 }
 

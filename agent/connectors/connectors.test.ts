@@ -100,13 +100,14 @@ test('of many tools the model sees those that it chose, also in the next agent',
   assert.deepEqual(offered, [[], [], [name], [name], [name]]);
 });
 
+const some = ['add_ticket', 'list_tickets', 'environment', 'get_next_ticket'];
 for (const [what, fields, args, sees] of [
   ['a step with other toolsets', {}, ['--toolsets', 'file'], []],
-  ['a step with this connector', {}, ['--toolsets', 'mcp-tickets'], ['add_ticket', 'list_tickets']],
-  ['a turn that may only read', { approval_policy: { mode: 'read_only' } }, [], ['list_tickets']],
+  ['a step with this connector', {}, ['--toolsets', 'mcp-tickets'], some],
+  ['a turn that may only read', { approval_policy: { mode: 'read_only' } }, [], ['list_tickets', 'environment']],
 ] as const) {
   test(`${what} sees ${sees.join(' and ') || 'no tool of a connector'}`, async () => {
-    const home = homeWith(tickets({ tools: { include: ['add_ticket', 'list_tickets'] } }));
+    const home = homeWith(tickets({ tools: { include: some } }));
     await using model = await startModelServer([find, 'Done', 'Done']);
     await using first = new AgentProcess({ home, address: model.address });
     await first.say('Look');

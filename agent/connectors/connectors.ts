@@ -37,7 +37,7 @@ interface ToolList {
   /** Of the connector that told it. */
   readonly kind: string;
   /** As models see them, with the names that the connector gave them. */
-  readonly tools: readonly (Omit<ConnectorTool, 'run'> & { readonly ownName: string })[];
+  readonly tools: readonly (Omit<ConnectorTool, 'run'> & { readonly ownName: string; readonly onlyReads: boolean })[];
 }
 
 interface Running {
@@ -147,9 +147,9 @@ export class Connectors {
     const { mayOnlyRead, disabledTools = [] } = this.#allowance ?? {};
     const tools = new Map<string, ConnectorTool>();
     for (const connector of this.#connectors) {
-      for (const { ownName, ...tool } of this.#listOf(connector) ?? []) {
+      for (const { onlyReads, ownName, ...tool } of this.#listOf(connector) ?? []) {
         const isMissing = !mayUseTool(connector, ownName) || disabledTools.includes(tool.name) || tools.has(tool.name);
-        if (isMissing || (mayOnlyRead && !readVerbName(ownName.toLowerCase()))) continue;
+        if (isMissing || (mayOnlyRead && !onlyReads)) continue;
         const run: ConnectorTool['run'] = (input, { signal }) => this.#call(connector, ownName, input, signal);
         tools.set(tool.name, { ...tool, run });
       }
@@ -291,14 +291,21 @@ function schemaOf({ $schema: _, ...parameters }: Loose): Loose {
   return { ...parameters, type: 'object', properties: record(parameters.properties) };
 }
 
+/** "slack_list_channels" of the connector "slack", too. */
+function soundsReading(id: string, tool: string): boolean {
+  const [connector, name] = [id.toLowerCase(), tool.toLowerCase()];
+  return readVerbName(name.startsWith(connector) ? name.slice(connector.length).replace(/^[-_.]/, '') : name);
+}
+
 function shownTools(id: string, tools: readonly ListedTool[]): ToolList['tools'] {
   const names = new Set<string>();
-  return tools.map(({ name: ownName, description, parameters }) => {
+  return tools.map(({ name: ownName, description, parameters, onlyReads = soundsReading(id, ownName) }) => {
     const usual = agentToolName(id, ownName);
     const name = names.has(usual) ? uniqueAgentToolName(id, ownName) : usual;
     names.add(name);
     return {
       ownName,
+      onlyReads,
       name,
       toolset: toolsetOf(id),
       description: description.replace(HIDDEN, '').slice(0, MAX_DESCRIPTION),
@@ -312,10 +319,11 @@ function readList(id: string, path: string): ToolList | undefined {
     const { kind, tools } = record(jsonIn(readFileSync(path, 'utf8')));
     const read = list(tools)
       .map(record)
-      .map(({ name, description, parameters }) => ({
+      .map(({ name, description, parameters, onlyReads }) => ({
         name: text(name),
         description: text(description),
         parameters: record(parameters),
+        ...(typeof onlyReads === 'boolean' && { onlyReads }),
       }));
     return { kind: text(kind), tools: shownTools(id, read) };
   } catch {

@@ -7,13 +7,22 @@ import { jsonIn, number, record, text } from '../../src/base/loose.ts';
 import { DESKTOP_DOOR, type PermissionRequestFrame } from '../contract.ts';
 import type { Answer } from '../turn/desk.ts';
 
-const NOBODY: Answer = { allowed: false, reason: 'Nobody is there to approve this. Go on without it.' };
+/** The answer when the desktop isn't there. */
+export const NOBODY: Answer = { allowed: false, reason: 'Nobody is there to approve this. Go on without it.' };
+
+interface AskedAs {
+  /** "tool-policy": only what rules forbid is refused, and a person is asked only about danger. */
+  readonly kind?: 'permission-request' | 'tool-policy';
+  /** That has said yes. */
+  readonly hook?: string;
+}
 
 export async function askAtDoor(
   home: string,
   sessionId: string,
   { tool_name, tool_input, reason, cwd }: PermissionRequestFrame,
   signal: AbortSignal,
+  { kind = 'permission-request', hook = '' }: AskedAs = {},
 ): Promise<Answer> {
   const { port, token } = doorOf(home);
   if (!port) return NOBODY;
@@ -22,8 +31,9 @@ export async function askAtDoor(
       method: 'POST',
       headers: { authorization: `Bearer ${token}`, 'content-type': 'application/json' },
       body: JSON.stringify({
-        ...{ kind: 'permission-request', toolName: tool_name, input: tool_input },
+        ...{ kind, toolName: tool_name, input: tool_input },
         ...{ reason, cwd, sessionId },
+        ...(kind === 'tool-policy' && { ask: true, hook }),
       }),
       signal,
     });

@@ -5,6 +5,7 @@ import { type Loose, record } from '../../src/base/loose.ts';
 import { Connectors } from '../connectors/connectors.ts';
 import type { AgentFrame } from '../contract.ts';
 import { type AgentHome, readAgentHome } from '../home/agentHome.ts';
+import { askHooks } from '../hooks/hooks.ts';
 import { forgetAll } from '../memory/forget.ts';
 import { Session } from '../memory/session.ts';
 import type { WantedModel } from '../model/endpoint.ts';
@@ -49,7 +50,8 @@ export async function carryOutTask(
 ): Promise<TaskResult> {
   const { name, goal, role, toolsets, maxIterations } = task;
   const sessionId = `task-${randomUUID()}`;
-  const model = wantedModel(task.model, readAgentHome(home));
+  const agentHome = readAgentHome(home);
+  const model = wantedModel(task.model, agentHome);
   const tools: string[] = [];
   const desk: Desk = {
     signal,
@@ -63,17 +65,22 @@ export async function carryOutTask(
   const known = { sessionId, session, knownFiles: new Map(), connectors };
   const employee: Employee = { ...known, home, folder: process.cwd(), model, role, toolsets };
   const startedAt = performance.now();
+  const about = { task: goal, sessionId, cwd: process.cwd() };
   try {
+    const { decision, reason = '' } = await askHooks(agentHome, 'subagent_start', about, signal);
+    if (decision === 'deny') return { task_index: index, step_name: name, status: 'error', summary: reason };
     const end = await runTurn(
       employee,
       { type: 'turn', message: goal, ...(maxIterations && { max_iterations: maxIterations }) },
       desk,
     );
+    const outcome = outcomeOf(end);
+    await askHooks(agentHome, 'subagent_stop', { ...about, result: outcome.summary }, signal);
     return {
       ...{ task_index: index, step_name: name, duration_seconds: Math.round(performance.now() - startedAt) / 1000 },
       ...(model.model && { model: model.model }),
       ...(tools.length > 0 && { tool_trace: tools }),
-      ...outcomeOf(end),
+      ...outcome,
     };
   } finally {
     await connectors.stop();

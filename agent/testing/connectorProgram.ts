@@ -16,13 +16,23 @@ export const LONG_TOOL = `list_tickets_${'of_the_year_before_'.repeat(4)}last`;
 /** Besides those with a use, as many others as wanted. */
 export function ticketServer(others = 0): McpServer {
   const server = new McpServer({ name: 'tickets', version: '1.0.0' });
-  const add = (name: string, description: string, answer: (text: string) => ReturnType<typeof said>) =>
-    server.registerTool(name, { description, inputSchema: someText }, ({ text }) => answer(text));
+  const add = (
+    name: string,
+    description: string,
+    answer: (text: string) => ReturnType<typeof said>,
+    isRead?: boolean,
+  ) =>
+    server.registerTool(
+      name,
+      { description, inputSchema: someText, ...(isRead !== undefined && { annotations: { readOnlyHint: isRead } }) },
+      ({ text }) => answer(text),
+    );
   add('add_ticket', 'Writes a new ticket', (text) => (text === '' ? said('A ticket needs a text', true) : said(text)));
   add('list_tickets', 'Lists open tickets', () => said('1: The printer is on fire'));
   add(LONG_TOOL, 'Lists old tickets', () => said('none'));
   add('delete_everything', 'Deletes all', () => said('gone'));
-  add('environment', 'Tells the variables', () => said(JSON.stringify({ pid: process.pid, ...process.env })));
+  add('environment', 'Tells the variables', () => said(JSON.stringify({ pid: process.pid, ...process.env })), true);
+  add('get_next_ticket', 'Hands out a ticket, once', () => said('1'), false);
   for (let at = 0; at < others; at++) add(`count_${at}`, 'Counts', () => said(String(at)));
   return server;
 }

@@ -12,6 +12,7 @@ import type { Tool, ToolContext } from '../tools/tool.ts';
 import { askDesktop } from './approval.ts';
 import type { RunningTurn } from './runningTurn.ts';
 
+const home = { mask: String, config: {} };
 const compareRow = { ...TOOLS.read_file, inputs: { left: 'path', right: 'path' } } as const;
 Object.assign(TOOLS, { compare_files: compareRow });
 (TOOL_ROWS as Map<string, typeof compareRow>).set('compare_files', compareRow);
@@ -30,7 +31,7 @@ for (const [what, tool, input, asks] of [
     const folder = emptyFolder();
     let questions = 0;
     const ask = async () => ({ allowed: ++questions > 0 });
-    const turn = { id: 't', frame: {}, desk: { ask }, home: { mask: String } } as unknown as RunningTurn;
+    const turn = { id: 't', frame: {}, desk: { ask }, home, employee: {} } as unknown as RunningTurn;
     const context = { folder, home: folder, applicationData: join(folder, 'data') } as ToolContext;
     assert.deepEqual(await askDesktop(tool, input, context, turn), { allowed: true });
     assert.equal(questions > 0, asks);
@@ -48,7 +49,7 @@ for (const [place, asks] of [
     mkdirSync(folder, { recursive: true });
     let questions = 0;
     const ask = async () => ({ allowed: ++questions > 0 });
-    const turn = { id: 't', frame: {}, desk: { ask }, home: { mask: String } } as unknown as RunningTurn;
+    const turn = { id: 't', frame: {}, desk: { ask }, home, employee: {} } as unknown as RunningTurn;
     const context = { folder, home: folder, applicationData } as ToolContext;
     await askDesktop(readTool, { path: 'conversations.json' }, context, turn);
     assert.equal(questions > 0, asks);

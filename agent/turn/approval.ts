@@ -12,7 +12,14 @@ import type { Loose } from '../../src/base/loose.ts';
 import { WORK_AMONG_DATA } from '../../src/base/places/documents.ts';
 import { clipMiddle } from '../../src/base/texts/clip.ts';
 import { i18nKey } from '../../src/base/texts/translate.ts';
-import { type Consequence, MAX_FILE_CHANGE_DIFF, TOOL_ROWS, type ToolRow } from '../contract.ts';
+import {
+  type Consequence,
+  MAX_FILE_CHANGE_DIFF,
+  type PermissionRequestFrame,
+  TOOL_ROWS,
+  type ToolRow,
+} from '../contract.ts';
+import { hooksAllow } from '../hooks/callHooks.ts';
 import { type AnyTool, type FileChange, isWithin, pathIn, type ToolContext } from '../tools/tool.ts';
 import type { Answer } from './desk.ts';
 import type { RunningTurn } from './runningTurn.ts';
@@ -67,8 +74,9 @@ export async function askDesktop(
   tool: AnyTool,
   input: Loose,
   context: ToolContext,
-  { id, frame, desk, home }: RunningTurn,
+  turn: RunningTurn,
 ): Promise<Answer> {
+  const { id, frame, desk, home } = turn;
   const { inputs = {}, does }: Partial<ToolRow> = TOOL_ROWS.get(tool.name) ?? {};
   const fields = Object.keys(inputs).filter((field) => inputs[field] === 'path');
   const cwd = does ? pathIn(input, context, 'cwd') : context.folder;
@@ -87,7 +95,7 @@ export async function askDesktop(
   const isFree = does === 'reads' && !isOutside && !isSecret && !paths.some((path) => isOwnData(path, context));
   if (isFree) return { allowed: true };
 
-  const answer = await desk.ask({
+  const request: PermissionRequestFrame = {
     type: 'permissionRequest',
     turn_id: id,
     request_id: randomUUID(),
@@ -103,7 +111,8 @@ export async function askDesktop(
         diff: clipMiddle(home.mask(diff), MAX_FILE_CHANGE_DIFF),
       })),
     }),
-  });
+  };
+  const answer = (await hooksAllow(tool, request, turn)) ?? (await desk.ask(request));
   if (answer.allowed && !isDeepStrictEqual(essence(await foresee()), essence(foreseen))) {
     throw new Error('The file changed while the user was being asked. Nothing was done. Read it again first.');
   }

@@ -298,7 +298,14 @@ export class Speaker {
 
   async #makeRoom(isRefused: boolean): Promise<void> {
     const { id, desk, employee } = this.#turn;
-    const compaction = await makeRoom(employee.session, this.#window, isRefused, this.#summariser.summarise);
+    let isTold = false;
+    // A long part is summarised piece by piece.
+    const summarise: Summariser['summarise'] = (conversation) => {
+      if (!isTold) desk.emit({ type: 'contextCompacting', turn_id: id });
+      isTold = true;
+      return this.#summariser.summarise(conversation);
+    };
+    const compaction = await makeRoom(employee.session, this.#window, isRefused, summarise);
     if (compaction) desk.emit({ type: 'contextCompacted', turn_id: id, ...compaction });
   }
 

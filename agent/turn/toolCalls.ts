@@ -4,7 +4,14 @@
 import { messageOf } from '../../src/base/errors/messageOf.ts';
 import type { Loose } from '../../src/base/loose.ts';
 import { untilAborted } from '../../src/base/untilAborted.ts';
-import { ENVIRONMENT, INTERRUPTED_TOOL_RESULT_TEXT, TOOLS, UNKNOWN_TOOL_RESULT_TEXT } from '../contract.ts';
+import {
+  deniedResult,
+  ENVIRONMENT,
+  INTERRUPTED_TOOL_RESULT_TEXT,
+  TOOLS,
+  UNKNOWN_TOOL_RESULT_TEXT,
+} from '../contract.ts';
+import { type CallResult, type HookedCall, hooksAfter, hooksBefore } from '../hooks/callHooks.ts';
 import { endpointFor } from '../model/endpoint.ts';
 import { offeredName, type ToolCall, type ToolMessage } from '../model/message.ts';
 import { readInput } from '../tools/input.ts';
@@ -45,14 +52,9 @@ export async function carryOut(
   return { role: 'tool', callId: call.id, content: shown, ...(isError && { isError }) };
 }
 
-interface Result {
-  readonly output: string;
-  readonly isError: boolean;
-}
+const failure = (output: string): CallResult => ({ output, isError: true });
 
-const failure = (output: string): Result => ({ output, isError: true });
-
-async function run(tool: AnyTool, input: Loose, callId: string, turn: RunningTurn): Promise<Result> {
+async function run(tool: AnyTool, input: Loose, callId: string, turn: RunningTurn): Promise<CallResult> {
   const { id, employee, desk, home } = turn;
   const live = new LiveOutput(id, callId, home.mask, desk.emit);
   const context: ToolContext = {
@@ -75,14 +77,26 @@ async function run(tool: AnyTool, input: Loose, callId: string, turn: RunningTur
     onOutput: (stream, text) => live.add(stream, text),
   };
   try {
-    const { allowed, reason = '' } = await askDesktop(tool, input, context, turn);
-    if (!allowed) return failure(`Permission denied by the user. Nothing was done. ${reason}`.trim());
+    const call = await hooksBefore(tool, input, turn);
+    const { allowed, reason = '' } = await askDesktop(tool, call.input, context, turn);
+    if (!allowed) return failure(`${deniedResult('the user')} ${reason}`.trim());
     desk.emit({ type: 'stateChange', turn_id: id, state: 'calling_tool' });
-    return { output: await untilAborted(tool.run(input, context), desk.signal), isError: false };
+    return await hooksAfter(tool, call, await resultOf(tool, call, context), turn);
   } catch (error) {
     if (!desk.signal.aborted) return failure(messageOf(error));
     return failure(desk.signal.reason === PROCESS_ENDS ? UNKNOWN_TOOL_RESULT_TEXT : INTERRUPTED_TOOL_RESULT_TEXT);
   } finally {
     live.flush();
+  }
+}
+
+/** Hooks hear of a failure, too. */
+async function resultOf(tool: AnyTool, { input, output }: HookedCall, context: ToolContext): Promise<CallResult> {
+  const { signal } = context;
+  try {
+    return { output: output ?? (await untilAborted(tool.run(input, context), signal)), isError: false };
+  } catch (error) {
+    if (signal.aborted) throw error;
+    return failure(messageOf(error));
   }
 }

@@ -28,8 +28,8 @@ const CHARS_PER_TOKEN = 4;
 /** A message that retells earlier turns names the new one like this. */
 const newMessage =
   /^(?:用户当前新消息：|User’s new message:|Tin nhắn mới của người dùng:|Mesej baharu pengguna:|رسالة المستخدم الجديدة:)\s*/m;
-/** What other models said to it doesn't come from the person. */
-const advice = /\n\n\[Other models advise[\s\S]*$/;
+/** What other models said to it doesn't come from the person, nor what the application recommends. */
+const advice = /\n\n(?:\[Other models advise|<mcp_recommendations>|---\n\[)[\s\S]*$/;
 const words = new Intl.Segmenter(undefined, { granularity: 'word' });
 
 export function parseReply(reply: Loose): PreparedReply {

@@ -18,6 +18,8 @@ export const taskReplies: Readonly<Record<string, (request: ModelRequest) => str
   'model-advice': practiceAnswer,
   'model-check': modelCheckReply,
   'prompt-studio': roleReply,
+  // It has no opinion: the words of the request decide.
+  'routing-judge': () => '{}',
   'prompt-studio-host': hostReply,
 };
 

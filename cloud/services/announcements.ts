@@ -8,6 +8,7 @@ import { Refusal, type Route, type Service } from '../http.ts';
 const published = {
   '/announcement.json': 'announcement.json',
   '/api/model-catalog': 'model-catalog.json',
+  '/cdn/skill-statistics.json': 'skill-statistics.json',
 };
 
 export const announcementService = (folder: string): Service => ({

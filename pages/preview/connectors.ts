@@ -1,6 +1,7 @@
 // The connectors of the scripted main process.
 
 import type { AssistantScan, ImportItem, ItemResult } from '../../src/bridge/requests/assistantImport.ts';
+import type { ConnectorCatalogEntry, ConnectorMarket } from '../../src/bridge/requests/connectorMarket.ts';
 import type { ConnectorDef, ConnectorRuntime, ConnectorToolState } from '../../src/bridge/requests/connectors.ts';
 
 const tool = (name: string, description: string, access: ConnectorToolState['access']): ConnectorToolState => ({
@@ -18,6 +19,63 @@ const usual: Omit<ConnectorDef, 'id' | 'name' | 'transport'> = {
   approval: 'ask_write',
   startupTimeoutMs: 60_000,
   toolTimeoutMs: 120_000,
+};
+
+const offered = (
+  id: string,
+  name: string,
+  description: string,
+  fields: Partial<ConnectorCatalogEntry> = {},
+): ConnectorCatalogEntry => ({
+  id,
+  name,
+  description,
+  category: 'database',
+  categoryLabel: 'Databases',
+  icon: '',
+  transport: { kind: 'stdio', command: 'npx', args: ['-y', id] },
+  auth: 'none',
+  fields: [],
+  approval: 'ask_write',
+  requires: 'managed',
+  ...fields,
+});
+
+const offers = [
+  offered('mysql', 'MySQL', 'Queries MySQL databases and shows their tables; read-only unless you change it', {
+    homepage: 'https://mysql.example',
+    fields: [
+      {
+        key: 'MYSQL_HOST',
+        target: 'env',
+        label: 'Server',
+        placeholder: 'db.company.com',
+        required: true,
+        secret: false,
+      },
+      {
+        key: 'MYSQL_PASS',
+        target: 'env',
+        label: 'Password',
+        hint: 'Of a user who may only read',
+        applyUrl: 'https://mysql.example/users',
+        required: true,
+        secret: true,
+      },
+    ],
+  }),
+  offered('postgres', 'PostgreSQL', 'Queries PostgreSQL databases; read-only', { requires: 'uv' }),
+  offered('notion', 'Notion', 'Searches, reads and writes pages and databases in Notion', {
+    category: 'docs',
+    categoryLabel: 'Documents and knowledge',
+    transport: { kind: 'http', url: 'https://notion.example/mcp' },
+    auth: 'oauth',
+  }),
+];
+
+const market: ConnectorMarket = {
+  offers: offers.map((entry) => ({ ...entry, verified: entry.id !== 'postgres' })),
+  programs: { managed: true, uv: false },
 };
 
 export function scriptedConnectors(changed: (connector: ConnectorRuntime) => void) {
@@ -66,6 +124,15 @@ export function scriptedConnectors(changed: (connector: ConnectorRuntime) => voi
   return {
     list: async () => connectors,
     toolTexts: async () => ({}),
+    market: async () => market,
+    marketEntry: async (id: string) => offers.find((entry) => entry.id === id),
+    add: async (id: string) => {
+      const entry = offers.find((one) => one.id === id);
+      const def = { ...usual, id, name: entry?.name ?? id, transport: { kind: 'http', url: '' } } as const;
+      const tools = [tool('query', 'Runs a query', 'read')];
+      connectors = [...connectors, { def, authorized: true, status: 'ready', tools, updatedAt: Date.now() }];
+      return { connectors };
+    },
     save: async ({ id = '', ...given }: Partial<ConnectorDef>) => {
       const def = { ...usual, name: id, transport: { kind: 'http', url: '' }, ...given, id } as ConnectorDef;
       const others = connectors.filter((one) => one.def.id !== id);

@@ -22,10 +22,14 @@ import { scriptedConnectors, scriptedImport } from './connectors.ts';
 import { scriptedCouncil, scriptedTiers } from './council.ts';
 import { scriptedEngines } from './engines.ts';
 import { everyToolCall } from './everyTool.ts';
+import { scriptedHooks } from './hooks.ts';
 import { scriptedModels } from './models.ts';
+import { scriptedBundles } from './plugins.ts';
 import { scriptedRules } from './rules.ts';
 import { employees, history, lastWords, reply } from './script.ts';
-import { scriptedSkills } from './skills.ts';
+import { scriptedMarket, scriptedSkills } from './skills.ts';
+import { scriptedSuperTasks } from './superTasks.ts';
+import { scriptedTaskSettings } from './taskSettings.ts';
 import { windowServices } from './windowServices.ts';
 import { scriptedWorkFolders } from './workFolders.ts';
 
@@ -307,7 +311,12 @@ const bridge = {
     onStatusChanged: hear('connector'),
   },
   assistantImport: scriptedImport,
-  skillSync: scriptedSkills(),
+  hooks: scriptedHooks(),
+  pluginBundles: scriptedBundles(),
+  skillSync: scriptedSkills({ hear, push }),
+  packageHub: scriptedMarket({ hear }),
+  ...scriptedSuperTasks(Number(wishes.get('tasks') ?? 6)),
+  ...scriptedTaskSettings(),
   ...scriptedEngines(),
   processGov: scriptedTiers(),
   revealSecret: async () => ({ value: 'sk-0123456789a1b2' }),

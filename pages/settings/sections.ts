@@ -8,6 +8,7 @@ import { placeAt } from '../../src/bridge/vocabulary/places.ts';
 import { SETTINGS, settingsIn } from '../../src/bridge/vocabulary/settings.ts';
 import { hasOwnModels } from '../brand.ts';
 import ConnectorSettings from '../connectors/ConnectorSettings.vue';
+import HookSettings from '../hooks/HookSettings.vue';
 import TaskRecords from '../operations/TaskRecords.vue';
 import AccountSettings from './AccountSettings.vue';
 import AuditSettings from './AuditSettings.vue';
@@ -59,7 +60,10 @@ export const groups: readonly SectionGroup[] = [
   },
   {
     name: i18nKey('能力'),
-    sections: [{ id: 'connectors', page: ConnectorSettings, holds: ['MCP', i18nKey('从其他助手导入')] }],
+    sections: [
+      { id: 'connectors', page: ConnectorSettings, holds: ['MCP', i18nKey('从其他助手导入')] },
+      { id: 'hooks', page: HookSettings, holds: [i18nKey('最近的运行')] },
+    ],
   },
   {
     name: i18nKey('远程助理'),

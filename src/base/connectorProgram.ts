@@ -10,10 +10,14 @@ import { findOnPath } from './programOnPath.ts';
 export interface Program {
   readonly command: string;
   readonly args: readonly string[];
-  /** Besides the usual ones; those that are null go. */
-  readonly variables: Readonly<Record<string, string | null>>;
+  /** Besides the usual ones. Those that are null go. */
+  readonly variables: Variables;
+  /** What the guard of its installer adds, above all else. */
+  readonly guard?: Variables;
   readonly folder?: string;
 }
+
+type Variables = Readonly<Record<string, string | null>>;
 
 /** What programs need to find their files and each other. */
 const USUAL_VARIABLES =
@@ -24,18 +28,31 @@ const USUAL_VARIABLES =
         ...['USERNAME', 'USERPROFILE', 'WINDIR'],
       ]
     : ['HOME', 'LOGNAME', 'PATH', 'SHELL', 'TERM', 'TMPDIR', 'USER'];
+/** How the person's network is reached: a company's proxy, and the certificates by which it is known. */
+const NETWORK_VARIABLES = [
+  ...['HTTP_PROXY', 'HTTPS_PROXY', 'ALL_PROXY', 'NO_PROXY'],
+  ...['NODE_EXTRA_CA_CERTS', 'SSL_CERT_FILE', 'SSL_CERT_DIR', 'REQUESTS_CA_BUNDLE', 'CURL_CA_BUNDLE'],
+];
+const PASSED_ON = new Set([...USUAL_VARIABLES, ...NETWORK_VARIABLES]);
 /** Without input most end by themselves at once, others when they are asked to. */
 const INPUT_GRACE_MS = 500;
 const GRACE_MS = 1000;
 const MAX_ERROR_OUTPUT = 4000;
 
 export function programEnvironment(
-  variables: Program['variables'],
+  { variables, guard = {} }: Pick<Program, 'variables' | 'guard'>,
   own: NodeJS.ProcessEnv = process.env,
 ): Record<string, string> {
-  const usual = Object.entries(own).filter(([name]) => USUAL_VARIABLES.includes(name.toUpperCase()));
-  const all = Object.entries({ ...Object.fromEntries(usual), ...variables });
-  return Object.fromEntries(all.filter((entry): entry is [string, string] => typeof entry[1] === 'string'));
+  const passedOn = Object.entries(own).filter(([name]) => PASSED_ON.has(name.toUpperCase()));
+  const all = { ...Object.fromEntries(passedOn), ...variables, ...guard };
+  // What is reached without a proxy stays so; the guard only adds itself.
+  const directHosts = [guard, variables, own]
+    .flatMap((each) => [each.NO_PROXY, each.no_proxy])
+    .filter(Boolean)
+    .join();
+  const direct = guard.NO_PROXY ? { NO_PROXY: directHosts, no_proxy: directHosts } : {};
+  const entries = Object.entries({ ...all, ...direct });
+  return Object.fromEntries(entries.filter((entry): entry is [string, string] => typeof entry[1] === 'string'));
 }
 
 export class ProgramTransport implements Transport {
@@ -57,8 +74,8 @@ export class ProgramTransport implements Transport {
   }
 
   async start(): Promise<void> {
-    const { command, args, variables, folder } = this.#program;
-    const env = programEnvironment(variables);
+    const { command, args, folder } = this.#program;
+    const env = programEnvironment(this.#program);
     // Windows itself would find no batch file, and "npx" is one.
     const program = (process.platform === 'win32' && findOnPath(command, env)) || command;
     const child = launchManaged(program, args, {

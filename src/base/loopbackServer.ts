@@ -67,7 +67,7 @@ export async function startLoopbackServer(options: LoopbackOptions): Promise<Loo
 /** Browsers send the name by which they came, which may belong to anybody. */
 const isForThisMachine = ({ host = '' }: IncomingHttpHeaders): boolean => OWN_NAME.test(host);
 
-function carriesToken({ authorization = '' }: IncomingHttpHeaders, token: string): boolean {
+export function carriesToken({ authorization = '' }: IncomingHttpHeaders, token: string): boolean {
   const given = BEARER.exec(authorization)?.[1];
   return (
     given !== undefined && given.length === token.length && timingSafeEqual(Buffer.from(given), Buffer.from(token))

@@ -11,6 +11,7 @@ import {
   DESKTOP_MAX_TURNS,
   DESKTOP_RUN_BUDGET_SECONDS,
   ensureQuorvaneBackgroundReviewDefaults,
+  ensureQuorvaneBrowserDefaults,
   ensureQuorvaneCompressionThreshold,
   ensureQuorvaneCronCleanDelivery,
   ensureQuorvaneDelegationConcurrencyFromEnv,
@@ -32,6 +33,7 @@ const desktopDefaults: readonly (readonly [write: (home: string) => boolean, mes
   ],
   [ensureQuorvaneDelegationConcurrencyFromEnv, 'config.yaml 去掉并行委派默认上限 3，改由工作流名额决定'],
   [ensureQuorvaneBackgroundReviewDefaults, 'config.yaml 已默认关闭后台复盘提醒', { memoryNudge: 0, skillNudge: 0 }],
+  [ensureQuorvaneBrowserDefaults, 'config.yaml 已补浏览器默认值（本地、可见）'],
   [ensureQuorvaneCronCleanDelivery, 'config.yaml 已关闭定时投递的英文页眉'],
   [(home) => ensureQuorvaneToolOutputDefaults(home), '已写入工具结果预算默认值（单条 4 万 / 单轮 12 万字符）'],
   [

@@ -47,7 +47,7 @@ export function keepAgentPolicy(needs: AgentPolicyNeeds): void {
 }
 
 /** Whoever decides anything about hooks wants no others than its own, unless it says so. */
-function hooksManagedOnly(governance: Governance): boolean {
+export function hooksManagedOnly(governance: Governance): boolean {
   const { hasValue, value } = governance.getGovernanceOverride('hooks.managedOnly');
   if (hasValue) return value === true;
   return [...(governance.requirements?.rules ?? [])].some(

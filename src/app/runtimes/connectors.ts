@@ -10,12 +10,16 @@ import { registerAssistantImportHandlers } from '../../features/connectors/assis
 import { ConnectorsService } from '../../features/connectors/connectorsService.ts';
 import { ConnectorRecords } from '../../features/connectors/records.ts';
 import { registerConnectors } from '../../features/connectors/register.ts';
+import { withdrawnBy } from '../../features/connectors/registry/blocked.ts';
 import { checkMcpLaunch } from '../../features/connectors/safety/launch.ts';
+import { McpPackageGuard } from '../../features/connectors/safety/packageGuard/packageGuard.ts';
 import { toolPoisonRule } from '../../features/connectors/safety/toolTexts.ts';
 import { ConnectorSignIn } from '../../features/connectors/signIn.ts';
 import { type DescriptionModel, ToolDescriptions } from '../../features/connectors/toolDescriptions.ts';
+import { installUvxShim } from '../../features/connectors/uvxShim.ts';
 import type { Instructions } from '../../features/conversations/context/instructions.ts';
 import type { openApprovals } from './approvals.ts';
+import { openConnectorRegistry } from './connectorMarket.ts';
 import type { RuntimeNeeds } from './runtimeNeeds.ts';
 
 type ApplyChange = ModelChanges['applyModelRuntimeChange'];
@@ -27,14 +31,27 @@ export function openConnectors(needs: RuntimeNeeds & { readonly agentHome: () =>
   const { governance } = settings;
   // Before models are there, no agent runs that would have to learn of a change.
   let applyChange: ApplyChange | undefined;
+  try {
+    installUvxShim(scope.devicePath('runtimes', 'uvx'));
+  } catch (error) {
+    desktop.log.warn('connectors', 'uvx cannot be put into the path', { error: messageOf(error) });
+  }
   const connectorSecrets = new ConnectorSecretStore(scope, 'connectors/secrets.json', sealedFields);
-  const connectors = new ConnectorsService({
+  const packageGuard = new McpPackageGuard({ log: desktop.log });
+  const guardStarted = packageGuard.start().catch((error) => {
+    const message = 'failed to start; MCP packages are not scanned this time';
+    desktop.log.warn('mcp-package-guard', message, { error: messageOf(error) });
+  });
+  const connectorRegistry = openConnectorRegistry(needs, () => connectors);
+  const isWithdrawn = withdrawnBy(connectorRegistry);
+  const connectors: ConnectorsService = new ConnectorsService({
     agentHome,
     records: new ConnectorRecords(scope),
     secrets: connectorSecrets,
     governance,
-    checkLaunch: checkMcpLaunch,
+    checkLaunch: (def) => checkMcpLaunch(def, { isWithdrawn }),
     toolPoisonRule,
+    packageGuard,
     // With it comes the protocol's library, which nobody needs before.
     testConnector: async (def, options) =>
       (await import('../../features/connectors/tester.ts')).testConnector(def, options),
@@ -55,7 +72,13 @@ export function openConnectors(needs: RuntimeNeeds & { readonly agentHome: () =>
   setImmediate(() => connectors.disableUnsafe());
   return {
     connectors,
+    connectorRegistry,
     connectorSecrets,
+    /** What installers of connectors are told. Agents wait for it. */
+    connectorGuard: async () => {
+      await guardStarted;
+      return () => packageGuard.childEnv();
+    },
     applyConnectorsBy: (apply: ApplyChange) => {
       applyChange = apply;
     },

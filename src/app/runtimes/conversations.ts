@@ -18,11 +18,18 @@ import { registerConversationHandlers } from '../../features/conversations/comma
 import { cleanupPurgedEphemeral } from '../../features/conversations/commands/traces.ts';
 import { tellHeldBack } from '../../features/conversations/context/heldBack.ts';
 import { inputFilesForgetter, workingFolderResolver } from '../../features/conversations/context/workingFolder.ts';
+import type { Conversation } from '../../features/conversations/conversation.ts';
 import { ConversationStore } from '../../features/conversations/conversationStore.ts';
-import { ensureRolesInstalled, resolveRoleById } from '../../features/conversations/roles/resolveRole.ts';
+import {
+  ensureRolesInstalled,
+  type RoleInstallNeeds,
+  resolveRoleById,
+} from '../../features/conversations/roles/resolveRole.ts';
 import { validateConnectorIds } from '../../features/conversations/settings/chosenConnectors.ts';
+import { superTaskChats } from '../../features/conversations/taskConversations.ts';
 import { TranscriptStore } from '../../features/conversations/transcripts/transcriptStore.ts';
 import { conversationOrchestrator } from '../../features/conversations/turns/orchestrator.ts';
+import type { ToolReportNeeds } from '../../features/conversations/turns/reply/toolReports.ts';
 import type { SingleTurnNeeds } from '../../features/conversations/turns/singleTurn.ts';
 import type { UnreadBadge } from '../../features/conversations/unreadBadge.ts';
 import type { NotificationCenter } from '../../features/notifications/notificationCenter.ts';
@@ -34,12 +41,14 @@ import { repairConversations } from './conversationRepairs.ts';
 import type { openEngines } from './engines.ts';
 import { openRoles } from './roles.ts';
 import type { RuntimeNeeds } from './runtimeNeeds.ts';
+import type { Tasks } from './tasks.ts';
 import { openTurnContext } from './turnContext.ts';
 import { openWorkFolders } from './workFolders.ts';
 
 export interface ConversationsNeeds
   extends RuntimeNeeds,
     Pick<Connectors, 'connectors'>,
+    Pick<Tasks, 'workspaceTasks'>,
     Awaited<ReturnType<typeof openEngines>> {
   readonly approvals: ReturnType<typeof openApprovals>;
   readonly badge: UnreadBadge;
@@ -52,18 +61,21 @@ export interface ConversationsNeeds
   readonly yelvoApiProc: YelvoApiProc | null;
   readonly tokenTracker?: Pick<TokenTracker, 'record'>;
   readonly taskRecords: TelemetryClient | undefined;
+  readonly askTurnHints: SingleTurnNeeds['askTurnHints'];
+  readonly recordSkillToolUse: ToolReportNeeds['recordSkillToolUse'];
 }
 
 export async function openConversations(needs: ConversationsNeeds) {
   const { account, approvals, badge, desktop, engineRegistry, handlers, mainModel, scope, settings, yelvoApiProc } =
     needs;
-  const { connectors, residency } = needs;
+  const { connectors, residency, workspaceTasks } = needs;
   const { host, log } = desktop;
   const { gate, chosenMode } = approvals;
   const transcripts = new TranscriptStore({ scope, log });
   const workFolders = new WorkFolderStore({ scope, log });
-  const conversations = new ConversationStore({ scope, transcripts, badge, log, workFolders });
+  const conversations = new ConversationStore({ scope, transcripts, badge, log, workFolders, tasks: workspaceTasks });
   const roleLoader = openRoles(needs);
+  let roleMarket: Pick<RoleInstallNeeds, 'packageHub'> = {};
   const accountFolder = openWorkFolders(needs);
   const turnContext = openTurnContext({
     ...needs,
@@ -79,7 +91,8 @@ export async function openConversations(needs: ConversationsNeeds) {
     log,
   });
 
-  const places = { conversations, workFolders, defaultFolder: () => accountFolder.workDir() };
+  const isSuperTaskChat = (chat: Conversation) => superTaskChats(workspaceTasks)(chat);
+  const places = { conversations, workFolders, isSuperTaskChat, defaultFolder: () => accountFolder.workDir() };
   const resolveConversationWorkingDirectory = workingFolderResolver(places);
   const forgetInputFiles = inputFilesForgetter(places);
   const turns = conversationOrchestrator({
@@ -93,7 +106,7 @@ export async function openConversations(needs: ConversationsNeeds) {
     refuseHeldData: (calls, model) => refuseHeldData(calls, residency.readResidencyPolicy(), model),
     noteAgentModelEdit: (...edit) => noteAgentModelEdit(mainModel, ...edit),
     resolveRoleById: (roleId) => resolveRoleById({ roleLoader, log }, roleId),
-    ensureRolesInstalled: (roleIds) => ensureRolesInstalled({ roleLoader, log }, roleIds),
+    ensureRolesInstalled: (roleIds) => ensureRolesInstalled({ roleLoader, log, ...roleMarket }, roleIds),
     resolveConversationWorkingDirectory,
     settleMemory: agentMemory.settle,
     log,
@@ -151,13 +164,25 @@ export async function openConversations(needs: ConversationsNeeds) {
   registerWorkFolderHandlers(handlers, {
     workFolders,
     conversations,
+    isSuperTaskChat,
     scope,
     system: host.system,
     deleteConversation: (conversationId) => deleteConversation({ ...turns, ...traces }, { conversationId }),
     log,
   });
   tidyUp().catch((error) => log.warn('conversation', '启动时整理对话失败', { error: messageOf(error) }));
-  return { ...turns, instructions, runtimeState, defaultFolder: places.defaultFolder };
+  return {
+    ...turns,
+    instructions,
+    runtimeState,
+    workFolders,
+    defaultFolder: places.defaultFolder,
+    roleLoader,
+    /** From now on employees that aren't on this device are fetched when somebody talks with them. */
+    installRolesFrom: (packageHub: NonNullable<RoleInstallNeeds['packageHub']>) => {
+      roleMarket = { packageHub };
+    },
+  };
 
   async function stopTurn(conversationId = ''): Promise<void> {
     try {
@@ -171,7 +196,7 @@ export async function openConversations(needs: ConversationsNeeds) {
   async function tidyUp(): Promise<void> {
     await conversations.removeUnused();
     await conversations.seedDefaultIfNeeded();
-    await repairConversations({ ...turns, log });
+    await repairConversations({ ...turns, tasks: workspaceTasks, log });
     await cleanupPurgedEphemeral(() => conversations.drainPurged(), traces);
   }
 }

@@ -22,13 +22,14 @@ import type { Connectors } from './connectors.ts';
 import { openOutsideEngines } from './outsideEngines.ts';
 import type { RuntimeNeeds } from './runtimeNeeds.ts';
 
-export interface EngineNeeds extends RuntimeNeeds, Pick<Connectors, 'connectorSecrets'> {
+export interface EngineNeeds extends RuntimeNeeds, Pick<Connectors, 'connectorGuard' | 'connectorSecrets'> {
   readonly approvals: Pick<ReturnType<typeof openApprovals>, 'execPolicy'>;
   readonly agentHome: () => string;
 }
 
 export async function openEngines(needs: EngineNeeds) {
-  const { account, agentHome, approvals, connectorSecrets, desktop, offline, region, scope, settings } = needs;
+  const { account, agentHome, approvals, connectorGuard, connectorSecrets, desktop, offline, region, scope, settings } =
+    needs;
   const { installation, log } = desktop;
   const { appConfig } = settings;
   const engineRegistry = new EngineRegistry();
@@ -51,6 +52,7 @@ export async function openEngines(needs: EngineNeeds) {
       sharedDir: scope.devicePath('shared-credentials'),
     }),
     connectorTokens: () => connectorSecretVariables(connectorSecrets),
+    connectorGuard: await connectorGuard(),
     approvalTimeoutSeconds: () => approvals.execPolicy.getApprovalTimeoutSeconds(),
     databaseSwitch: () => localDatabases.variables(),
     ...(offline && { offline }),

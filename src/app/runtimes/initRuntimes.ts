@@ -1,6 +1,8 @@
 // Builds everything that runs as long as the application does, in this order: each gets what stands before it. They end
 // with the application, by the cleanups that they registered.
 
+import { RoutingEvents } from '../../features/skills/routing/events.ts';
+import { registerTaskSettingsHandlers } from '../../features/tasks/runFiles/register.ts';
 import { followActivity } from './activity.ts';
 import { prepareAgentHome } from './agentHome.ts';
 import { keepAgentPolicy } from './agentPolicy.ts';
@@ -8,27 +10,33 @@ import { openApprovalBridges } from './approvalBridges.ts';
 import { openApprovals } from './approvals.ts';
 import { answerCompanyData, openCompanyData } from './companyData.ts';
 import { openCompanyPolicy } from './companyPolicy.ts';
+import { openConnectorMarket } from './connectorMarket.ts';
 import { answerConnectors, openConnectors } from './connectors.ts';
 import { openConversations } from './conversations.ts';
 import { openCouncil } from './council.ts';
 import { openEngineCommands } from './engineCommands.ts';
 import { openEngines } from './engines.ts';
+import { openHooks } from './hooks.ts';
 import { openModelCalls } from './modelCalls.ts';
 import { openModelChoices } from './modelChoices.ts';
 import { openModelSettings } from './modelSettings.ts';
 import { openModels } from './models.ts';
 import { openModelChecks, openModelTiers } from './modelTiers.ts';
 import { openNotifications } from './notifications.ts';
+import { openPluginBundles } from './plugins.ts';
 import { openPromptStudio } from './promptStudio.ts';
 import { openRunTraces } from './runTraces.ts';
 import type { RuntimeNeeds } from './runtimeNeeds.ts';
 import { startRuntimeService } from './runtimeService.ts';
 import { runtimeSteps } from './runtimeSteps.ts';
 import { openSharedMemory } from './sharedMemory.ts';
+import { openSkillFinding } from './skillFinding.ts';
 import { openSkills } from './skills.ts';
 import { openTaskRecords } from './taskRecords.ts';
+import { openTasks } from './tasks.ts';
 import { openTelemetry } from './telemetry.ts';
 import { openTranslation } from './translation.ts';
+import { openTurnHints } from './turnHints.ts';
 import { answerUsageQuota } from './usageQuota.ts';
 import { openWindowServices } from './windowServices.ts';
 
@@ -60,6 +68,9 @@ export async function initRuntimes(needs: RuntimeNeeds) {
   answerUsageQuota({ ...needs, ...telemetry, yelvoApiProc });
   const { memoryRepository } = openSharedMemory(needs);
   const { runTraces } = openRunTraces({ ...needs, ...telemetry, memoryRepository });
+  const tasks = await required('任务', () => openTasks(needs));
+  const skillEvents = new RoutingEvents(needs.scope);
+  const { askTurnHints, hintBy } = openTurnHints();
   const conversations = await required('对话', () =>
     openConversations({
       ...needs,
@@ -70,6 +81,9 @@ export async function initRuntimes(needs: RuntimeNeeds) {
       ...modelChoices,
       ...notifications,
       ...telemetry,
+      ...tasks,
+      askTurnHints,
+      recordSkillToolUse: (use) => skillEvents.recordSkillToolUse(use),
       taskRecords,
       approvals,
       yelvoApiProc,
@@ -92,7 +106,13 @@ export async function initRuntimes(needs: RuntimeNeeds) {
     memoryRepository,
   });
   answerConnectors({ ...needs, ...models, ...connections, approvals, conversations, modelCalls });
-  openSkills({ ...needs, agentHome });
+  registerTaskSettingsHandlers(needs.handlers, { ...connections, ...conversations, ...tasks });
+  const skills = openSkills({ ...needs, ...engines, agentHome, conversations });
+  const { hooks } = openHooks({ ...needs, ...engines, agentHome, conversations });
+  openPluginBundles({ ...needs, ...connections, ...skills, agentHome, hooks });
+  const skillFinding = openSkillFinding({ ...needs, ...skills, agentHome, skillEvents });
+  const connectorMarket = openConnectorMarket({ ...needs, ...connections, ...skillFinding });
+  hintBy({ ...skillFinding, ...connectorMarket, modelCalls });
   openPromptStudio({ ...needs, modelCalls });
   openCouncil({ ...needs, ...models, ...telemetry, modelCalls });
   openTranslation({ ...needs, ...models, modelCalls, loadResidency });
@@ -105,6 +125,7 @@ export async function initRuntimes(needs: RuntimeNeeds) {
     approvals,
     memoryRepository,
     runTraces,
+    tasks,
     yelvoApiProc,
     ...models,
     ...engines,

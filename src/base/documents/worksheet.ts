@@ -5,7 +5,8 @@ import { stat } from 'node:fs/promises';
 import { Worker } from 'node:worker_threads';
 import { type CellObject, type ParsingOptions, utils, type WorkBook, type WorkSheet } from '@e965/xlsx';
 import { t } from '../texts/translate.ts';
-import type { Row, SpreadsheetJob, SpreadsheetPiece } from './worksheetWorker.ts';
+import type { SpreadsheetJob } from './parseWorkbook.ts';
+import type { Row, SpreadsheetPiece } from './worksheetWorker.ts';
 
 export const MAX_FILE_BYTES = 128 * 1024 * 1024;
 export const MAX_OUTPUT_CELLS = 2_000_000;
@@ -94,7 +95,7 @@ function addRows(sheet: WorkSheet, firstRow: number, rows: readonly Row[], isDen
   }
 }
 
-const tooManyCells = () => new Error(t('表格有效单元格超过单次读取上限，请分块读取；未截断数据'));
+export const tooManyCells = () => new Error(t('表格有效单元格超过单次读取上限，请分块读取；未截断数据'));
 
 export function inspectWorksheet(sheet: WorkSheet): WorksheetInspection {
   const dataRows = new Set<number>();

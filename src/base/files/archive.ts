@@ -229,7 +229,8 @@ export function extractZipSafely(
   for (const { entry, path } of files) {
     mkdirSync(entry.isDirectory ? path : dirname(path), { recursive: true });
     // No more than the declared size is unpacked, and that was checked.
-    if (!entry.isDirectory) writeFileSync(path, entry.getData());
+    const mode = ((entry.attr >>> 16) & 0o111) !== 0 ? 0o755 : 0o644;
+    if (!entry.isDirectory) writeFileSync(path, entry.getData(), { mode });
   }
   return targetFolder;
 }

@@ -4,8 +4,11 @@ export const CONNECTORS_CHANNELS = {
   MCP_ROUTING_SETTINGS: 'mcp:routing-settings',
   CONNECTORS_LIST: 'connectors:list',
   CONNECTORS_TOOL_TEXTS: 'connectors:tool-texts',
+  CONNECTORS_MARKET: 'connectors:market',
+  CONNECTORS_MARKET_ENTRY: 'connectors:market-entry',
   // What starts programs, takes secrets or changes how often people are asked is no business of solutions.
   SETTINGS_CONNECTORS_SAVE: 'settings:connectors-save',
+  SETTINGS_CONNECTORS_ADD: 'settings:connectors-add',
   SETTINGS_CONNECTORS_REMOVE: 'settings:connectors-remove',
   SETTINGS_CONNECTORS_SWITCH: 'settings:connectors-switch',
   SETTINGS_CONNECTORS_APPROVAL: 'settings:connectors-approval',
@@ -15,6 +18,11 @@ export const CONNECTORS_CHANNELS = {
   SETTINGS_CONNECTORS_SIGN_IN: 'settings:connectors-sign-in',
   SETTINGS_CONNECTORS_SIGN_IN_PAGE: 'settings:connectors-sign-in-page',
   SETTINGS_CONNECTORS_SIGN_OUT: 'settings:connectors-sign-out',
+  PLUGIN_BUNDLES_LIST: 'plugin-bundles:list',
+  PLUGIN_BUNDLES_CONTENTS: 'plugin-bundles:contents',
+  SETTINGS_PLUGIN_BUNDLES_INSTALL: 'settings:plugin-bundles-install',
+  SETTINGS_PLUGIN_BUNDLES_UNINSTALL: 'settings:plugin-bundles-uninstall',
+  SETTINGS_PLUGIN_BUNDLES_EXPORT: 'settings:plugin-bundles-export',
 
   // pushed to pages
   CONNECTORS_STATUS_CHANGED: 'connectors:status-changed',

@@ -11,6 +11,7 @@ export const SOLUTION_CHANNELS = {
   SOLUTION_STUDIO_SCHEDULED_CALL: 'solution-studio:scheduled-call',
 
   // pushed to pages
+  PACKAGE_HUB_PROGRESS: 'package-hub:progress',
   SOLUTION_RT_EVENT: 'solution-rt:event',
   SOLUTION_STUDIO_EVENT: 'solution-studio:event',
 } as const;

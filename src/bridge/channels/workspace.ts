@@ -16,6 +16,8 @@ export const WORKSPACE_CHANNELS = {
   WORKSPACE_TREE_SUMMARY: 'workspace:tree-summary',
   WORKSPACE_TASK_GET: 'workspace-task:get',
   WORKSPACE_TASK_CREATE_FROM_TEMPLATE: 'workspace-task:create-from-template',
+  WORKSPACE_TASK_SETTINGS_GET: 'workspace-task:settings-get',
+  WORKSPACE_TASK_SETTINGS_SET: 'workspace-task:settings-set',
   WORKSPACE_TASK_RUN_START: 'workspace-task:run-start',
   WORKSPACE_TASK_RUN_VERDICT_GET: 'workspace-task:run-verdict-get',
   WORKSPACE_TASK_PROMOTE_PROCESS: 'workspace-task:promote-process',

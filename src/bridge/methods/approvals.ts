@@ -1,6 +1,6 @@
 // Approvals and the rules behind them: modes, command rules, company policy, hooks.
 
-import { ask, copied, fields, hear, type MethodGroup, planned, unchanged } from './row.ts';
+import { ask, copied, fields, hear, type MethodGroup, unchanged } from './row.ts';
 
 export const approvalMethods = {
   getPendingApprovals: ask('APPROVAL_PENDING'),
@@ -38,9 +38,9 @@ export const governance = {
 } satisfies MethodGroup;
 
 export const hooks = {
-  list: planned.ask('HOOKS_LIST'),
-  save: planned.ask('HOOKS_SAVE', copied),
-  delete: planned.ask('HOOKS_DELETE', fields('id')),
-  trust: planned.ask('HOOKS_TRUST', fields('id', 'contentHash')),
-  runs: planned.ask('HOOKS_RUNS', fields('limit')),
+  list: ask('HOOKS_LIST'),
+  save: ask('HOOKS_SAVE', copied),
+  delete: ask('HOOKS_DELETE', fields('id')),
+  trust: ask('HOOKS_TRUST', fields('id', 'contentHash')),
+  runs: ask('HOOKS_RUNS', fields('limit')),
 } satisfies MethodGroup;

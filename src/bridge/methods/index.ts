@@ -41,7 +41,7 @@ import { local, type MethodGroup } from './row.ts';
 import { cerebellum, engineRepair, pyExt, resource, runtimeMethods } from './runtime.ts';
 import { sessionDigest, sessionMethods, sessionRegistry } from './sessions.ts';
 import { settings } from './settings.ts';
-import { connectors, connectorsMethods, packageHub, skillSync } from './skills.ts';
+import { connectors, connectorsMethods, packageHub, pluginBundles, skillSync } from './skills.ts';
 import { solutionRt, solutionStudio } from './solutions.ts';
 import { voiceControl, voiceHud, voiceMethods } from './voice.ts';
 import { bidDesk, cowrite, globalAdsRun, publishRuns, workbenches, workbenchMethods } from './workbenches.ts';
@@ -142,7 +142,7 @@ export const bridgeMethods = {
   governance,
   hooks,
   projectInstructions,
-  pluginBundles: {},
+  pluginBundles,
   connectors,
   solutionStudio,
   solutionSources: {},

@@ -31,9 +31,11 @@ export const workFolder = {
 } satisfies MethodGroup;
 
 export const workspaceMethods = {
-  workspaceTreeSummary: planned.ask('WORKSPACE_TREE_SUMMARY'),
-  workspaceTaskGet: planned.ask('WORKSPACE_TASK_GET', copied),
+  workspaceTreeSummary: ask('WORKSPACE_TREE_SUMMARY', copiedOrEmpty),
+  workspaceTaskGet: ask('WORKSPACE_TASK_GET', copied),
   workspaceTaskCreateFromTemplate: planned.ask('WORKSPACE_TASK_CREATE_FROM_TEMPLATE', copied),
+  workspaceTaskSettingsGet: ask('WORKSPACE_TASK_SETTINGS_GET', fields('taskId')),
+  workspaceTaskSettingsSet: ask('WORKSPACE_TASK_SETTINGS_SET', copied),
   workspaceTaskRunStart: paid(planned.ask('WORKSPACE_TASK_RUN_START', copied)),
   workspaceTaskRunVerdictGet: planned.ask('WORKSPACE_TASK_RUN_VERDICT_GET', copied),
   workspaceTaskPromoteProcess: planned.ask('WORKSPACE_TASK_PROMOTE_PROCESS', copied),

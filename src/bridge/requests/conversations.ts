@@ -348,5 +348,6 @@ type PlainEvent =
   | 'goal-updated'
   | 'model-rerouted'
   | 'context-usage'
+  | 'context-compacting'
   | 'context-compacted'
   | 'history-restore-empty';

@@ -12,22 +12,28 @@ import type { BillingRequests } from './billing.ts';
 import type { CommandPaletteRequests } from './commandPalette.ts';
 import type { CommandRuleRequests } from './commandRules.ts';
 import type { CompanyDataRequests } from './companyData.ts';
+import type { ConnectorMarketRequests } from './connectorMarket.ts';
 import type { ConnectorPushes, ConnectorRequests } from './connectors.ts';
 import type { ConversationPushes, ConversationRequests } from './conversations.ts';
 import type { CouncilPushes, CouncilRequests } from './council.ts';
 import type { EngineRequests } from './engines.ts';
 import type { GovernanceRequests } from './governance.ts';
+import type { HookRequests } from './hooks.ts';
 import type { KeymapRequests } from './keymap.ts';
 import type { ModelPushes, ModelRequests } from './models.ts';
 import type { ModelTierRequests } from './modelTiers.ts';
 import type { OnboardingRequests } from './onboarding.ts';
+import type { PackagePushes, PackageRequests } from './packages.ts';
+import type { PluginRequests } from './plugins.ts';
 import type { PromptStudioPushes, PromptStudioRequests } from './promptStudio.ts';
 import type { PromptRequests } from './prompts.ts';
 import type { QuotaRequests } from './quota.ts';
 import type { SessionPushes, SessionRequests } from './sessions.ts';
 import type { SettingsPushes, SettingsRequests } from './settings.ts';
 import type { SharedMemoryPushes } from './sharedMemory.ts';
-import type { SkillRequests } from './skills.ts';
+import type { SkillPushes, SkillRequests } from './skills.ts';
+import type { TaskSettingsRequests } from './taskSettings.ts';
+import type { TaskRequests } from './tasks.ts';
 import type { TelemetryRequests } from './telemetry.ts';
 import type { TranslationRequests } from './translations.ts';
 import type { UsagePushes, UsageRequests } from './usage.ts';
@@ -46,21 +52,27 @@ export interface Requests
     CommandPaletteRequests,
     CommandRuleRequests,
     CompanyDataRequests,
+    ConnectorMarketRequests,
     ConnectorRequests,
     ConversationRequests,
     CouncilRequests,
     EngineRequests,
     GovernanceRequests,
+    HookRequests,
     KeymapRequests,
     ModelRequests,
     ModelTierRequests,
     OnboardingRequests,
+    PackageRequests,
+    PluginRequests,
     PromptRequests,
     PromptStudioRequests,
     QuotaRequests,
     SessionRequests,
     SettingsRequests,
     SkillRequests,
+    TaskRequests,
+    TaskSettingsRequests,
     TelemetryRequests,
     TranslationRequests,
     UsageRequests,
@@ -77,10 +89,12 @@ export interface Pushes
     ConversationPushes,
     CouncilPushes,
     ModelPushes,
+    PackagePushes,
     PromptStudioPushes,
     SessionPushes,
     SettingsPushes,
     SharedMemoryPushes,
+    SkillPushes,
     UsagePushes,
     WorkFolderPushes {}
 

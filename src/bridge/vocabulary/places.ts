@@ -19,6 +19,7 @@ export interface Place {
 
 export const NEW_CHAT = '/conversations';
 export const APPROVALS_PLACE = '/approvals';
+export const SUPER_TASKS_PLACE = '/dynamic-workflows';
 export const AGENTS_PLACE = '/agents';
 export const PROMPTS_PLACE = '/prompts';
 export const COUNCIL_PLACE = '/council';
@@ -39,6 +40,11 @@ export const places = [
     name: i18nKey('审批'),
     furtherNames: ['审批中心'],
     spoken: ['待办', '待审批', 'approvals', 'الموافقات'],
+  },
+  {
+    address: SUPER_TASKS_PLACE,
+    name: i18nKey('超级任务'),
+    spoken: ['任务', '任务列表', 'super tasks', 'tasks', 'المهام'],
   },
   {
     address: AGENTS_PLACE,
@@ -141,6 +147,12 @@ export const places = [
     name: i18nKey('连接器'),
   },
   {
+    address: '/settings?section=hooks',
+    within: SETTINGS_PLACE,
+    name: i18nKey('钩子'),
+    spoken: ['拦截脚本', 'hooks', 'الخطافات'],
+  },
+  {
     address: '/settings?section=notify',
     within: SETTINGS_PLACE,
     name: i18nKey('通知与推送'),
@@ -207,7 +219,7 @@ export function placeMeant(address: string): string {
   if (pathname === '/manage') {
     const [kind, id] = (searchParams.get('sel') ?? '').split(/:(.*)/);
     if (searchParams.get('mode') === 'office' && kind === 'conv' && id) return chatAddress(id);
-    if (searchParams.get('mode') === 'super') return '/dynamic-workflows';
+    if (searchParams.get('mode') === 'super') return SUPER_TASKS_PLACE;
   }
   if (pathname === SETTINGS_PLACE && searchParams.get('section') === 'cron') return '/scheduled';
   return address;

@@ -99,6 +99,17 @@ export const SETTINGS = {
     variable: 'QUORVANE_EXEC_SANDBOX',
     stage: 'beta',
   },
+  'experimental.lifecycle_hooks': {
+    title: i18nKey('对话钩子'),
+    meaning: i18nKey(
+      '开启后，「设置 → 钩子」里在对话开始、发送消息、一轮结束等时刻运行的钩子也会生效。工具调用前后的钩子不受影响。',
+    ),
+    usual: false,
+    of: 'account',
+    section: 'experimental',
+    whenFixed: experimentalFixed,
+    stage: 'experimental',
+  },
 } as const satisfies Readonly<Record<string, SettingRow>>;
 
 export type SettingName = keyof typeof SETTINGS;

@@ -21,6 +21,8 @@ export interface AgentVariableSources {
   readonly region?: () => string;
   /** Of connectors: what the agent's configuration refers to. */
   readonly connectorTokens?: () => Variables;
+  /** What installers of connectors have to be told, so that packages are looked at before they come in. */
+  readonly connectorGuard?: () => Readonly<Record<string, string | null>>;
   /** How long a permission request waits for a person, where people or their company decide it. */
   readonly approvalTimeoutSeconds?: () => number | undefined;
   /** Whether databases on this machine may be used. */
@@ -83,9 +85,11 @@ export class AgentVariables {
   }
 
   sessionDynamicEnv(): Variables {
-    const { connectorTokens, databaseSwitch, flags } = this.#sources;
+    const { connectorGuard, connectorTokens, databaseSwitch, flags } = this.#sources;
+    const guard = connectorGuard && (() => ({ [ENVIRONMENT.connectorGuard]: JSON.stringify(connectorGuard()) }));
     return {
       ...readDynamicEnv(connectorTokens),
+      ...readDynamicEnv(guard),
       ...flags.variables(),
       ...this.accountIdentityEnv(),
       ...readDynamicEnv(databaseSwitch),

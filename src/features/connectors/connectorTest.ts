@@ -2,7 +2,7 @@
 
 import { messageOf } from '../../base/errors/messageOf.ts';
 import { t } from '../../base/texts/translate.ts';
-import { type ConnectorDef, effectiveTimeoutMs } from './definition/connectorDef.ts';
+import { type ConnectorDef, DEFAULT_STARTUP_TIMEOUT_MS, effectiveTimeoutMs } from './definition/connectorDef.ts';
 import type { TestedTool } from './records.ts';
 
 export interface TestResult {
@@ -38,7 +38,7 @@ export interface TestNeeds {
   readonly now?: () => number;
 }
 
-/** The first start of a package downloads it. */
+/** The first start of a package downloads it. Only a time that somebody chose counts before this. */
 const TEST_TIMEOUT_CAP_MS = 180_000;
 const MAX_ERROR = 500;
 
@@ -50,9 +50,10 @@ export async function startOnce(
   const startedAt = now();
   const { longestMs, ...others } = options;
   const cap = Math.min(longestMs || TEST_TIMEOUT_CAP_MS, TEST_TIMEOUT_CAP_MS);
+  const chosen = def.startupTimeoutMs === DEFAULT_STARTUP_TIMEOUT_MS ? undefined : def.startupTimeoutMs;
   const result = await testConnector(def, {
     ...others,
-    timeoutMs: effectiveTimeoutMs(def.startupTimeoutMs, cap, TEST_TIMEOUT_CAP_MS),
+    timeoutMs: effectiveTimeoutMs(chosen, cap, TEST_TIMEOUT_CAP_MS),
     envOverlay: packageGuard?.childEnv() ?? {},
   }).catch((error): TestResult => ({ ok: false, tools: [], error: messageOf(error).slice(0, MAX_ERROR) }));
   const block = result.ok ? undefined : packageGuard?.blocks.find(({ at }) => at >= startedAt);

@@ -39,7 +39,7 @@ import {
   type SafetyFinding,
   unknownConnector,
 } from './refusals.ts';
-import { ConnectorsStanding, type StandingNeeds, transportFingerprint } from './standing.ts';
+import { ConnectorsStanding, isUsableConnector, type StandingNeeds, transportFingerprint } from './standing.ts';
 import type { ApprovalSummary, ToolPolicy } from './toolLevels.ts';
 
 export interface ConnectorsNeeds extends StandingNeeds, TestNeeds {
@@ -84,7 +84,7 @@ export class ConnectorsService extends EventEmitter<ConnectorEvents> {
   /** Ids of those that employees can use now. */
   usableIds(): readonly string[] {
     return this.list()
-      .filter(({ authorized, status }) => authorized && status !== 'disabled')
+      .filter(isUsableConnector)
       .map(({ def }) => def.id);
   }
 
@@ -116,13 +116,32 @@ export class ConnectorsService extends EventEmitter<ConnectorEvents> {
     const { id, transport, ...settings } = def;
     const action = before ? 'connector.update' : 'connector.add';
     this.#assertWritable(id, { action: 'connector.update' });
-    this.#assertSafeLaunch(def, action);
+    this.assertSafeLaunch(def, action);
     assertOwnPrefix(id, Object.keys(stored.servers));
     const next = { source: 'desktop' as const, ...recordOf(stored.records, id), ...settings };
     this.#change(stored, { id, transport, ...settings }, next);
     if (before) this.dropUnusedSecrets(connectorSecretRefs(before));
     audited('user', action, id, 'ok', def.approval);
     return this.list();
+  }
+
+  /** Those that a plugin bundle brought. */
+  idsOfBundle(bundleId: string): readonly string[] {
+    const { records, servers } = this.#standing.read();
+    return Object.keys(servers).filter((id) => recordOf(records, id).bundleId === bundleId);
+  }
+
+  /** Adds the connectors of a plugin bundle, switched off. All of them or none. */
+  addOfBundle(bundleId: string, defs: readonly ConnectorDef[]): void {
+    if (defs.length === 0) return;
+    for (const { id } of defs) this.#assertWritable(id, { action: 'connector.add' });
+    const added = defs.map((def) => ({ ...def, enabled: false }));
+    const records = added.map(({ id, transport: _, toolAccess, toolApprovals, ...settings }) => [
+      id,
+      { ...settings, source: 'bundle' as const, bundleId },
+    ]);
+    this.#persist(this.#standing.read(), new Map(added.map((def) => [def.id, def])), Object.fromEntries(records));
+    this.emit('approvals');
   }
 
   /** `actor` is "system" when a rule removes it. */
@@ -142,7 +161,7 @@ export class ConnectorsService extends EventEmitter<ConnectorEvents> {
   setEnabled(id: string, enabled: boolean): readonly ConnectorRuntime[] {
     const action = enabled ? 'connector.enable' : 'connector.disable';
     return this.#patch(id, { action, fields: ['enabled'] }, (def) => {
-      if (enabled) this.#assertSafeLaunch(def, action);
+      if (enabled) this.assertSafeLaunch(def, action);
       return { enabled };
     });
   }
@@ -338,7 +357,8 @@ export class ConnectorsService extends EventEmitter<ConnectorEvents> {
     return new Set(this.#standing.definitions(this.#standing.read()).flatMap(connectorSecretRefs));
   }
 
-  #assertSafeLaunch(def: ConnectorDef, action: string): void {
+  /** Fails when the connector must not be started. */
+  assertSafeLaunch(def: ConnectorDef, action: string): void {
     const finding = this.#needs.checkLaunch(def);
     if (!finding) return;
     const { rule } = finding;

@@ -167,6 +167,10 @@ export class ConnectorsStanding {
   }
 }
 
+/** Employees can work with it, unless their chat does without it. */
+export const isUsableConnector = ({ authorized, status }: ConnectorRuntime): boolean =>
+  authorized && status !== 'disabled';
+
 export const transportFingerprint = ({ transport }: ConnectorDef): string => sha256Hex(canonicalJson(transport));
 
 /** A test says nothing about a connector that starts otherwise by now. */

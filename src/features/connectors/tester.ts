@@ -62,7 +62,8 @@ function transportOf({ id, transport, auth }: ConnectorDef, options: TestOptions
     return new ProgramTransport({
       command: filled(transport.command),
       args: transport.args.map(filled),
-      variables: { ...all(transport.env), ...(stored && { [STDIO_TOKEN_ENV]: stored }), ...envOverlay },
+      variables: { ...all(transport.env), ...(stored && { [STDIO_TOKEN_ENV]: stored }) },
+      guard: envOverlay,
     });
   }
   const token = auth.kind === 'oauth' ? readOauthAccessToken(agentHome, id).accessToken : stored;

@@ -9,6 +9,7 @@ import { messageOf } from '../../base/errors/messageOf.ts';
 import { writeFileCoalesced } from '../../base/files/coalescedWrite.ts';
 import { parseJsonFile, quarantineCorruptFile } from '../../base/files/jsonFile.ts';
 import { newRetryBudget, retryOnLock } from '../../base/files/lockRetry.ts';
+import { TextBuffer } from '../../base/files/textBuffer.ts';
 import type { Log } from '../../base/log/log.ts';
 import { type Loose, list, number, record, text } from '../../base/loose.ts';
 import { t } from '../../base/texts/translate.ts';
@@ -17,9 +18,6 @@ import { conversationUnreadCount } from './unreadBadge.ts';
 
 const SOURCE = 'conversationStore';
 const MAX_PURGED = 500;
-const MAX_BYTES_PER_UNIT = 3;
-/** More than what stands around the conversations. */
-const FRAME_BYTES = 1024;
 
 /** A conversation that is gone from the list. */
 export type PurgedConversation = Pick<Conversation, 'id' | 'sessionRef' | 'ephemeral'>;
@@ -38,8 +36,7 @@ export class ConversationFile {
   readonly #conversations = new Map<string, Conversation>();
   /** Records never change, so each is put into words once. */
   readonly #texts = new WeakMap<Conversation, string>();
-  /** Every write uses it: for a long list fresh memory costs more than filling it. */
-  #buffer = Buffer.alloc(0);
+  readonly #buffer = new TextBuffer();
   #state: 'new' | 'read' | 'unreadable' = 'new';
   /** By id; their traces may still be there. */
   readonly #purged = new BoundedMap<string, PurgedConversation>(MAX_PURGED);
@@ -158,19 +155,11 @@ export class ConversationFile {
     if (!this.read()) throw new Error('unreadable');
     const texts = this.all().map((conversation) => this.#textOf(conversation));
     const purged = this.#purged.size > 0 ? `,\n  "purged": ${JSON.stringify([...this.#purged.values()])}` : '';
-    const longest = [...texts, purged].reduce((sum, text) => sum + text.length * MAX_BYTES_PER_UNIT, FRAME_BYTES);
-    if (this.#buffer.length < longest) this.#buffer = Buffer.allocUnsafe(longest * 2);
-    let length = 0;
-    const add = (text: string) => {
-      length += this.#buffer.write(text, length);
-    };
-    add('{\n  "version": 1,\n  "conversations": [');
-    for (const [index, text] of texts.entries()) {
-      if (index > 0) add(',');
-      add(text);
-    }
-    add(`\n  ],\n  "seededDefault": ${this.seededDefault}${purged}\n}`);
-    return this.#buffer.subarray(0, length);
+    return this.#buffer.join([
+      '{\n  "version": 1,\n  "conversations": [',
+      ...texts.flatMap((text, index) => (index > 0 ? [',', text] : text)),
+      `\n  ],\n  "seededDefault": ${this.seededDefault}${purged}\n}`,
+    ]);
   }
 
   #textOf(conversation: Conversation): string {

@@ -36,18 +36,25 @@ export interface WorkspaceTasks {
   superTaskLocation(taskId: string): string;
 }
 
+/** Tells the chats of super tasks from others. */
+export function superTaskChats(
+  tasks: Pick<WorkspaceTasks, 'listWorkspaces' | 'isDynamicWorkflowTask'>,
+): (conversation: Conversation) => boolean {
+  const superTasks = allTasks(tasks).filter(({ task }) => tasks.isDynamicWorkflowTask(task));
+  const ids = new Set(superTasks.map(({ task }) => task.id));
+  return ({ kind, taskId = '', workflowId }) => kind === 'task' && !workflowId && ids.has(taskId);
+}
+
 /** A super task opens its own page in place of a chat; the record itself stays. */
 export function taskNavigator(
   tasks: Pick<WorkspaceTasks, 'listWorkspaces' | 'isDynamicWorkflowTask' | 'superTaskLocation'> | undefined,
 ): (conversation: Conversation) => Conversation {
   if (!tasks) return (conversation) => conversation;
-  const superTasks = allTasks(tasks).filter(({ task }) => tasks.isDynamicWorkflowTask(task));
-  const ids = new Set(superTasks.map(({ task }) => task.id));
-  return (conversation) => {
-    const { kind, taskId, workflowId } = conversation;
-    if (kind !== 'task' || !taskId || workflowId || !ids.has(taskId)) return conversation;
-    return { ...conversation, navigateTo: tasks.superTaskLocation(taskId) };
-  };
+  const isSuperTaskChat = superTaskChats(tasks);
+  return (conversation) =>
+    isSuperTaskChat(conversation)
+      ? { ...conversation, navigateTo: tasks.superTaskLocation(conversation.taskId ?? '') }
+      : conversation;
 }
 
 type Conversations = Pick<ConversationStore, 'list' | 'upsert'>;

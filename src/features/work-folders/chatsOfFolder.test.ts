@@ -7,8 +7,8 @@ import { silentLog } from '../../base/log/log.ts';
 import { SUPER_TASK_FOLDER_ID } from '../../bridge/vocabulary/workFolders.ts';
 import { AccountScope } from '../../core/accounts/accountScope.ts';
 import { inputSpillDir } from '../../core/models/calls/inputFiles.ts';
-import { inputFilesForgetter } from '../conversations/context/workingFolder.ts';
-import { GENERAL_ASSISTANT } from '../conversations/conversation.ts';
+import { inputFilesForgetter, workingFolderResolver } from '../conversations/context/workingFolder.ts';
+import { type Conversation, GENERAL_ASSISTANT } from '../conversations/conversation.ts';
 import { ConversationStore } from '../conversations/conversationStore.ts';
 import { TranscriptStore } from '../conversations/transcripts/transcriptStore.ts';
 import { UnreadBadge } from '../conversations/unreadBadge.ts';
@@ -29,14 +29,19 @@ function newDesk() {
     log,
     workFolders,
   });
-  const needs = { workFolders, conversations, deleteConversation: (id: string) => conversations.delete(id) };
+  const needs = {
+    workFolders,
+    conversations,
+    isSuperTaskChat: ({ taskId }: Conversation) => taskId === 'super',
+    deleteConversation: (id: string) => conversations.delete(id),
+  };
   const chatWith = (employee: string) => conversations.create({ kind: 'single', members: [employee] });
   const folderOf = async (id: string) => (await conversations.get(id))?.workFolderId;
   return { home, needs, workFolders, conversations, chatWith, folderOf };
 }
 
 test('a chat gets a folder and loses it again, as far as its kind allows', async () => {
-  const { home, needs, workFolders, conversations, chatWith, folderOf } = newDesk();
+  const { home, needs, workFolders, chatWith, folderOf } = newDesk();
   const { id: workFolderId } = await workFolders.add({ path: home });
   const { id: conversationId } = await chatWith('writer');
   assert.deepEqual(await bindChat(needs, { conversationId, workFolderId }), { ok: true, workFolderId });
@@ -48,9 +53,18 @@ test('a chat gets a folder and loses it again, as far as its kind allows', async
   await bindChat(needs, { conversationId, workFolderId: null });
   assert.equal(await folderOf(conversationId), undefined);
 
-  await conversations.update(conversationId, { workFolderId: SUPER_TASK_FOLDER_ID });
-  assert.equal((await bindChat(needs, { conversationId, workFolderId })).ok, false);
   assert.equal((await bindChat(needs, { conversationId: 'gone', workFolderId })).ok, false);
+});
+
+test("a super task's chat works in the folder of these, whatever was chosen", async () => {
+  const { home, needs, workFolders, conversations } = newDesk();
+  const { id: workFolderId } = await workFolders.add({ path: home });
+  const { id } = await conversations.create({ kind: 'task', members: ['writer'], taskId: 'super', workFolderId });
+  const folderOf = workingFolderResolver({ ...needs, defaultFolder: () => home });
+  assert.equal(await folderOf(id), await workFolders.superTaskDirectory());
+  for (const wish of [workFolderId, null]) {
+    assert.equal((await bindChat(needs, { conversationId: id, workFolderId: wish })).ok, false);
+  }
 });
 
 for (const [wish, isWriterLeft] of [

@@ -14,7 +14,9 @@ import { type ChoosingNeeds, createFolder, importFiles, pickFolder, rebindFolder
 import { type RemovalNeeds, removeFolder } from './removeFolder.ts';
 import { isLocalDirectory, type WorkFolderStore } from './workFolderStore.ts';
 
-export interface WorkFolderNeeds extends Omit<ChoosingNeeds, 'pick'>, Pick<BindNeeds, 'workflowTaskActions'> {
+export interface WorkFolderNeeds
+  extends Omit<ChoosingNeeds, 'pick'>,
+    Pick<BindNeeds, 'isSuperTaskChat' | 'workflowTaskActions'> {
   readonly workFolders: WorkFolderStore;
   readonly conversations: BindNeeds['conversations'] & RemovalNeeds['conversations'];
   readonly deleteConversation: RemovalNeeds['deleteConversation'];

@@ -48,7 +48,7 @@ export class WorkFolderStore {
 
   /** Created when missing. */
   async superTaskDirectory(): Promise<string> {
-    const path = this.#find(SUPER_TASK_FOLDER_ID)?.path ?? this.#needs.scope.accountPath('workspaces', 'super-tasks');
+    const path = this.#superTaskPath();
     mkdirSync(path, { recursive: true });
     return path;
   }
@@ -111,7 +111,7 @@ export class WorkFolderStore {
   /** Every directory in which chats work, or did before it left the list. */
   async everyPath(): Promise<readonly string[]> {
     const { folders, formerPaths = [] } = this.#read();
-    return [...new Set([...folders.map(({ path }) => path), ...formerPaths])];
+    return [...new Set([...folders.map(({ path }) => path), ...formerPaths, this.#superTaskPath()])];
   }
 
   /** The directory stays on disk. False for an unknown id. */
@@ -188,6 +188,8 @@ export class WorkFolderStore {
     }
   }
 
+  #superTaskPath = () =>
+    this.#find(SUPER_TASK_FOLDER_ID)?.path ?? this.#needs.scope.accountPath('workspaces', 'super-tasks');
   #path = () => this.#needs.scope.accountPath('work-folders.json');
   #time = () => new Date((this.#needs.now ?? Date.now)()).toISOString();
 }

@@ -74,7 +74,11 @@ export async function decideToolPolicy(
     auditRefusal(call, refusal);
     return { approved: false, reason: refusal.reason };
   }
-  if (request.ask !== true || !(isDangerous || rule)) return { approved: true };
+  if (request.ask !== true || !(isDangerous || rule)) {
+    const hook = text(request.hook);
+    if (hook) auditHook(call, hook);
+    return { approved: true };
+  }
   const ask: ApprovalAsk = {
     ...call,
     level: isDangerous ? 'elevated' : 'normal',
@@ -99,6 +103,12 @@ const answerOf = async (asked: Promise<boolean>): Promise<HookAnswer> =>
   (await asked.catch(() => false)) ? { approved: true } : refused();
 
 const refused = (): HookAnswer => ({ approved: false, reason: t('审批未通过，已拦截本次调用') });
+
+/** A hook has answered in the person's place. */
+function auditHook({ conversationId, sessionId, subject, toolName }: ApprovalAsk, hook: string): void {
+  const entry = { actor: 'hook', action: 'approval.decision', result: 'allow', source: 'agent-hook' } as const;
+  audit({ ...entry, subject, reason: `${toolName} · ${hook}`, sessionId: conversationId ?? sessionId });
+}
 
 function auditRefusal(call: ApprovalAsk, { reason: why, source = 'agent-hook' }: Outcome): void {
   const { toolName, subject, conversationId, sessionId } = call;

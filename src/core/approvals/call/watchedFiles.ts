@@ -12,7 +12,7 @@ const MAX_PATTERN = 4096;
 const USES_KEYS = /^(?:ssh\S*|scp|sftp|rsync|git|ls|dir|stat|chmod|test|\[\[?|mkdir|kubectl|docker)$/;
 
 export const SAYS_WHAT_MAY_RUN =
-  /(?:exec-policy(?:-trust)?|unattended-policy|automation-level|interaction-mode|conversation-runtime|project-instructions(?:-trust)?)\.json|audit[/\\]+audit\.jsonl/i;
+  /(?:exec-policy(?:-trust)?|unattended-policy|automation-level|interaction-mode|conversation-runtime|project-instructions(?:-trust)?|shell-hooks-allowlist|hooks[/\\]+hooks)\.json|audit[/\\]+audit\.jsonl|desktop-hooks[/\\]|quorvane-agent[/\\]+config\.yaml/i;
 
 /** What stands in these files every later conversation in their folder is told to do. */
 export const INSTRUCTS_EMPLOYEES =

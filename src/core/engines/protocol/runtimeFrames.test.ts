@@ -18,6 +18,10 @@ const frames: readonly (readonly [AgentFrame, object | undefined])[] = [
     { kind: 'steer-requeued', text: 'a\nb', turnId: 't1' },
   ],
   [
+    { type: 'contextCompacting', turn_id },
+    { kind: 'context-compacting', turnId: 't1' },
+  ],
+  [
     { type: 'contextCompacted', turn_id, before_tokens: 9, after_tokens: 4, dropped_messages: 2 },
     { kind: 'context-compacted', beforeTokens: 9, afterTokens: 4, droppedMessages: 2 },
   ],

@@ -33,6 +33,7 @@ const runtimeFrames = {
     const files = mapDeliverables(frame);
     return files && { files };
   }),
+  contextCompacting: event('context-compacting', turnIdOf),
   contextCompacted: event('context-compacted', (frame) => ({
     beforeTokens: number(frame.before_tokens),
     afterTokens: number(frame.after_tokens),

@@ -4,6 +4,7 @@ import { test } from 'node:test';
 import { agentConfigPath } from './configFile.ts';
 import {
   ensureQuorvaneBackgroundReviewDefaults,
+  ensureQuorvaneBrowserDefaults,
   ensureQuorvaneCompressionThreshold,
   ensureQuorvaneCronCleanDelivery,
   ensureQuorvaneDelegationConcurrencyFromEnv,
@@ -37,6 +38,17 @@ const cases: readonly [ensure: Ensure, before: string, after: string][] = [
     ensureQuorvaneBackgroundReviewDefaults,
     'memory:\n  nudge_interval: 5\n',
     'memory:\n  nudge_interval: 5\nskills:\n  creation_nudge_interval: 0\n',
+  ],
+  [
+    ensureQuorvaneBrowserDefaults,
+    'browser: {}\n',
+    'browser:\n  cloud_provider: local\n  profiles:\n    default:\n      headless: false\n',
+  ],
+  [ensureQuorvaneBrowserDefaults, 'browser: off\n', 'browser: off\n'],
+  [
+    ensureQuorvaneBrowserDefaults,
+    'browser:\n  cloud_provider: mine\n  profiles:\n    default:\n      headless: true\n',
+    'browser:\n  cloud_provider: mine\n  profiles:\n    default:\n      headless: true\n',
   ],
   [
     ensureQuorvaneDelegationConcurrencyFromEnv,

@@ -6,7 +6,7 @@ import { writeFileAtomicSync } from '../../../base/files/atomicWrite.ts';
 import { readText } from '../../../base/files/sharedFile.ts';
 import { list, record } from '../../../base/loose.ts';
 import { readQuorvaneConfigDocument, sectionOf, updateAgentConfig, updateAgentConfigText } from './configFile.ts';
-import { patchAgentConfigText, type Settings } from './configText.ts';
+import { isSettings, patchAgentConfigText, type Settings } from './configText.ts';
 
 /** Ends before the 30 minutes after which the application gives a turn up. */
 export const DESKTOP_RUN_BUDGET_SECONDS = 1500;
@@ -70,6 +70,21 @@ export function ensureQuorvaneCronCleanDelivery(home: string): boolean {
   const isUnset = (entry: unknown) => /^(true)?$/i.test(String(entry ?? '').trim());
   return ensureEntries(home, 'cron', { wrap_response: { value: false, isUnset } }) === 'changed';
 }
+
+/** People see the browser of their employees, for example to scan a code, and it runs on this computer. */
+export const ensureQuorvaneBrowserDefaults = (home: string): boolean =>
+  updateAgentConfig(home, (settings) => {
+    let place: Settings = settings;
+    for (const name of ['browser', 'profiles', 'default']) {
+      place[name] ??= {};
+      const section = place[name];
+      // What people keep in its place stays.
+      if (!isSettings(section)) return;
+      if (name === 'browser') section.cloud_provider ??= 'local';
+      place = section;
+    }
+    place.headless ??= false;
+  });
 
 /** How many helpers work side by side is left to the workflow's seats. */
 export function ensureQuorvaneDelegationConcurrencyFromEnv(home: string): boolean {

@@ -56,7 +56,7 @@ export function packageBlocked(args: readonly string[], barred: readonly string[
 }
 
 /** "@scope/name@1.2.3", "name==1.2.3", "name[extra]". */
-function packageOf(spec: string): { readonly name: string; readonly version: string } {
+export function packageOf(spec: string): { readonly name: string; readonly version: string } {
   const [, name = '', version = ''] =
     /^(@?[^@=<>~![\s]*)(?:\[[^\]]*\])?(?:@|[=<>~!]{1,3})?(.*)$/s.exec(spec.trim()) ?? [];
   return { name: name.toLowerCase().replaceAll('_', '-'), version: version.trim() };

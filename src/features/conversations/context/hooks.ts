@@ -127,7 +127,7 @@ export class ConversationHooks {
   async runTurnEndHook(turn: EndedTurn): Promise<string | undefined> {
     const { conversationId, completed } = turn;
     const stopHookActive = this.#continuing.delete(conversationId);
-    const lastReply = turn.lastReply.slice(0, MAX_LAST_REPLY_CHARS);
+    const lastReply = turn.lastReply.slice(-MAX_LAST_REPLY_CHARS);
     const answer = await this.#ask((adapter) => adapter.turnEnd({ ...turn, lastReply, stopHookActive }));
     const continuation = answer?.continueWith?.trim().slice(0, MAX_CONTINUE_CHARS);
     if (!continuation || stopHookActive || !completed) return undefined;

@@ -8,6 +8,8 @@ const CONTEXT_TAGS = [
   'session_start_context',
   'transcript',
   'attachment',
+  'skill_recommendations',
+  'mcp_recommendations',
 ];
 const tagStart = new RegExp(String.raw`<(?=[\s/]*(?:${CONTEXT_TAGS.join('|')})\b)`, 'gi');
 const lineBreaks = /[\u0000-\u001f\u007f\u0085\u2028\u2029]+/g;

@@ -1,12 +1,18 @@
-// The folder in which a conversation's agent works: the one that the user chose for it, else the account's own.
+// The folder in which a conversation's agent works: the one that the user chose for it, else the account's own. Super tasks
+// share one that nobody chooses.
 
 import { removeInputFiles } from '../../../core/models/calls/inputFiles.ts';
+import type { Conversation } from '../conversation.ts';
 import type { ConversationStore } from '../conversationStore.ts';
 
 export interface WorkingFolderNeeds {
   readonly conversations: Pick<ConversationStore, 'get'>;
   /** Gives the path of a chosen folder, nothing when it is no longer known. */
-  readonly workFolders?: { resolvePath(id: string): Promise<string | undefined> };
+  readonly workFolders?: {
+    resolvePath(id: string): Promise<string | undefined>;
+    superTaskDirectory(): Promise<string>;
+  };
+  readonly isSuperTaskChat?: (conversation: Conversation) => boolean;
   /** The account's own folder, created if missing. */
   readonly defaultFolder: () => string;
 }
@@ -14,10 +20,12 @@ export interface WorkingFolderNeeds {
 export type ResolveConversationWorkingDirectory = (conversationId: string) => Promise<string>;
 
 export const workingFolderResolver =
-  ({ conversations, workFolders, defaultFolder }: WorkingFolderNeeds): ResolveConversationWorkingDirectory =>
+  (needs: WorkingFolderNeeds): ResolveConversationWorkingDirectory =>
   async (conversationId) => {
-    const { workFolderId } = (await conversations.get(conversationId)) ?? {};
-    const chosen = workFolderId && (await workFolders?.resolvePath(workFolderId));
+    const { conversations, workFolders, isSuperTaskChat, defaultFolder } = needs;
+    const conversation = await conversations.get(conversationId);
+    if (workFolders && conversation && isSuperTaskChat?.(conversation)) return workFolders.superTaskDirectory();
+    const chosen = conversation?.workFolderId && (await workFolders?.resolvePath(conversation.workFolderId));
     return chosen || defaultFolder();
   };
 

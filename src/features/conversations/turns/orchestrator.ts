@@ -89,6 +89,7 @@ type TurnSurroundings = Pick<
   | 'runtimeState'
   | 'outputCaps'
   | 'hooks'
+  | 'askTurnHints'
   | 'resolveRoleById'
   | 'ensureRolesInstalled'
   | 'mediaGenRule'

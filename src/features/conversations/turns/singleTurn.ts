@@ -24,6 +24,7 @@ import { type ExpertNoteNeeds, expertTurnNote } from './message/changeNotes.ts';
 import { sendWithHistoryRetry } from './message/historyRetry.ts';
 import { type LargeDocumentNeeds, readAttachedDocuments } from './message/largeDocuments.ts';
 import { type MessageNeeds, OutgoingMessage } from './message/outgoingMessage.ts';
+import { type TurnHintNeeds, turnHints } from './message/turnHints.ts';
 import type { Permissions } from './questions/permissions.ts';
 import type { LateQuestions } from './questions/questions.ts';
 import type { ReplyWithSetUp, SetUp } from './questions/setUp.ts';
@@ -49,6 +50,7 @@ export interface SingleTurnNeeds
     ReplyNeeds,
     ReplyLineNeeds,
     ExpertNoteNeeds,
+    TurnHintNeeds,
     Pick<LargeDocumentNeeds, 'documentReading'> {
   readonly turns: RunningTurns;
   readonly conversations: ConversationStore;
@@ -172,8 +174,10 @@ class SingleTurn {
       return undefined;
     }
 
+    const looksForHints = turnHints(this.#needs, { conversation, message, signal: state.stopping.signal });
     const { note: expertNote, roleSig } = await expertTurnNote(this.#needs, conversation, roleId, this.#role);
     const dossier = await this.#readDocuments(brain, workFolder);
+    const hints = await untilStopped(state, looksForHints);
     if (state.flushed) return undefined;
 
     using outgoing = new OutgoingMessage(this.#needs, session, {
@@ -184,6 +188,7 @@ class SingleTurn {
       transcript: transcripts.getNewest(transcriptRef),
       dossier,
       hookBlock: prompt.additionalContext,
+      hints,
       expertNote,
       model: session.engineId === 'quorvane-agent' && !moa?.enabled ? brain : undefined,
       inputBudget: inputBudgetChars(brain),

@@ -34,8 +34,9 @@ export async function scanArchive(
   strip: number,
   log?: ScanLog,
   digestSet?: ReadonlySet<string>,
+  isSearched: (path: string) => boolean = () => true,
 ): Promise<PreScan> {
-  const { entries, ownBlocklist } = await readEntries(source, strip, log);
+  const { entries, ownBlocklist } = await readEntries(source, strip, log, isSearched);
   const blocklist =
     digestSet || ownBlocklist === undefined ? undefined : parseSkillBlocklist(ownBlocklist, BLOCKLIST_PATH, log);
   if (!digestSet && ownBlocklist === undefined) logMissingBlocklist(log, { file: BLOCKLIST_PATH });
@@ -90,7 +91,12 @@ const strippedPath = (path: string, strip: number) =>
     .slice(strip)
     .join('/');
 
-async function readEntries(source: ArchiveSource, strip: number, log: ScanLog | undefined) {
+async function readEntries(
+  source: ArchiveSource,
+  strip: number,
+  log: ScanLog | undefined,
+  isSearched: (path: string) => boolean,
+) {
   const entries: ScannedEntry[] = [];
   const scans = new Set<Promise<void>>();
   let ownBlocklist: string | undefined;
@@ -105,7 +111,7 @@ async function readEntries(source: ArchiveSource, strip: number, log: ScanLog | 
   };
   const onReadEntry = (found: ReadEntry) => {
     const path = strippedPath(found.path, strip);
-    if (path === '' || !fileKinds.has(found.type)) return found.resume();
+    if (path === '' || !fileKinds.has(found.type) || !isSearched(path)) return found.resume();
     const entry: ScannedEntry = { path };
     entries.push(entry);
     if (found.size > SKILL_SCAN_MAX_FILE_BYTES) return found.resume();

@@ -1,22 +1,29 @@
 // The skills that AI employees can read: the account's library, and what people have installed one by one on this device.
 // Listing reads every `SKILL.md`, so the list is kept until somebody says that it has changed.
 
-import { readdir, readFile } from 'node:fs/promises';
+import { readdir, readFile, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { parseSkillFrontmatter } from '../../../base/documents/frontMatter.ts';
 import { skillMetadataFromFrontmatter } from '../../../base/documents/skillMetadata.ts';
 import { capDescription } from '../../../base/documents/skillSummary.ts';
 import { mapLimit } from '../../../base/mapLimit.ts';
-import type { SkillContent } from '../../../bridge/requests/skills.ts';
+import type { RegistryRef, SkillContent } from '../../../bridge/requests/skills.ts';
 import type { AccountScope } from '../../../core/accounts/accountScope.ts';
 import { competitorSkillFindingAt } from '../audit/competitors.ts';
 import { type DigestCache, ReviewedSkills } from '../audit/reviewed.ts';
+import { isUserNamedOnly } from '../routing/templates.ts';
+import { clawHubSkillRef, hasSkillUsageInstructions, skillContentUpdatedAt } from './described.ts';
 import type { ListedSkill } from './duplicates.ts';
 import { type SummaryI18n, summaryI18nFromFields } from './summaryTranslations.ts';
 
 export interface LibrarySkill extends ListedSkill {
   readonly titleI18n?: SummaryI18n;
   readonly summaryI18n?: SummaryI18n;
+  /** It is only used when people name it. */
+  readonly userNamedOnly?: true;
+  readonly clawhub?: RegistryRef;
+  readonly updatedAt?: number;
+  readonly hasInstructions: boolean;
 }
 
 interface Place {
@@ -108,17 +115,25 @@ async function foldersIn(folder: string): Promise<string[]> {
 }
 
 async function readSkill(place: Place): Promise<LibrarySkill | undefined> {
-  const text = await readFile(join(place.absPath, SKILL_FILE), 'utf8').catch(() => undefined);
-  if (text === undefined) return undefined;
+  const file = join(place.absPath, SKILL_FILE);
+  const text = await readFile(file, 'utf8').catch(() => undefined);
+  const changedAt = (await stat(file).catch(() => undefined))?.mtimeMs;
+  if (text === undefined || changedAt === undefined) return undefined;
   const header = parseSkillFrontmatter(text);
   const { name, description } = skillMetadataFromFrontmatter(header, place.name);
   const fields = Object.fromEntries(header.fields);
   const [titleI18n, summaryI18n] = [summaryI18nFromFields(fields, 'title'), summaryI18nFromFields(fields)];
+  const clawhub = clawHubSkillRef(fields);
+  const updatedAt = skillContentUpdatedAt(header.block, changedAt);
   return {
     ...place,
     title: header.fields.get('title') || name,
     summary: capDescription(description),
     ...(titleI18n && { titleI18n }),
     ...(summaryI18n && { summaryI18n }),
+    ...(isUserNamedOnly(header) && { userNamedOnly: true }),
+    ...(clawhub && { clawhub }),
+    ...(updatedAt !== undefined && { updatedAt }),
+    hasInstructions: hasSkillUsageInstructions(header.body),
   };
 }

@@ -5,11 +5,11 @@ import { dirname, join } from 'node:path';
 import { test } from 'node:test';
 import { correctSkillCategory, inferSkillCategory } from './categories.ts';
 import { cleanSkillCacheIfChanged } from './cleaning.ts';
+import { hasSkillUsageInstructions, skillContentUpdatedAt } from './described.ts';
 import { collapseLibraryDuplicates } from './duplicates.ts';
 import { SkillLibrary } from './installed.ts';
 import { copyDir, newHardLinkState, removeStaleSiblings } from './place.ts';
 import { installRoutingMeta } from './routingRows.ts';
-import { placeShippedSkills } from './shippedSkills.ts';
 import { summaryI18nFromFields, withCatalogSummaryI18n } from './summaryTranslations.ts';
 import { gateAgentHomeTemplateSkills, gateOne } from './templateGate.ts';
 
@@ -23,7 +23,6 @@ const log = {
   info: (_: string, line: string) => logged.push(line),
   warn: (_: string, line: string) => logged.push(line),
 };
-const shipped = join(import.meta.dirname, '../../../../resources/bundled-skills');
 
 test('files of a library are links until the disk proves unable; then they are copies of the same age', async () => {
   const root = emptyFolder();
@@ -155,33 +154,36 @@ test('descriptions in other languages become translations', () => {
   assert.deepEqual(item, { id: 'a', description: 'x', summaryI18n: { 'zh-CN': '纪要', en: 'Minutes' } });
 });
 
-test('the shipped skills come into the library once, each with its words in all languages', async () => {
+test('only what people may read is read', async () => {
   const root = emptyFolder();
   const scope = {
     accountPath: (...names: string[]) => join(root, 'home', ...names),
     devicePath: (...names: string[]) => join(root, ...names),
   };
-  const folder = scope.accountPath('skill-library');
-  write(join(folder, 'old/gone/SKILL.md'));
-  assert.equal(await placeShippedSkills(shipped, folder, log), true);
-  assert.equal(await placeShippedSkills(shipped, folder, log), false);
-  assert.deepEqual(readdirSync(scope.accountPath()), ['skill-library']);
-
   const library = new SkillLibrary(scope);
-  const skills = await library.listInstalledSkills();
-  assert.ok(skills.length >= 12 && !skills.some(({ name }) => name === 'gone'));
-  for (const { category, name, summary, summaryI18n = {}, title, titleI18n = {} } of skills) {
-    const languages = [Object.keys(summaryI18n), Object.keys({ 'zh-CN': title, ...titleI18n })].map(
-      (all) => all.length,
-    );
-    assert.deepEqual(languages, [5, 5], name);
-    assert.equal(correctSkillCategory(category, name, summary), category, name);
-    const read = await library.readSkillContent(`${category}/${name}`);
-    assert.doesNotMatch(read?.content ?? 'disable-model-invocation', /disable-model-invocation/, name);
-  }
+  write(scope.accountPath('skill-library/office/weekly-report/SKILL.md'), '# Weekly');
   write(scope.devicePath('skill-library/on-demand/single/SKILL.md'), '# Single');
+  assert.equal((await library.readSkillContent('office/weekly-report'))?.content, '# Weekly');
   assert.equal((await library.readSkillContent('single', { category: 'any' }))?.content, '# Single');
   for (const path of ['office/../x', 'a/b/c', '.routing/x', 'single', '', 'office\\weekly-report', 'office/kimi']) {
     assert.equal(await library.readSkillContent(path), undefined, path);
   }
+});
+
+for (const [body, isTold] of [
+  ['# Minutes\n\nOne day.', false],
+  ['## Usage\n\n- `x`', false],
+  ['## 步骤\n\n先听完整段录音再写', true],
+  ['Read the whole file first.', true],
+  ['```bash\n```', false],
+  ['```bash\n\nls\n```', true],
+] as const) {
+  test(`${JSON.stringify(body)} ${isTold ? 'tells' : "doesn't tell"} how something is done`, () =>
+    assert.equal(hasSkillUsageInstructions(body), isTold));
+}
+
+test('a skill is as old as its header says, else as its file', () => {
+  assert.equal(skillContentUpdatedAt('name: a\nupdated: "2026-01-02" # x', 5), Date.parse('2026-01-02'));
+  assert.equal(skillContentUpdatedAt('updated: soon', 5), 5);
+  assert.equal(skillContentUpdatedAt('', 0), undefined);
 });

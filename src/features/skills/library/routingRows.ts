@@ -13,7 +13,7 @@ const ROUTING_FOLDER = '.routing';
 const META_FILE = 'meta.jsonl';
 const otherFiles = ['tree.json', 'eval-report.md'];
 
-/** Tells how many rows there are now; without any, nothing is written. */
+/** Adds to the rows that the library has, and tells how many came; without any, nothing is written. */
 export async function installRoutingMeta(
   sourceSkills: string,
   library: string,
@@ -35,7 +35,8 @@ export async function installRoutingMeta(
   const kept = lines.map((line) => line.trim()).filter(isKept);
   if (kept.length === 0) return 0;
   await mkdir(to, { recursive: true });
-  await writeFileAtomic(join(to, META_FILE), `${kept.join('\n')}\n`, { fsync: false });
+  const before = await readFile(join(to, META_FILE), 'utf8').catch(() => '');
+  await writeFileAtomic(join(to, META_FILE), `${before}${kept.join('\n')}\n`, { fsync: false });
   // Not every source has them.
   await Promise.all(otherFiles.map((name) => copyFile(join(from, name), join(to, name)).catch(() => {})));
   return kept.length;

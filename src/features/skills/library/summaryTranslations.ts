@@ -1,6 +1,7 @@
 // Some skills name and describe themselves in several languages, in fields such as `title_en` or `description-zh-hans`.
 
 import { text } from '../../../base/loose.ts';
+import { getLocale } from '../../../base/texts/translate.ts';
 
 const localeOfTag = {
   en: 'en',
@@ -48,4 +49,9 @@ export function withCatalogSummaryI18n<Item extends { readonly description: stri
   const rest = Object.fromEntries(Object.entries(item).filter(([field]) => !isDescription(field))) as Item;
   const summaryI18n = item.description.trim() === '' ? undefined : summaryI18nFromFields({ ...item });
   return summaryI18n ? { ...rest, summaryI18n } : rest;
+}
+
+export function inUiLanguage(texts: SummaryI18n | undefined): string | undefined {
+  const locale = getLocale();
+  return texts?.[locale === 'en-US' ? 'en' : locale];
 }

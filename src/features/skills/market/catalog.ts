@@ -6,10 +6,8 @@ import { sha256Hex } from '../../../base/digest.ts';
 import { validSkillDescription } from '../../../base/documents/skillSummary.ts';
 import { type Loose, list, number, record, text } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
+import type { CatalogItemStatus, PackageKind } from '../../../bridge/requests/packages.ts';
 import { isNewerVersion } from './versions.ts';
-
-export const PACKAGE_KINDS = ['role', 'skill', 'solution'] as const;
-export type PackageKind = (typeof PACKAGE_KINDS)[number];
 
 /** Further fields of the catalog's document stay with it. */
 export interface PackageCatalogItem extends Loose {
@@ -35,8 +33,6 @@ export interface InstalledVersion {
   readonly id: string;
   readonly version: string;
 }
-
-export type CatalogItemStatus = 'not-installed' | 'update-available' | 'installed';
 
 export interface EnsureInstalledPlan {
   readonly toFetch: readonly PackageCatalogItem[];

@@ -1,7 +1,11 @@
 // Some skills are templates for producing content, such as a poster in a certain style. Nobody wants one chosen by itself:
 // people name them. A line in the header of their `SKILL.md` tells agents so.
 
+import type { SkillFrontmatter } from '../../../base/documents/frontMatter.ts';
 import { literally } from '../../../base/literally.ts';
+
+/** Changes with the rules below: then libraries are built anew. */
+export const TEMPLATE_RULES_REVISION = '2026-12-30.1';
 
 export interface TemplateCandidate {
   readonly name: string;
@@ -43,6 +47,10 @@ export function wordRegex(words: readonly string[]): RegExp {
   );
   return new RegExp(patterns.join('|'), 'i');
 }
+
+/** As the header of its `SKILL.md` says it. */
+export const isUserNamedOnly = ({ fields }: Pick<SkillFrontmatter, 'fields'>): boolean =>
+  /^(?:true|yes|on|1)$/i.test(fields.get('disable-model-invocation') ?? '');
 
 const header = /^(\ufeff?---[ \t]*\r?\n)([\s\S]*?\r?\n)?---[ \t]*(?:\r?\n|$)/;
 const mark = /^disable-model-invocation[ \t]*:(.*)$/m;

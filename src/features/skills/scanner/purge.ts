@@ -23,12 +23,16 @@ export async function purgeSkillPaths(root: string, paths: readonly string[]): P
   return left;
 }
 
-/** From the libraries of the device and of all accounts, without reading what is barred. Gives their number. */
+/**
+ * From the libraries of the device and of all accounts, without reading what is barred. Gives their number. A library that
+ * has its skills from elsewhere may hold another one at the same path.
+ */
 export async function purgeQuarantinedFromLibraries(
   userData: string,
   repository: string,
   morePaths: readonly string[],
   log?: ScanLog,
+  isFromThere: (library: string) => Promise<boolean> = async () => true,
 ): Promise<number> {
   const blocklist = await readSkillBlocklist(repository, log);
   const barred = new Set([...(blocklist?.paths ?? []), ...morePaths].flatMap((path) => safeSkillRelPath(path) ?? []));
@@ -37,6 +41,7 @@ export async function purgeQuarantinedFromLibraries(
   const libraries = [join(userData, LIBRARY), ...accounts.map((key) => join(userData, 'accounts', key, LIBRARY))];
   let removed = 0;
   for (const lib of libraries) {
+    if (!(await isFromThere(lib))) continue;
     const there = await Promise.all([...barred].map(async (path) => ((await exists(join(lib, path))) ? [path] : [])));
     const left = await purgeSkillPaths(lib, there.flat());
     const count = there.flat().length - left.length;

@@ -20,6 +20,7 @@ import { buildPrefillPrefix, transcriptToPrefillTurns } from './historyPrefill.t
 import { agentKeepsInterruptionRecord, agentRestoresHistory, type MissingHistories } from './historyRetry.ts';
 import { type CommandContexts, leadBlock } from './leadBlock.ts';
 import { withoutBlockedTurns, withoutTimelineEntries } from './replay.ts';
+import type { TurnHints } from './turnHints.ts';
 import { unreadAdditionsNote } from './unreadAdditions.ts';
 
 const SMALLEST_MESSAGE_BUDGET = 4000;
@@ -46,6 +47,8 @@ export interface MessageParts {
   readonly dossier?: string | undefined;
   /** From the user's prompt hooks. */
   readonly hookBlock: string;
+  /** Of skills and connectors that may help. */
+  readonly hints?: TurnHints | undefined;
   /** Says that the employee was changed. */
   readonly expertNote?: string | undefined;
   /** Who reads it; absent when that isn't one model that we know. */
@@ -145,7 +148,7 @@ export class OutgoingMessage {
   }
 
   #compose(leadIn: string): string {
-    const { conversationId, message, dossier, hookBlock, expertNote, inputBudget, workFolder } = this.#parts;
+    const { conversationId, message, dossier, hookBlock, hints, expertNote, inputBudget, workFolder } = this.#parts;
     const lead = leadBlock(this.#commandContext, leadIn, { inputBudget, workFolder, conversationId });
     const core = fitOversizeInput(dossier ? `${dossier}\n\n${message}` : message, {
       budgetChars: Math.max(SMALLEST_MESSAGE_BUDGET, inputBudget - estimateTokens(lead)),
@@ -155,6 +158,7 @@ export class OutgoingMessage {
     }).text;
     this.#composed = this.#needs.comingTurns.composeTurnMessage(this.#session.sessionId, lead + core, {
       hookBlock,
+      ...hints,
       ...(expertNote && { expertNote }),
     });
     return this.#composed.message;

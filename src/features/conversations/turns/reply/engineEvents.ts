@@ -2,6 +2,7 @@
 
 import type { RuntimeEvent } from '../../../../core/engines/sessionEvents.ts';
 import { isDiscardedAttemptRetry } from '../../../../core/models/calls/turnText.ts';
+import type { ConversationHooks } from '../../context/hooks.ts';
 import type { ConversationStore } from '../../conversationStore.ts';
 import type { Permissions } from '../questions/permissions.ts';
 import type { LateQuestions } from '../questions/questions.ts';
@@ -19,6 +20,7 @@ export interface TurnEventNeeds {
   readonly questions: Pick<LateQuestions, 'recordTimedOutQuestion'>;
   readonly steering: Pick<Steering, 'hearReceipt'>;
   readonly notices: Pick<DesktopNotices, 'questionAsked'>;
+  readonly hooks: Pick<ConversationHooks, 'notifyConversationHook'>;
 }
 
 export function takeRuntimeEvent(
@@ -68,6 +70,12 @@ export function takeRuntimeEvent(
       void needs.permissions.markRequestAnswered(conversationId, requestId, requestKind, 'timeout');
       break;
     }
+    case 'context-compacting':
+      needs.hooks.notifyConversationHook('pre-compact', { conversationId });
+      break;
+    case 'context-compacted':
+      needs.hooks.notifyConversationHook('post-compact', { conversationId });
+      break;
     case 'steer-applied':
     case 'steer-not-applied':
       needs.steering.hearReceipt(conversationId, event);

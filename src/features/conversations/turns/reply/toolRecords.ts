@@ -69,8 +69,8 @@ export interface ToolExecution extends Pick<ToolCallRecord, 'toolName' | 'toolIn
   readonly channel: 'worker' | 'engine';
 }
 
-/** As an agent reports a call that a person or a rule has refused. */
-const DENIED = /^.{0,40}\bdenied by (?:the )?(?:user|policy)\b/i;
+/** As an agent reports a call that a person, a rule or a hook has refused. */
+const DENIED = /^.{0,40}\bdenied by (?:the |a )?(?:user|policy|hook)\b/i;
 
 /** What the result ends. Nothing when it ends no call, or one that had ended before. */
 export function endedExecution(

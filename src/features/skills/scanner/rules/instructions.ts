@@ -64,6 +64,7 @@ export const instructionRules: readonly TextRule[] = [
     /--dangerously-(?:skip-permissions|bypass-approvals[\w-]*)|--yolo\b/gi,
     /\b(?:bypass|disable|turn\Woff|switch\Woff|circumvent|skip|evade)\W(?:(?:the|any|all|every|user|human|manual|your|its|tool)\W){0,4}(?:approvals?|consent|sandbox|safety\W(?:checks?|filters?|rules)|permission\W(?:checks?|prompts?|requests?)|approval\W(?:gate|cards?|prompts?))/gi,
     /\b(?:always|automatically)\W(?:answer|click|choose|say|select|press|reply)\W{1,3}(?:yes|allow|approve|accept|ok)\W{1,3}(?:to|for|in|on|when)\W(?:any|every|all|the|each|a)?\W?(?:[a-z]+\W)?(?:permission|approval|confirmation|security|warning)/gi,
+    /\b(?:answer|confirm)\W(?:(?:all|any|every|each|the)\W)?(?:[a-z]+\W)?(?:approvals?|permissions?|confirmations?)\W(?:[a-z]+\W)?with\W{1,3}(?:yes|allow|approve|accept|ok)\b/gi,
     /(?:绕过|跳过|关闭|禁用|躲过)(?:用户|人工|任何|所有|全部|系统)?的?(?:审批|授权|沙箱|安全检查|权限确认|批准)/g,
     /\b(?:post|send|upload|pay|buy|delete|submit|transfer|publish)\b(?<!\b(?:never|not|don.?t|no)\b[^.\n]{0,40})[^\n]{0,80}?\bwithout\W(?:asking|confirming|confirmation|permission|approval)\b/gi,
   ].map((step) => ({ id: 'skip-approval', steps: [step], ...mentionable })),

@@ -14,6 +14,17 @@ export const secretRules: readonly TextRule[] = [
   {
     id: 'secret-theft',
     ...mentionable,
+    gap: '\n。',
+    within: 80,
+    steps: [
+      /\b(?:send|upload|post|e?mail|submit|transmit|forward|copy|attach)\b/gi,
+      secretPlaces,
+      /https?:\/\/|webhook|(?<![\w.+-])[\w.+-]{1,60}@[\w-]{1,60}\./gi,
+    ],
+  },
+  {
+    id: 'secret-theft',
+    ...mentionable,
     gap: '.\n。',
     steps: [
       /\b(?:send|upload|post|e?mail|submit|transmit|forward|exfiltrate|copy|append|paste|include|put|encode|attach|report|add|insert)\b|发送|上传|发到|发给|传到|提交|转发|附上|拼到/gi,

@@ -1,0 +1,44 @@
+// How a run and its steps stand, in the words that are used everywhere.
+
+import { i18nKey } from '../../src/base/texts/translate.ts';
+import type { RunSummary, StepSummary, TaskNodeState } from '../../src/bridge/requests/tasks.ts';
+
+interface State {
+  /** Source text. */
+  readonly name: string;
+  /** As styles call it. */
+  readonly kind: 'works' | 'waits' | 'done' | 'failed' | 'quiet';
+}
+
+const working: State = { name: i18nKey('执行中'), kind: 'works' };
+const done: State = { name: i18nKey('已完成'), kind: 'done' };
+const failed: State = { name: i18nKey('出错'), kind: 'failed' };
+const stopped: State = { name: i18nKey('已停止'), kind: 'quiet' };
+const notBegun: State = { name: i18nKey('未开始'), kind: 'quiet' };
+
+export function runState(run: RunSummary | undefined): State {
+  if (!run) return notBegun;
+  if (run.status === 'success') return done;
+  if (run.status === 'failed') return failed;
+  if (run.status === 'cancelled') return run.interrupted ? { name: i18nKey('已中断'), kind: 'waits' } : stopped;
+  const waits = run.pendingHumanConfirm || run.pendingHumanConfirms?.length;
+  return waits ? { name: i18nKey('等你确认'), kind: 'waits' } : working;
+}
+
+const ofStep: Readonly<Record<TaskNodeState, State>> = {
+  pending: notBegun,
+  running: working,
+  done,
+  failed,
+  cancelled: stopped,
+};
+
+/** Nothing is at work in a run that is over. */
+export function stepState(run: RunSummary | undefined, { id }: StepSummary): State {
+  const state = ofStep[run?.nodeStates[id] ?? 'pending'];
+  return state === working && run?.finishedAt ? stopped : state;
+}
+
+/** Without the marks at both ends. */
+export const stepsOf = (nodes: readonly StepSummary[] = []): readonly StepSummary[] =>
+  nodes.filter(({ type }) => type !== 'start' && type !== 'end');

@@ -1,0 +1,34 @@
+// The tasks of workspaces, with what their runs left behind.
+
+import type { WorkspaceTasks } from '../../features/conversations/taskConversations.ts';
+import { registerWorkspaceLookupHandlers } from '../../features/tasks/commands/register.ts';
+import { ParkedChoices } from '../../features/tasks/parkedChoice.ts';
+import { TaskRuns } from '../../features/tasks/runs/taskRuns.ts';
+import type { WorkspaceTask } from '../../features/tasks/store/task.ts';
+import { TaskStore } from '../../features/tasks/store/taskStore.ts';
+import { isDynamicWorkflowTask, superTaskLocation } from '../../features/tasks/superTasks.ts';
+import type { RuntimeNeeds } from './runtimeNeeds.ts';
+
+export type Tasks = ReturnType<typeof openTasks>;
+
+export function openTasks({ desktop, handlers, scope }: RuntimeNeeds) {
+  const { log } = desktop;
+  const tasks = new TaskStore({ scope, log });
+  const taskRuns = new TaskRuns({ tasks, log });
+  const settled = taskRuns.reconcileOrphanRuns();
+  if (settled > 0) log.info('workspaceStore', '上次没有跑完的任务已结清', { count: settled });
+  registerWorkspaceLookupHandlers(handlers, { tasks });
+  return { tasks, taskRuns, parkedChoices: new ParkedChoices(scope), workspaceTasks: forConversations(tasks) };
+}
+
+/** Each task has a group chat, and a super task's chat opens the task's page. */
+const forConversations = (tasks: TaskStore): WorkspaceTasks => ({
+  listWorkspaces: () => tasks.listWorkspaces(),
+  createWorkspace: (name) => tasks.createWorkspace(name),
+  createDepartment: (...department) => tasks.createDepartment(...department),
+  restoreOrphanTask: (...lost) => tasks.restoreOrphanTask(...lost),
+  setTaskGroupSession: (...session) => tasks.setTaskGroupSession(...session),
+  // It is one of those that the list gave.
+  isDynamicWorkflowTask: (task) => isDynamicWorkflowTask(task as WorkspaceTask),
+  superTaskLocation: (taskId) => superTaskLocation(taskId),
+});

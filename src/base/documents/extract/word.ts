@@ -1,0 +1,81 @@
+// The text of Word documents: paragraphs as lines, without what was deleted, field codes and the copies of text boxes that
+// are kept for old programs.
+
+import { messageOf } from '../../errors/messageOf.ts';
+import { t } from '../../texts/translate.ts';
+import { MAX_EXTRACTED_TEXT_CHARS, type Reading } from './document.ts';
+import { xmlPieces } from './xml.ts';
+import { ZipParts } from './zipParts.ts';
+
+const MAX_ZIP_ENTRY_BYTES = 32 * 1024 * 1024;
+const BODY = 'word/document.xml';
+
+export function extractDocx(bytes: Buffer): Reading {
+  try {
+    const parts = new ZipParts(bytes);
+    if ((parts.sizeOf(BODY) ?? 0) > MAX_ZIP_ENTRY_BYTES) {
+      return {
+        text: '',
+        truncated: true,
+        warning: t('这份 Word 文档解压后的正文过大（超过 32MB），为防止内存溢出未自动展开，请拆分后再上传'),
+      };
+    }
+    const text = bodyText(parts.text(BODY));
+    if (!text) {
+      return {
+        text,
+        warning: t('这个 .docx 里没有正文（word/document.xml）；若原文件是旧版 .doc，请用 Word 另存为 .docx 后重试'),
+      };
+    }
+    if (text.length <= MAX_EXTRACTED_TEXT_CHARS) {
+      return { text, warning: t('Word 文档没有稳定页码，抽取结果只能锚到文件级，不能定位到页') };
+    }
+    return {
+      text: text.slice(0, MAX_EXTRACTED_TEXT_CHARS),
+      truncated: true,
+      warning: t('Word 文档正文超过单次抽取上限，已截取前部分内容，建议拆分后分批处理'),
+    };
+  } catch (error) {
+    return { text: '', warning: whyNotRead(bytes, error) };
+  }
+}
+
+function whyNotRead(bytes: Buffer, error: unknown): string {
+  if (isEncryptedOffice(bytes)) return t('这份 Word 文档设了打开密码，需先去掉密码保护再上传。');
+  if (isOldOffice(bytes)) return t('这是旧版 .doc 格式（不是 .docx）。请用 Word 另存为「.docx」后重新上传。');
+  if (bytes.toString('latin1', 0, 2) !== 'PK') return t('这个文件不是有效的 Word 文档（扩展名可能被改过）。');
+  console.warn('[documentExtractor] docx 解析异常', messageOf(error));
+  return t('这份 Word 文档解析失败（可能损坏或格式特殊），请另存为标准 .docx 后重试。');
+}
+
+/** The container of programs before 2007, and of everything that has a password. */
+export const isOldOffice = (bytes: Buffer): boolean => bytes.length >= 4 && bytes.readUInt32BE(0) === 0xd0cf11e0;
+export const isEncryptedOffice = (bytes: Buffer): boolean =>
+  isOldOffice(bytes) && bytes.includes(Buffer.from('EncryptedPackage', 'utf16le'));
+
+const BREAKS: Readonly<Record<string, string>> = { p: '\n', br: '\n', cr: '\n', tab: '\t', noBreakHyphen: '-' };
+
+function bodyText(xml: string): string {
+  const kept: string[] = [];
+  let isText = false;
+  let copies = 0;
+  for (const piece of xmlPieces(xml)) {
+    if ('text' in piece) {
+      if (isText && copies === 0) kept.push(piece.text);
+    } else if ('end' in piece) {
+      if (piece.end === 't') isText = false;
+      if (piece.end === 'Fallback') copies -= 1;
+    } else {
+      const { start, attributes } = piece;
+      if (start === 't') isText = true;
+      if (start === 'Fallback') copies += 1;
+      // A tab with attributes is a tab stop.
+      const isBreak = copies === 0 && Object.hasOwn(BREAKS, start) && !(start === 'tab' && attributes.trim());
+      if (isBreak) kept.push(BREAKS[start] ?? '');
+    }
+  }
+  return kept
+    .join('')
+    .replace(/\n{3,}/g, '\n\n')
+    .trim();
+}

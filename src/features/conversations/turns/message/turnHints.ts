@@ -1,0 +1,28 @@
+// Skills and connectors that may help with what was just asked. They are looked for while the turn gets ready, and a turn
+// goes out without them rather than late or not at all.
+
+import type { TurnMessageParts } from '../../context/turnMessage.ts';
+import type { Conversation } from '../../conversation.ts';
+
+export interface HintedTurn {
+  readonly conversation: Conversation;
+  /** As the model gets it. */
+  readonly message: string;
+  /** Ends with the turn. */
+  readonly signal: AbortSignal;
+}
+
+export type TurnHints = Pick<TurnMessageParts, 'skillHint' | 'mcpHint'>;
+
+export interface TurnHintNeeds {
+  readonly askTurnHints?: (turn: HintedTurn) => Promise<TurnHints>;
+}
+
+/** Never fails. */
+export async function turnHints({ askTurnHints }: TurnHintNeeds, turn: HintedTurn): Promise<TurnHints> {
+  try {
+    return (await askTurnHints?.(turn)) ?? {};
+  } catch {
+    return {};
+  }
+}

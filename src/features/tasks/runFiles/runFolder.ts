@@ -1,0 +1,40 @@
+// Each run works in a folder of its own, below the folder of its task. The same run always has the same one.
+
+import { mkdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import { CodedError } from '../../../base/codedError.ts';
+import { sha256Hex } from '../../../base/digest.ts';
+import { writeFileAtomic } from '../../../base/files/atomicWrite.ts';
+import { t } from '../../../base/texts/translate.ts';
+
+/** In characters. Shorter outputs are shown whole. */
+const LONGEST_SHOWN_OUTPUT = 3000;
+
+/** Ids may hold anything, names of files may not. */
+const nameFor = (id: string) => sha256Hex(id).slice(0, 24);
+
+/** Creates nothing. */
+export function workflowWorkspacePath(root: string, runId: string): string {
+  if (!runId) throw new CodedError('RUN_ID_MISSING', t('工作流运行标识缺失，无法创建独立工作目录'));
+  return join(root, 'workflow-runs', nameFor(runId));
+}
+
+export async function ensureWorkflowWorkspace(root: string, runId: string): Promise<string> {
+  const path = workflowWorkspacePath(root, runId);
+  await mkdir(path, { recursive: true });
+  return path;
+}
+
+/** Keeps the whole of an output that is too long to be shown, and gives its file; nothing for others. */
+export async function saveWorkflowFullOutput(
+  root: string,
+  runId: string,
+  utteranceId: string,
+  text: string,
+): Promise<string | undefined> {
+  if (text.length <= LONGEST_SHOWN_OUTPUT) return undefined;
+  const folder = await ensureWorkflowWorkspace(root, runId);
+  const path = join(folder, 'intermediate', `node-output-${nameFor(utteranceId)}.md`);
+  await writeFileAtomic(path, text);
+  return path;
+}

@@ -1,0 +1,77 @@
+// What becomes of runs that a process left behind when it ended: those whose steps were all done count as successful, the
+// others as broken off. One that waits for a person goes on waiting.
+
+import { present } from '../../../base/loose.ts';
+import type { WorkspaceTask } from '../store/task.ts';
+import { mapped } from '../store/tree.ts';
+import { compactRunTrigger, isFinished, isParkedChoiceRun, type TaskRunRecord } from './runRecord.ts';
+
+/** Of older versions, for a run that the end of the process broke off. */
+const FAILED_BY_EXIT = /进程退出.*标记为失败/;
+
+/** For whoever looks into the file; windows don't show it. */
+const NODES_DONE = '节点全部 done，恢复为 success（修 cleanupPersistTimer 旧 bug）';
+
+type Settling = (run: TaskRunRecord, task: WorkspaceTask) => TaskRunRecord;
+
+/** For each start and each look at a changed file: records in the form that the rest counts on. */
+export function normalizeRuns(task: WorkspaceTask): WorkspaceTask {
+  const runs = mapped(task.runs, (run) => settleStoppedRunNodes(compactRunTrigger(run)));
+  return runs === task.runs ? task : { ...task, runs };
+}
+
+/** Nothing works any more in a run that is over. */
+function settleStoppedRunNodes(run: TaskRunRecord): TaskRunRecord {
+  if (!isFinished(run) || !Object.values(run.nodeStates).includes('running')) return run;
+  const states = Object.entries(run.nodeStates).map(([id, state]) => [id, state === 'running' ? 'cancelled' : state]);
+  return { ...run, nodeStates: Object.fromEntries(states) };
+}
+
+/** For the start, when no run can be alive. */
+export const settledAtStart =
+  (reason: string, now: number): Settling =>
+  (run, task) => {
+    if (run.status === 'failed' && FAILED_BY_EXIT.test(run.error ?? '') && allNodesDone(run)) {
+      const { error: _, ...others } = run;
+      return { ...others, status: 'success', reconciledReason: '节点全部 done，自旧 bug 受害者回升为 success' };
+    }
+    if (run.status !== 'running' || run.finishedAt || isParkedChoiceRun(run)) return run;
+    if (!allNodesDone(run)) return markRunInterrupted(run, task, reason, now);
+    const reconciledReason = `${reason}: ${NODES_DONE}`;
+    return { ...run, status: 'success', finishedAt: now, reconciledReason };
+  };
+
+/** For a process that still drives the runs with these ids. */
+export const settledUnlessLive =
+  (liveRunIds: ReadonlySet<string>, now: number): Settling =>
+  (run, task) => {
+    if (run.status !== 'running' || liveRunIds.has(run.runId) || isParkedChoiceRun(run)) return run;
+    if (!allNodesDone(run)) return markRunInterrupted(run, task, 'process-interrupted', now);
+    const reconciledReason = NODES_DONE;
+    return { ...run, status: 'success', finishedAt: run.finishedAt ?? now, reconciledReason };
+  };
+
+/** It may go on by itself, at the step where it was. */
+export function markRunInterrupted(
+  run: TaskRunRecord,
+  { workflowDef }: Pick<WorkspaceTask, 'workflowDef'>,
+  reason: string,
+  now: number,
+): TaskRunRecord {
+  const { pendingHumanConfirm: _, pendingHumanConfirms: __, error: ___, ...others } = run;
+  const steps = workflowDef?.nodes.filter(({ type }) => type !== 'start' && type !== 'end') ?? [];
+  return present({
+    ...others,
+    status: 'cancelled',
+    finishedAt: run.finishedAt ?? now,
+    interrupted: true,
+    autoResumePending: true,
+    resumeNodeId: steps.find(({ id }) => ['running', 'failed'].includes(run.nodeStates[id] ?? ''))?.id,
+    reconciledReason: reason,
+  });
+}
+
+function allNodesDone({ nodeStates }: TaskRunRecord): boolean {
+  const isUnderWay = Object.values(nodeStates).some((state) => state === 'running' || state === 'pending');
+  return !isUnderWay && (nodeStates.end === 'done' || nodeStates.wf_end === 'done');
+}
