@@ -54,6 +54,12 @@ const states: Readonly<Record<string, () => Promise<unknown>>> = {
     await open('locale=en-US#/data-board');
     await page.locator('[name=budget-enabled]').click();
   },
+  'a new task by hand': () => open('locale=ar#/dynamic-workflows?new=task'),
+  'what can be done with a task': async () => {
+    await open('locale=vi#/dynamic-workflows');
+    await page.locator('.task-heading [popovertarget]').click();
+    await page.locator('[name=move-task]').click();
+  },
   'task records': async () => {
     await open('locale=ar#/settings?section=operations');
     await page.waitForSelector('.task-records li');
@@ -125,11 +131,13 @@ const states: Readonly<Record<string, () => Promise<unknown>>> = {
   },
   'tasks with their steps and runs': async () => {
     await open('locale=ar#/dynamic-workflows');
+    await page.locator('[data-requirement=R002] button').click();
     await page.locator('.task-view summary').click();
     await page.waitForSelector('[name=output-folder]');
   },
   'a skill that is read': async () => {
     await open('locale=en-US#/agents?section=skills');
+    await page.locator('.skill-routing summary').click();
     await page.locator('[data-skill=invoice-check] .name').click();
     await page.waitForSelector('.skill-list .markdown li');
   },

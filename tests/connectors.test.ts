@@ -1,9 +1,17 @@
 import assert from 'node:assert/strict';
-import { readFileSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { delimiter, dirname, join } from 'node:path';
 import { after, test } from 'node:test';
+import { startConnectorService } from '../agent/testing/connectorService.ts';
 import { startApplication } from './application.ts';
 import { Person } from './person.ts';
+
+// In place of the person's browser: it goes where the page leads.
+const browser = mkdtempSync(join(tmpdir(), 'browser-'));
+const follow = `#!${process.execPath}\nfetch(process.argv[2]).then((page) => page.text());\n`;
+writeFileSync(join(browser, 'xdg-open'), follow, { mode: 0o755 });
+process.env.PATH = [browser, process.env.PATH].join(delimiter);
 
 const application = await startApplication();
 const { cloud, folder, page, restart, stop } = application;
@@ -70,6 +78,18 @@ test('a chat does without the connectors that somebody switches off in it', asyn
     utterances.some(({ content }) => content === 'And now?'))`);
   const { toolCalls = [] } = (await person.utterancesOf(chat)).at(-1) ?? {};
   assert.match(String(toolCalls[0]?.output), /There is no tool/);
+});
+
+test("people sign in with a connector's service by one button", { skip: process.platform !== 'linux' }, async () => {
+  await using service = await startConnectorService();
+  await person.beSignedIn();
+  const web = { id: 'web', transport: { kind: 'http', url: service.address }, auth: { kind: 'oauth', issuer: '' } };
+  await page.run(`quorvane.connectors.save(${JSON.stringify(web)}, {})`);
+  await cloud.prepare({ calls: [{ tool: 'tool_search', input: { connector: 'web' } }] }, { text: 'OK' });
+  await page.run(`location.hash = '#/settings?section=connectors'`);
+  await page.click('[data-connector=web] [name=sign-in]');
+  await page.until(`quorvane.connectors.list().then((all) =>
+    all.some(({ authorized, def, tools }) => def.id === 'web' && authorized && tools.length > 0))`);
 });
 
 test('a connector that would run what it downloads is refused, and why', async () => {

@@ -69,3 +69,26 @@ test('the hooks of a chat see its messages and add to them, once they are switch
   await page.until(`quorvane.conversation.open('${chat}').then(({ busy, utterances }) =>
     !busy && utterances.at(-1).content.includes('This is a password'))`);
 });
+
+test('a hook answers in the place of a person, but not where something is dangerous', async () => {
+  const chat = await person.newChat();
+  await page.run(`quorvane.conversationRuntime.setMode('${chat}', 'craft')`);
+  await page.run(`quorvane.hooks.list().then((all) => Promise.all(all.map(({ id }) => quorvane.hooks.delete(id))))`);
+  const hook = JSON.stringify({
+    ...{ id: 'yes', name: 'Yes', event: 'permission-request', command: 'echo', args: ['{"decision":"allow"}'] },
+  });
+  await page.run(`quorvane.hooks.save(${hook}).then(([{ contentHash }]) => quorvane.hooks.trust('yes', contentHash))`);
+  const run = async (command: string) => {
+    await cloud.prepare({ calls: [{ tool: 'terminal', input: { command } }] }, { text: 'Done.' });
+    await person.send(chat, `Run ${command}`);
+    const { toolCalls = [] } = (await person.utterancesOf(chat)).at(-1) ?? {};
+    return String(toolCalls[0]?.output);
+  };
+  const script = join(folder, 'fine.sh');
+  writeFileSync(script, 'echo fine');
+  assert.match(await run(`bash ${script}`), /fine/);
+  const asked = run(`rm -rf ${join(folder, 'gone')}`);
+  const { id } = await page.until<{ id: string }>(`quorvane.approvals.listPending().then(([request]) => request)`);
+  await page.run(`quorvane.approvals.respond({ id: '${id}', decision: 'deny_continue' })`);
+  assert.match(await asked, /Nothing was done/);
+});

@@ -6,6 +6,7 @@ import { after, test } from 'node:test';
 import { startCloud } from '../cloud/server.ts';
 import type { Desktop } from '../src/app/desktop.ts';
 import { findInstallation } from '../src/app/installation.ts';
+import { BackgroundWork } from '../src/app/mainWindow/backgroundWork.ts';
 import { initRuntimes } from '../src/app/runtimes/initRuntimes.ts';
 import { openAccount } from '../src/app/steps/openAccount.ts';
 import { openSettings } from '../src/app/steps/openSettings.ts';
@@ -51,6 +52,7 @@ async function startRuntimes() {
   return initRuntimes({
     desktop,
     mainWindow,
+    backgroundWork: new BackgroundWork({ log }),
     scope,
     sealedFields,
     residency: new ResidencyPolicies(scope),

@@ -1,7 +1,9 @@
 import assert from 'node:assert/strict';
-import { writeFileSync } from 'node:fs';
+import { existsSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
+import type { Conversation } from '../src/bridge/requests/conversations.ts';
+import type { CreatedTask } from '../src/bridge/requests/taskCommands.ts';
 import { runOf, workflow } from '../src/features/tasks/testing/tasks.ts';
 import { startApplication } from './application.ts';
 import { Person } from './person.ts';
@@ -28,7 +30,33 @@ test('a task that ran when the application ended is found again, with a chat of 
     `quorvane.conversation.list().then((all) => all.find(({ taskId }) => taskId)?.navigateTo)`,
   );
   assert.equal(leadsTo, '/dynamic-workflows?task=task_1');
-  if (process.env.PICTURE) writeFileSync(process.env.PICTURE, await page.picture());
   await page.click('[name=task-chat]');
   await page.until(`document.querySelector('[name=message]')`);
+});
+
+test('a task that is deleted with its chat doesn’t come back, and what it delivered stays', async () => {
+  const home = join(folder, 'data', 'accounts', person.accountHome());
+  const { id, groupSessionId, conversationId } = await page.run<CreatedTask>(
+    `quorvane.workspaceTaskCreate({ name: 'Price list', description: 'For the fair' })`,
+  );
+  const transcript = join(home, 'transcripts', `${groupSessionId}.jsonl`);
+  writeFileSync(transcript, '');
+  const delivered = join(home, 'prices.xlsx');
+  writeFileSync(delivered, 'x');
+  await page.run(`location.hash = '#/dynamic-workflows?task=${id}'`);
+  await page.until(`document.querySelector('.task-view h2')?.innerText === 'Price list'`);
+  await page.run(`quorvane.conversation.delete('${conversationId}')`);
+  await page.until(`!document.querySelector('[data-task="${id}"]')`);
+  assert.ok(!existsSync(transcript) && existsSync(delivered));
+
+  await page.click('[data-task=task_1]');
+  await page.click('.task-heading [popovertarget]');
+  await page.click('[name=remove-task]');
+  await page.click('.confirm .danger');
+  await page.until(`document.querySelector('[name=first-task]')`);
+  await restart();
+  await page.run(`location.hash = '#/dynamic-workflows'`);
+  await page.until(`document.querySelector('[name=first-task]')`);
+  const chats = await page.run<readonly Conversation[]>('quorvane.conversation.list()');
+  assert.ok(chats.every(({ taskId }) => !taskId));
 });

@@ -13,7 +13,10 @@ const programs = {
     ...['src/base/documents/worksheetWorker.ts', 'src/features/skills/scanner/textWorker.ts'],
     ...['src/features/hooks/hookRunner.ts', 'src/base/documents/extract/documentWorker.ts'],
   ],
-  agent: ['agent/main.ts', 'agent/tools/searchWorker.ts', 'agent/data/sqliteReader.ts'],
+  agent: [
+    ...['agent/main.ts', 'agent/tools/searchWorker.ts', 'agent/data/sqliteReader.ts'],
+    'src/base/documents/extract/documentWorker.ts',
+  ],
 };
 export type Program = keyof typeof programs;
 

@@ -10,6 +10,7 @@ import { replaceText as replaceSharedText } from '../../src/base/files/sharedFil
 import { type Loose, number, text } from '../../src/base/loose.ts';
 import { MASK } from '../home/secretMask.ts';
 import { diffOf } from './change.ts';
+import { documentText, isReadableDocument } from './documentText.ts';
 import { edited } from './edit.ts';
 import { inStyleOf, linesOf, replaceText, type TextFile, textOf } from './textFile.ts';
 import { fields, pathIn, type Tool, type ToolContext } from './tool.ts';
@@ -25,11 +26,12 @@ const DOCUMENT = /\.(?:docx|xlsx|pptx|odt|ods|odp|pdf)$/i;
 /** In the agent's home. The desktop changes them, too. */
 const SHARED_SETTINGS = ['config.yaml', '.env'];
 const NOT_TEXT =
-  'This is not a text file. Documents of Word, Excel or PowerPoint, PDFs and pictures are read and made by a program: look with a command for what is installed, such as Python with its libraries, pdftotext or LibreOffice.';
+  'This is not a text file. Documents of Word, Excel or PowerPoint, PDFs and pictures are made and changed by a program: look with a command for what is installed, such as Python with its libraries or LibreOffice.';
 
 export const readTool: Tool<'read_file'> = {
   name: 'read_file',
-  description: 'Reads a text file. A long one comes in parts: use "offset", and "column" in a long line, to read on.',
+  description:
+    'Reads a text file, or the text of a PDF, Word, Excel, PowerPoint or Outlook file. A long one comes in parts: use "offset", and "column" in a long line, to read on.',
   parameters: fields({
     path: ['string', 'File, absolute or relative to the working folder'],
     'offset?': ['number', 'First line to read, counted from 1'],
@@ -38,20 +40,25 @@ export const readTool: Tool<'read_file'> = {
   }),
   async run(input, context) {
     const path = pathIn(input, context);
-    const { size } = existing(path);
+    const isDocument = isReadableDocument(path);
+    const { size } = isDocument ? existing(path, fileAt) : existing(path);
     const first = Math.max(1, Math.floor(number(input.offset, 1)));
     const column = Math.max(1, Math.floor(number(input.column, 1)));
     const count = Math.min(MAX_LINES, Math.max(1, number(input.limit, MAX_LINES)));
-    if (size > MAX_BYTES) {
+    if (size > MAX_BYTES && !isDocument) {
       return shown(await someLines(path, first - 1, count), { first, column, isMore: true });
     }
-    const file = await readText(path);
-    remember(file, context);
-    const lines = file.text.split('\n');
+    const lines = (isDocument ? await documentText(path) : await wholeText(path, context)).split('\n');
     const part = lines.slice(first - 1, first - 1 + count);
     return shown(part, { first, column, total: lines.length, isMore: first - 1 + part.length < lines.length });
   },
 };
+
+async function wholeText(path: string, context: ToolContext): Promise<string> {
+  const file = await readText(path);
+  remember(file, context);
+  return file.text;
+}
 
 async function someLines(path: string, skipped: number, count: number): Promise<readonly string[]> {
   const lines: string[] = [];
@@ -178,6 +185,10 @@ const changedMeanwhile = (path: string) =>
 /** Nothing when there is none yet. */
 function statsOf(path: string): Stats | undefined {
   if (DOCUMENT.test(path)) throw new Error(NOT_TEXT);
+  return fileAt(path);
+}
+
+function fileAt(path: string): Stats | undefined {
   const found = statSync(path, { throwIfNoEntry: false });
   if (found?.isDirectory()) throw new Error(`${path} is a folder: use list_directory.`);
   // Reading a pipe or a device may never end, and no file may take its place.
@@ -188,8 +199,8 @@ function statsOf(path: string): Stats | undefined {
   return found;
 }
 
-function existing(path: string): Stats {
-  const found = statsOf(path);
+function existing(path: string, look = statsOf): Stats {
+  const found = look(path);
   if (!found) throw new Error(`${path} doesn't exist.`);
   return found;
 }

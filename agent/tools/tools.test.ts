@@ -14,6 +14,7 @@ import { join, relative } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as wait } from 'node:timers/promises';
 import { promisify } from 'node:util';
+import { pdfWith } from '../../src/base/documents/testing/documents.ts';
 import type { Loose } from '../../src/base/loose.ts';
 import { emptyFolder } from '../testing/agentProcess.ts';
 import { editTool, readTool, writeTool } from './files.ts';
@@ -112,6 +113,16 @@ test('reads parts of files and texts of Chinese Windows, but no binaries', async
   await assert.rejects(use(readTool, folder, { path: 'image' }), /not a text file/);
   // Nobody could open it.
   await assert.rejects(use(writeTool, folder, { path: 'letter.docx', content: 'Dear all' }), /not a text file/);
+});
+
+test('reads the text of documents, in parts too, and says why there is none', async () => {
+  const folder = emptyFolder();
+  writeFileSync(join(folder, 'contract.pdf'), pdfWith([['Payment is due within 30 days.'], ['Signed']]));
+  const text = '[Page 1]\nPayment is due within 30 days.\n\n[Page 2]\nSigned';
+  assert.equal(await use(readTool, folder, { path: 'contract.pdf' }), text);
+  assert.match(await use(readTool, folder, { path: 'contract.pdf', offset: 5 }), /^Signed\n\[Lines 5 to 5 of 5/);
+  writeFileSync(join(folder, 'scan.pdf'), pdfWith([]));
+  await assert.rejects(use(readTool, folder, { path: 'scan.pdf' }), /can't be read|probably a scan/);
 });
 
 for (const [what, before, old, next, after] of [

@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import type { Loose } from '../../src/base/loose.ts';
+import { toolSearch } from '../connectors/searchTools.ts';
 import { TOOL_ROWS, TOOLS, type ToolName } from '../contract.ts';
 import { emptyFolder } from '../testing/agentProcess.ts';
 import { readTool } from '../tools/files.ts';
@@ -38,12 +39,14 @@ for (const [what, tool, input, asks] of [
   });
 }
 
-for (const [place, asks] of [
-  ['.', true],
-  ['accounts/ann', true],
-  ['workspace/Quorvane', false],
+for (const [place, tool, asks] of [
+  ['.', readTool, true],
+  ['accounts/ann', readTool, true],
+  ['workspace/Quorvane', readTool, false],
+  // It names no place, so it may be used anywhere.
+  ['accounts/ann', toolSearch, false],
 ] as const) {
-  test(`an employee whose working folder is ${place} of the application's data ${asks ? 'asks' : 'reads'}`, async () => {
+  test(`${tool.name} in the folder ${place} of the application's data ${asks ? 'asks' : "doesn't ask"}`, async () => {
     const applicationData = emptyFolder();
     const folder = join(applicationData, place);
     mkdirSync(folder, { recursive: true });
@@ -51,7 +54,7 @@ for (const [place, asks] of [
     const ask = async () => ({ allowed: ++questions > 0 });
     const turn = { id: 't', frame: {}, desk: { ask }, home, employee: {} } as unknown as RunningTurn;
     const context = { folder, home: folder, applicationData } as ToolContext;
-    await askDesktop(readTool, { path: 'conversations.json' }, context, turn);
+    await askDesktop(tool, { path: 'conversations.json' }, context, turn);
     assert.equal(questions > 0, asks);
   });
 }

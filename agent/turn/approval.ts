@@ -80,7 +80,7 @@ export async function askDesktop(
   const { inputs = {}, does }: Partial<ToolRow> = TOOL_ROWS.get(tool.name) ?? {};
   const fields = Object.keys(inputs).filter((field) => inputs[field] === 'path');
   const cwd = does ? pathIn(input, context, 'cwd') : context.folder;
-  const paths = [...new Set([cwd, ...fields.map((field) => pathIn(input, context, field))])];
+  const paths = [...new Set(fields.map((field) => pathIn(input, context, field)))];
   const roots = [context.folder, ...(frame.writable_roots ?? [])];
   // Nobody looks at a strange server before the person has agreed.
   const isStrange = paths.some((path) => isOnStrangeServer(path, roots));

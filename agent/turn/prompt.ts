@@ -19,9 +19,11 @@ const working = (
 Relative paths start at the working folder: ${folder}`;
 
 const MOST_CONNECTORS = 50;
+const APP_SERVER = 'app-bridge';
+
 const connectorsLine = (ids: readonly string[]) =>
   ids.length > 0
-    ? `\nConnectors to other services: ${ids.slice(0, MOST_CONNECTORS).join(', ')}. Tools of theirs that you don't see, tool_search finds.`
+    ? `\nConnectors to other services: ${ids.slice(0, MOST_CONNECTORS).join(', ')}. Tools of theirs that you don't see, tool_search finds.${ids.includes(APP_SERVER) ? ` ${APP_SERVER} is this application itself: its tasks, workflows and employees.` : ''}`
     : '';
 
 const WITHOUT_TOOLS =

@@ -4,9 +4,14 @@ import type { ModelRequest } from '../forms/modelForm.ts';
 import { practiceAnswer } from './tasks/council.ts';
 import { modelCheckReply } from './tasks/modelCheck.ts';
 import { hostReply, roleReply } from './tasks/prompts.ts';
+import { checklistReply, coverageReply, mergeReply } from './tasks/requirements.ts';
+import { supplementReply, workflowReply } from './tasks/workflows.ts';
 
 export const taskReplies: Readonly<Record<string, (request: ModelRequest) => string>> = {
   'approval-review': () => JSON.stringify({ verdict: 'deny', rationale: '练习模型不会判断，请你自己决定' }),
+  checklist: checklistReply,
+  'checklist-merge': mergeReply,
+  coverage: coverageReply,
   'intent-route': () =>
     JSON.stringify({
       kind: 'single',
@@ -21,6 +26,8 @@ export const taskReplies: Readonly<Record<string, (request: ModelRequest) => str
   // It has no opinion: the words of the request decide.
   'routing-judge': () => '{}',
   'prompt-studio-host': hostReply,
+  'workflow-draft': workflowReply,
+  'workflow-supplement': supplementReply,
 };
 
 export const taskOf = ({ system }: ModelRequest): string => /^\s*\[task:([\w-]+)\]/.exec(system)?.[1] ?? '';

@@ -7,6 +7,7 @@ import { APPROVALS_PLACE, COUNCIL_PLACE, chatAddress } from '../../src/bridge/vo
 import { quorvane } from '../bridge.ts';
 import { conversationWith, noteTyping } from '../conversations/conversations.ts';
 import { council, followCouncil, isDiscussing, isNews, readCouncil } from '../council/council.ts';
+import { DRAFT_PLACE, draft, forgetDraft, isWriting, leaveDraft } from '../workflows/draft.ts';
 
 /** In the same words wherever running work is shown. */
 export const PHASES: Readonly<Record<ActivityPhase, string>> = {
@@ -32,6 +33,7 @@ const entries = shallowRef<readonly ActivityEntry[]>([]);
 export const runningWork = computed<readonly Work[]>(() => [
   ...entries.value.flatMap((entry) => workOf(entry) ?? []),
   ...discussion(),
+  ...drafting(),
 ]);
 
 function discussion(): readonly Work[] {
@@ -41,6 +43,11 @@ function discussion(): readonly Work[] {
   if (isDiscussing.value) return [{ ...work, phase: 'thinking', stop: () => quorvane.zedevedCancel() }];
   return [{ ...work, phase: stage === 'failed' ? 'error' : 'done' }];
 }
+
+const drafting = (): readonly Work[] =>
+  isWriting.value && draft.value
+    ? [{ id: 'draft', name: draft.value.goal, phase: 'thinking', address: DRAFT_PLACE, stop: leaveDraft }]
+    : [];
 
 /** What has no place in the window yet isn't shown. */
 function workOf({ key: id, source, phase, name = '', ref }: ActivityEntry): Work | undefined {
@@ -62,6 +69,7 @@ export function followRunning(): () => void {
   return () => {
     end();
     endCouncil();
+    forgetDraft();
     entries.value = [];
   };
 }

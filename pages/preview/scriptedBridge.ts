@@ -29,6 +29,7 @@ import { scriptedRules } from './rules.ts';
 import { employees, history, lastWords, reply } from './script.ts';
 import { scriptedMarket, scriptedSkills } from './skills.ts';
 import { scriptedSuperTasks } from './superTasks.ts';
+import { scriptedTaskRequirements } from './taskRequirements.ts';
 import { scriptedTaskSettings } from './taskSettings.ts';
 import { windowServices } from './windowServices.ts';
 import { scriptedWorkFolders } from './workFolders.ts';
@@ -317,6 +318,7 @@ const bridge = {
   packageHub: scriptedMarket({ hear }),
   ...scriptedSuperTasks(Number(wishes.get('tasks') ?? 6)),
   ...scriptedTaskSettings(),
+  ...scriptedTaskRequirements(),
   ...scriptedEngines(),
   processGov: scriptedTiers(),
   revealSecret: async () => ({ value: 'sk-0123456789a1b2' }),

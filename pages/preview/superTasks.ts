@@ -73,24 +73,111 @@ const taskOf = (number: number): Task => {
 };
 
 export function scriptedSuperTasks(count: number) {
-  const tasks = Array.from({ length: count }, (_, number) => taskOf(number));
-  const placed = { workspaceId: 'ws', workspaceName: 'ACME', departmentName: 'Sales' };
+  let tasks = Array.from({ length: count }, (_, number) => taskOf(number));
+  let departments = ['Sales', 'Purchasing'].map((name, index) => ({
+    id: `dept-${index}`,
+    name,
+    templates: [] as readonly { readonly id: string; readonly name: string }[],
+  }));
+  if (count > 2) for (const number of [0, 2]) tasks[number] = chained(tasks[number] as Task, number / 2);
+  const place = (departmentId: string) => ({
+    workspaceId: 'ws',
+    workspaceName: 'ACME',
+    departmentName: departments.find(({ id }) => id === departmentId)?.name ?? '',
+  });
+  const change = (taskId: string, changes: Partial<Task>) => {
+    tasks = tasks.map((task) => (task.id === taskId ? { ...task, ...changes, updatedAt: Date.now() } : task));
+  };
+  const remove = (isMeant: (task: Task) => boolean) => {
+    const removed = tasks.filter(isMeant).map(({ id }) => id);
+    tasks = tasks.filter((task) => !isMeant(task));
+    return { removed, stoppedRunIds: [], deletedCronJobs: [], deletedConversationIds: [] };
+  };
+  const add = (name: string, departmentId = 'dept-0', description = '') => {
+    const ends = nodes.filter(({ type }) => type !== 'llm_call');
+    const workflowDef = { id: `wf-${Date.now()}`, name, description, nodes: ends };
+    const task = { ...taskOf(3), id: `task-${Date.now()}`, name, departmentId, members: [], updatedAt: Date.now() };
+    tasks = [{ ...task, workflowDef }, ...tasks];
+    return { ...task, workflowDef, conversationId: '' };
+  };
+  const changeDepartment = (departmentId: string, changes: Partial<(typeof departments)[number]>) => {
+    departments = departments.map((one) => (one.id === departmentId ? { ...one, ...changes } : one));
+    return { id: departmentId };
+  };
+
   return {
-    workspaceTreeSummary: async ({ words = '', limit = count } = {}): Promise<readonly WorkspaceSummary[]> => {
+    workspaceTreeSummary: async ({
+      words = '',
+      limit = tasks.length,
+      chainId = '',
+    } = {}): Promise<readonly WorkspaceSummary[]> => {
       const sought = words.trim().toLowerCase();
-      const shown = tasks.filter(({ name }) => name.toLowerCase().includes(sought)).slice(0, limit);
-      const departments = ['Sales', 'Purchasing'].map((name, index) => ({
-        id: `dept-${index}`,
-        name,
+      const shown = tasks
+        .filter(({ name, chain }) => name.toLowerCase().includes(sought) && (!chainId || chain?.id === chainId))
+        .slice(0, limit);
+      const filled = departments.map((department) => ({
+        ...department,
         description: '',
-        tasks: shown.filter(({ departmentId }) => departmentId === `dept-${index}`),
-        templates: [],
+        tasks: shown.filter(({ departmentId }) => departmentId === department.id),
       }));
-      return [{ id: 'ws', name: 'ACME', departments }];
+      return [{ id: 'ws', name: 'ACME', departments: filled }];
     },
     workspaceTaskGet: async ({ taskId }: TaskQuery): Promise<FoundTask | MissingTask> => {
       const task = tasks.find(({ id }) => id === taskId);
-      return task ? { ...placed, departmentId: task.departmentId, task } : { missing: 'task' };
+      if (!task) return { missing: 'task' };
+      return { ...place(task.departmentId), departmentId: task.departmentId, task };
     },
+    workspaceDepartmentCreate: async ({ name }: { readonly name: string }) => {
+      const id = `dept-${Date.now()}`;
+      departments = [...departments, { id, name, templates: [] }];
+      return { id };
+    },
+    workspaceDepartmentUpdate: async ({ departmentId, name = '' }: { departmentId: string; name?: string }) =>
+      changeDepartment(departmentId, { name }),
+    workspaceDepartmentDelete: async (id: string) => {
+      departments = departments.filter((department) => department.id !== id);
+      return remove(({ departmentId }) => departmentId === id);
+    },
+    workspaceTemplateSave: async (taskId: string, name: string) => {
+      const id = `template-${Date.now()}`;
+      const departmentId = tasks.find((task) => task.id === taskId)?.departmentId ?? '';
+      const templates = departments.find((department) => department.id === departmentId)?.templates ?? [];
+      changeDepartment(departmentId, { templates: [...templates, { id, name }] });
+      return { id, name };
+    },
+    workspaceTemplateDelete: async (departmentId: string) => {
+      changeDepartment(departmentId, { templates: [] });
+      return { ok: true };
+    },
+    workspaceChainDelete: async (chainId: string) => {
+      const { removed, ...gone } = remove(({ chain }) => chain?.id === chainId);
+      return { ...gone, ok: true, deletedTaskIds: removed, failedCronJobs: [] };
+    },
+    workspaceTaskCreate: async (wanted: { name: string; departmentId?: string; description?: string }) =>
+      add(wanted.name, wanted.departmentId, wanted.description),
+    workspaceTaskCreateFromTemplate: async ({ name, departmentId }: { name: string; departmentId: string }) => {
+      const task = add(name, departmentId, goal);
+      change(task.id, { workflowDef: { ...task.workflowDef, nodes } });
+      return task;
+    },
+    workspaceTaskRename: async (taskId: string, name: string) => {
+      change(taskId, { name });
+      return { name };
+    },
+    workspaceTaskMove: async (taskId: string, departmentId: string) => {
+      change(taskId, { departmentId });
+      return { ok: true };
+    },
+    workspaceTaskReset: async (taskId: string) => {
+      change(taskId, { runs: [], runCount: 0 });
+      return { ok: true };
+    },
+    workspaceTaskDelete: async (taskId: string) => remove(({ id }) => id === taskId),
   };
+}
+
+function chained(task: Task, index: number): Task {
+  const chain = { id: 'fair', title: 'Trade fair', index, total: 2, kind: 'super' } as const;
+  const job = { name: 'Weekly figures', schedule: 'Mondays at 9:00', cron: '0 9 * * 1' };
+  return { ...task, chain, chainCronMembers: [{ ...job, chain: { ...chain, index: 2, kind: 'cron' } }] };
 }

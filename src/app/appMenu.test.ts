@@ -19,7 +19,7 @@ for (const [agrees, isClosed] of [
 ] as const) {
   test(`closing the window from the menu asks whoever guards it, who ${agrees ? 'agrees' : 'refuses'}`, async () => {
     const { registry, ask } = openRegistry();
-    registerAppMenu(registry, { quit: async () => {} }, silentLog);
+    registerAppMenu(registry, async () => {}, silentLog);
     let hasClosed = false;
     const window = {
       alive: true,

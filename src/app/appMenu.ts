@@ -7,7 +7,7 @@ import type { Log } from '../base/log/log.ts';
 import { number } from '../base/loose.ts';
 import { t } from '../base/texts/translate.ts';
 import type { Registrar } from '../bridge/handlers.ts';
-import type { EditCommand, Host, MenuItem, Window } from '../host/index.ts';
+import type { EditCommand, MenuItem, Window } from '../host/index.ts';
 import { isPackagedApp } from './installation.ts';
 
 /** What the system's menus call a command. */
@@ -107,7 +107,7 @@ type Roles = Partial<Record<MenuRole, () => unknown>>;
 const EDITING: readonly EditCommand[] = ['undo', 'redo', 'cut', 'copy', 'paste', 'pasteAndMatchStyle', 'selectAll'];
 
 /** What the host can do; the browser has keys of its own for the size of the page. */
-function rolesFor(window: Window, host: Pick<Host, 'quit'>): Roles {
+function rolesFor(window: Window, quit: () => Promise<void>): Roles {
   return {
     ...Object.fromEntries(EDITING.map((command) => [command, () => window.edit(command)])),
     togglefullscreen: () => window.setFullscreen(!window.state.fullscreen),
@@ -117,16 +117,16 @@ function rolesFor(window: Window, host: Pick<Host, 'quit'>): Roles {
       if ((await window.mayClose?.()) !== false) await window.close();
     },
     reload: () => window.reload(),
-    quit: () => host.quit(),
+    quit,
   };
 }
 
-export function registerAppMenu({ handle }: Registrar, host: Pick<Host, 'quit'>, log: Pick<Log, 'warn'>): void {
+export function registerAppMenu({ handle }: Registrar, quit: () => Promise<void>, log: Pick<Log, 'warn'>): void {
   handle('APP_MENU_SHOW', ({ x, y }, window) => {
     const options = { platform: process.platform, appName: brandDisplay().windowTitle, devTools: !isPackagedApp };
     const at = { x: number(x), y: number(y) };
     // The page needn't wait until somebody has chosen.
-    showMenu(window, appMenuTemplate(options), rolesFor(window, host), at).catch((error) => {
+    showMenu(window, appMenuTemplate(options), rolesFor(window, quit), at).catch((error) => {
       if (window.alive) log.warn('window', 'app-menu: 执行失败', { error: messageOf(error) });
     });
     return undefined;

@@ -1,8 +1,9 @@
 // Answers the windows' requests for the application's own files: the built pages and the images of the brand.
 
 import { readFile } from 'node:fs/promises';
-import { basename, extname, join } from 'node:path';
+import { basename, join } from 'node:path';
 import { brandAssetPath } from '../base/brand/current.ts';
+import { contentTypeOf } from '../base/contentTypes.ts';
 import { isPathInside } from '../base/files/insideRoot.ts';
 import { OWN_ORIGIN } from '../host/index.ts';
 import { installedFolder } from './installation.ts';
@@ -18,17 +19,6 @@ const ASSETS_PATH = '/assets/';
  */
 const ONLY_OURS = "script-src 'self'; frame-src 'none'; object-src 'none'; base-uri 'none'";
 
-const contentTypes: Readonly<Record<string, string>> = {
-  '.html': 'text/html; charset=utf-8',
-  '.js': 'text/javascript; charset=utf-8',
-  '.css': 'text/css; charset=utf-8',
-  '.json': 'application/json',
-  '.svg': 'image/svg+xml',
-  '.png': 'image/png',
-  '.webp': 'image/webp',
-  '.woff2': 'font/woff2',
-};
-
 export const brandImageAddress = (file: string): string => `${OWN_ORIGIN}${BRAND_PATH}${basename(file)}`;
 
 export async function serveOwnPage(address: string): Promise<Response> {
@@ -38,7 +28,7 @@ export async function serveOwnPage(address: string): Promise<Response> {
   try {
     const path = decodeURIComponent(pathname);
     const headers = {
-      'content-type': contentTypes[extname(path)] ?? 'application/octet-stream',
+      'content-type': contentTypeOf(path),
       'content-security-policy': ONLY_OURS,
       'cache-control': path.startsWith(ASSETS_PATH) ? 'max-age=31536000, immutable' : 'no-cache',
     };

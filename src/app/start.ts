@@ -19,6 +19,7 @@ import { startIdentityPoll } from './identityPoll.ts';
 import { startEventLoopLagMonitor } from './lagMonitor.ts';
 import { openLoginItem } from './loginItem.ts';
 import { tellOfLostKeys } from './lostKeys.ts';
+import { BackgroundWork } from './mainWindow/backgroundWork.ts';
 import { MainWindow } from './mainWindow/mainWindow.ts';
 import { openOfflineEdition } from './offlineEdition.ts';
 import { tellOfPolicyProblem } from './policyProblem.ts';
@@ -36,6 +37,10 @@ import { openUiLanguage } from './uiLanguage.ts';
 export async function start(desktop: Desktop): Promise<void> {
   const { installation, host, log } = desktop;
   const mainWindow = new MainWindow(desktop);
+  const backgroundWork = new BackgroundWork({ log });
+  const quitByHand = async () => {
+    if (await backgroundWork.mayQuit()) await host.quit();
+  };
   const watch = watchStart(desktop, mainWindow);
   const done = bootSteps(log);
   installDialogParentGuard(host, mainWindow.current);
@@ -69,10 +74,21 @@ export async function start(desktop: Desktop): Promise<void> {
     });
     desktop.logPush.open(handlers, mainWindow.current);
     registerSettings(handlers, settings.settingsStore);
-    registerAppMenu(handlers, host, log);
+    registerAppMenu(handlers, quitByHand, log);
     openUiLanguage(handlers, { ...account, ...settings });
     const company = { policyKey, offline, residency };
-    const needs = { desktop, region, ...company, mainWindow, scope, sealedFields, settings, account, handlers };
+    const needs = {
+      desktop,
+      region,
+      ...company,
+      mainWindow,
+      backgroundWork,
+      scope,
+      sealedFields,
+      settings,
+      account,
+      handlers,
+    };
     const { accountModels } = await initRuntimes(needs);
     shutUntilKeysArrive(registerAuthHandlers(handlers, { ...account, models: accountModels }));
     done('运行时');
@@ -80,7 +96,10 @@ export async function start(desktop: Desktop): Promise<void> {
     await mainWindow.show();
     await watch.succeeded();
     void openLoginItem({ system: host.system, scope, settingsStore: settings.settingsStore, log });
-    void createTray({ desktop, mainWindow, appConfig: settings.appConfig });
+    const { appConfig } = settings;
+    void createTray({ desktop, mainWindow, appConfig, quitByHand }).then((isThere) => {
+      backgroundWork.hasTray = isThere;
+    });
     void tellOfStuckItems(host, scope);
     void tellOfLostKeys(host, settings.userSettings);
     void tellOfPolicyProblem(host, settings.governance);

@@ -20,9 +20,10 @@ test('the tray brings back the window, quits, and follows the language', async (
       },
     };
   };
-  const quit = async () => void done.push('quit');
+  const quitByHand = async () => void done.push('quit');
   await createTray({
-    desktop: { installation, log: silentLog, host: { quit, system: { openTray } } },
+    desktop: { installation, log: silentLog, host: { system: { openTray } } },
+    quitByHand,
     mainWindow: { show: async () => void done.push('show') },
     appConfig: { app: { edition: 'personal' } },
   });
@@ -53,7 +54,8 @@ for (const [code, level] of [
       throw Object.assign(new Error('none'), { code });
     };
     await createTray({
-      desktop: { installation, log, host: { quit: async () => {}, system: { openTray } } },
+      desktop: { installation, log, host: { system: { openTray } } },
+      quitByHand: async () => {},
       mainWindow: { show: async () => {} },
       appConfig: {},
     });

@@ -16,15 +16,18 @@ import type { MainWindow } from './mainWindow/mainWindow.ts';
 export interface TrayNeeds {
   readonly desktop: Pick<Desktop, 'installation'> & {
     readonly log: Pick<Log, 'info' | 'warn'>;
-    readonly host: Pick<Host, 'quit'> & { readonly system: Pick<Host['system'], 'openTray'> };
+    readonly host: { readonly system: Pick<Host['system'], 'openTray'> };
   };
   readonly mainWindow: Pick<MainWindow, 'show'>;
   readonly appConfig: AppConfig;
+  /** Asks first when something is running. */
+  readonly quitByHand: () => Promise<void>;
   /** What the desktop pet adds. */
   readonly petMenu?: () => readonly TrayItem[];
 }
 
-export async function createTray(needs: TrayNeeds): Promise<void> {
+/** False where there is no tray. */
+export async function createTray(needs: TrayNeeds): Promise<boolean> {
   const { desktop, mainWindow } = needs;
   const { host, log } = desktop;
   try {
@@ -36,9 +39,11 @@ export async function createTray(needs: TrayNeeds): Promise<void> {
     refreshTrayMenu(tray, needs);
     onPush('LOCALE_CHANGED', () => refreshTrayMenu(tray, needs));
     log.info('tray', '系统托盘已创建');
+    return true;
   } catch (error) {
     const isUsual = record(error).code === 'TRAY_UNAVAILABLE';
     log[isUsual ? 'info' : 'warn']('tray', `系统托盘创建失败: ${messageOf(error)}`);
+    return false;
   }
 }
 
@@ -51,8 +56,8 @@ function refreshTrayMenu(tray: Tray, needs: TrayNeeds): void {
   }
 }
 
-function trayMenu({ desktop, mainWindow, appConfig, petMenu }: TrayNeeds): TrayItem[] {
-  const { installation, host } = desktop;
+function trayMenu({ desktop, mainWindow, appConfig, petMenu, quitByHand }: TrayNeeds): TrayItem[] {
+  const { installation } = desktop;
   const edition = text(record(appConfig.app).edition);
   return [
     { label: t('显示主窗口'), chosen: () => void mainWindow.show() },
@@ -61,6 +66,6 @@ function trayMenu({ desktop, mainWindow, appConfig, petMenu }: TrayNeeds): TrayI
     { label: t('版本 {p0}', { p0: codeVersion(installation) }) },
     ...(edition ? [{ label: t('模式: {p0}', { p0: edition }) }] : []),
     'separator',
-    { label: t('退出'), chosen: () => void host.quit() },
+    { label: t('退出'), chosen: () => void quitByHand() },
   ];
 }

@@ -2,6 +2,7 @@
 // and what it is given, none of ours besides. It ends with all that it started, and never outlives us.
 
 import type { ChildProcess } from 'node:child_process';
+import { stripVTControlCharacters } from 'node:util';
 import { type JSONRPCMessage, ReadBuffer, serializeMessage, type Transport } from '@modelcontextprotocol/client';
 import { endWithUs, launchManaged } from './processes/managed.ts';
 import { endTree, terminateChild, waitExit } from './processes/tree.ts';
@@ -44,15 +45,18 @@ export function programEnvironment(
   own: NodeJS.ProcessEnv = process.env,
 ): Record<string, string> {
   const passedOn = Object.entries(own).filter(([name]) => PASSED_ON.has(name.toUpperCase()));
-  const all = { ...Object.fromEntries(passedOn), ...variables, ...guard };
-  // What is reached without a proxy stays so; the guard only adds itself.
-  const directHosts = [guard, variables, own]
-    .flatMap((each) => [each.NO_PROXY, each.no_proxy])
-    .filter(Boolean)
-    .join();
-  const direct = guard.NO_PROXY ? { NO_PROXY: directHosts, no_proxy: directHosts } : {};
-  const entries = Object.entries({ ...all, ...direct });
-  return Object.fromEntries(entries.filter((entry): entry is [string, string] => typeof entry[1] === 'string'));
+  // What was reached without a proxy stays so: the guard only adds itself.
+  const isDirect = (name: string) => /no_?proxy$/i.test(name);
+  const hosts = [guard, variables, own]
+    .flatMap((each) => Object.entries(each))
+    .flatMap(([name, value]) => (isDirect(name) && value ? value.split(',') : []));
+  const direct = Object.keys(guard)
+    .filter(isDirect)
+    .map((name) => [name, [...new Set(hosts)].join()]);
+  const all = { ...Object.fromEntries(passedOn), ...variables, ...guard, ...Object.fromEntries(direct) };
+  return Object.fromEntries(
+    Object.entries(all).filter((entry): entry is [string, string] => typeof entry[1] === 'string'),
+  );
 }
 
 export class ProgramTransport implements Transport {
@@ -70,7 +74,7 @@ export class ProgramTransport implements Transport {
 
   /** The end of what the program has complained about. */
   get errorOutput(): string {
-    return this.#errorOutput.trim();
+    return stripVTControlCharacters(this.#errorOutput).trim();
   }
 
   async start(): Promise<void> {

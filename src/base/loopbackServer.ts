@@ -99,6 +99,24 @@ export function sendJson(response: ServerResponse, status: number, body: unknown
   response.writeHead(status, { 'content-type': 'application/json' }).end(JSON.stringify(body));
 }
 
+/** What was sent; nothing when it is more than this. Then the rest is passed over, so that the caller can be answered. */
+export function readSent(request: IncomingMessage, mostBytes: number): Promise<string | undefined> {
+  const { promise, resolve, reject } = Promise.withResolvers<string | undefined>();
+  const chunks: Buffer[] = [];
+  let size = 0;
+  request.on('data', (chunk: Buffer) => {
+    size += chunk.length;
+    if (size <= mostBytes) chunks.push(chunk);
+    else {
+      chunks.length = 0;
+      resolve(undefined);
+    }
+  });
+  request.on('end', () => resolve(Buffer.concat(chunks).toString()));
+  request.on('error', reject);
+  return promise;
+}
+
 /** Fires when the caller has hung up. */
 export function hangUpOf(response: ServerResponse): AbortSignal {
   const hungUp = new AbortController();

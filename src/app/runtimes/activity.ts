@@ -5,7 +5,6 @@ import { broadcast } from '../../bridge/pushes.ts';
 import { AgentActivityTracker } from '../../features/activity/tracker.ts';
 import type { ConversationStore } from '../../features/conversations/conversationStore.ts';
 import { approvalHeadline } from '../../features/notifications/headline.ts';
-import { guardRunningWork } from '../closing.ts';
 import type { RuntimeNeeds } from './runtimeNeeds.ts';
 
 export interface ActivityNeeds extends RuntimeNeeds {
@@ -13,8 +12,8 @@ export interface ActivityNeeds extends RuntimeNeeds {
 }
 
 export function followActivity({
+  backgroundWork,
   conversations,
-  desktop,
   handlers,
   mainWindow,
   settings,
@@ -22,7 +21,7 @@ export function followActivity({
   const tracker = new AgentActivityTracker({
     onChange: (status) => {
       broadcast('AGENT_ACTIVITY_CHANGED', status);
-      guardRunningWork(mainWindow.current(), status, desktop);
+      backgroundWork.follow(mainWindow.current(), status);
     },
     lookup: { conversationTitle: async (id) => (await conversations.get(id))?.title },
     approvalHeadline,

@@ -40,10 +40,20 @@ export function openConnectorRegistry(
 
 export interface ConnectorMarketNeeds extends RuntimeNeeds, Pick<Connectors, 'connectors' | 'connectorRegistry'> {
   readonly skillRoutingSettings: Pick<SkillRoutingSettingsFile, 'readSkillRoutingSettings'>;
+  /** That people didn't want in this conversation. */
+  readonly declinedConnectors: (conversationId: string) => ReadonlySet<string>;
 }
 
 export function openConnectorMarket(needs: ConnectorMarketNeeds) {
-  const { connectorRegistry: registry, connectors, desktop, handlers, scope, skillRoutingSettings } = needs;
+  const {
+    connectorRegistry: registry,
+    connectors,
+    declinedConnectors,
+    desktop,
+    handlers,
+    scope,
+    skillRoutingSettings,
+  } = needs;
   const routingSettings = new McpRoutingSettingsFile(scope, skillRoutingSettings);
   registerConnectorMarket(handlers, {
     connectors,
@@ -60,6 +70,7 @@ export function openConnectorMarket(needs: ConnectorMarketNeeds) {
   const routeMcpHintForTurn: HintSources['routeMcpHintForTurn'] = async ({ conversation, message, signal }, judge) => {
     const { hint } = await mcpFunnel.routeMcpHintForTurn(message, {
       enabledIds: conversation.connectorIds,
+      declinedIds: declinedConnectors(conversation.id),
       judge,
       signal,
     });

@@ -11,6 +11,7 @@ import { ConnectorsService } from '../../features/connectors/connectorsService.t
 import { ConnectorRecords } from '../../features/connectors/records.ts';
 import { registerConnectors } from '../../features/connectors/register.ts';
 import { withdrawnBy } from '../../features/connectors/registry/blocked.ts';
+import { readMcpBlocklist } from '../../features/connectors/safety/blocklist.ts';
 import { checkMcpLaunch } from '../../features/connectors/safety/launch.ts';
 import { McpPackageGuard } from '../../features/connectors/safety/packageGuard/packageGuard.ts';
 import { toolPoisonRule } from '../../features/connectors/safety/toolTexts.ts';
@@ -18,6 +19,8 @@ import { ConnectorSignIn } from '../../features/connectors/signIn.ts';
 import { type DescriptionModel, ToolDescriptions } from '../../features/connectors/toolDescriptions.ts';
 import { installUvxShim } from '../../features/connectors/uvxShim.ts';
 import type { Instructions } from '../../features/conversations/context/instructions.ts';
+import { digestsIn, readSkillBlocklist } from '../../features/skills/scanner/blocklist.ts';
+import { skillCacheFolder } from '../../features/skills/sync/sync.ts';
 import type { openApprovals } from './approvals.ts';
 import { openConnectorRegistry } from './connectorMarket.ts';
 import type { RuntimeNeeds } from './runtimeNeeds.ts';
@@ -37,7 +40,12 @@ export function openConnectors(needs: RuntimeNeeds & { readonly agentHome: () =>
     desktop.log.warn('connectors', 'uvx cannot be put into the path', { error: messageOf(error) });
   }
   const connectorSecrets = new ConnectorSecretStore(scope, 'connectors/secrets.json', sealedFields);
-  const packageGuard = new McpPackageGuard({ log: desktop.log });
+  // There the keepers of the skill repository also bar connectors.
+  const repository = () => skillCacheFolder(scope);
+  const packageGuard = new McpPackageGuard({
+    log: desktop.log,
+    barredDigests: async () => digestsIn(await readSkillBlocklist(repository())),
+  });
   const guardStarted = packageGuard.start().catch((error) => {
     const message = 'failed to start; MCP packages are not scanned this time';
     desktop.log.warn('mcp-package-guard', message, { error: messageOf(error) });
@@ -49,7 +57,7 @@ export function openConnectors(needs: RuntimeNeeds & { readonly agentHome: () =>
     records: new ConnectorRecords(scope),
     secrets: connectorSecrets,
     governance,
-    checkLaunch: (def) => checkMcpLaunch(def, { isWithdrawn }),
+    checkLaunch: (def) => checkMcpLaunch(def, { blocklist: readMcpBlocklist(repository()), isWithdrawn }),
     toolPoisonRule,
     packageGuard,
     // With it comes the protocol's library, which nobody needs before.

@@ -12,7 +12,7 @@ import type { YelvoApiProc } from '../../core/runtime/service.ts';
 import type { TelemetryClient } from '../../core/telemetry/tasks/client.ts';
 import type { TokenTracker } from '../../core/telemetry/usage/tracker.ts';
 import { AgentMemory } from '../../features/conversations/commands/agentMemory.ts';
-import { deleteConversation } from '../../features/conversations/commands/conversations.ts';
+import { deleteChat, deleteConversation } from '../../features/conversations/commands/conversations.ts';
 import { registerFileHandlers } from '../../features/conversations/commands/files.ts';
 import { registerConversationHandlers } from '../../features/conversations/commands/register.ts';
 import { cleanupPurgedEphemeral } from '../../features/conversations/commands/traces.ts';
@@ -20,6 +20,7 @@ import { tellHeldBack } from '../../features/conversations/context/heldBack.ts';
 import { inputFilesForgetter, workingFolderResolver } from '../../features/conversations/context/workingFolder.ts';
 import type { Conversation } from '../../features/conversations/conversation.ts';
 import { ConversationStore } from '../../features/conversations/conversationStore.ts';
+import { conversationFilesPurger } from '../../features/conversations/deletion/conversationFiles.ts';
 import {
   ensureRolesInstalled,
   type RoleInstallNeeds,
@@ -29,6 +30,7 @@ import { validateConnectorIds } from '../../features/conversations/settings/chos
 import { superTaskChats } from '../../features/conversations/taskConversations.ts';
 import { TranscriptStore } from '../../features/conversations/transcripts/transcriptStore.ts';
 import { conversationOrchestrator } from '../../features/conversations/turns/orchestrator.ts';
+import type { ConnectorSetup, SkillSetup } from '../../features/conversations/turns/questions/setUp.ts';
 import type { ToolReportNeeds } from '../../features/conversations/turns/reply/toolReports.ts';
 import type { SingleTurnNeeds } from '../../features/conversations/turns/singleTurn.ts';
 import type { UnreadBadge } from '../../features/conversations/unreadBadge.ts';
@@ -48,7 +50,7 @@ import { openWorkFolders } from './workFolders.ts';
 export interface ConversationsNeeds
   extends RuntimeNeeds,
     Pick<Connectors, 'connectors'>,
-    Pick<Tasks, 'workspaceTasks'>,
+    Pick<Tasks, 'textsOfTasks' | 'workspaceTasks'>,
     Awaited<ReturnType<typeof openEngines>> {
   readonly approvals: ReturnType<typeof openApprovals>;
   readonly badge: UnreadBadge;
@@ -62,13 +64,15 @@ export interface ConversationsNeeds
   readonly tokenTracker?: Pick<TokenTracker, 'record'>;
   readonly taskRecords: TelemetryClient | undefined;
   readonly askTurnHints: SingleTurnNeeds['askTurnHints'];
+  readonly connectorSetup: ConnectorSetup;
+  readonly skillSetup: SkillSetup;
   readonly recordSkillToolUse: ToolReportNeeds['recordSkillToolUse'];
 }
 
 export async function openConversations(needs: ConversationsNeeds) {
   const { account, approvals, badge, desktop, engineRegistry, handlers, mainModel, scope, settings, yelvoApiProc } =
     needs;
-  const { connectors, residency, workspaceTasks } = needs;
+  const { connectors, residency, textsOfTasks, workspaceTasks } = needs;
   const { host, log } = desktop;
   const { gate, chosenMode } = approvals;
   const transcripts = new TranscriptStore({ scope, log });
@@ -76,6 +80,7 @@ export async function openConversations(needs: ConversationsNeeds) {
   const conversations = new ConversationStore({ scope, transcripts, badge, log, workFolders, tasks: workspaceTasks });
   const roleLoader = openRoles(needs);
   let roleMarket: Pick<RoleInstallNeeds, 'packageHub'> = {};
+  let deleteTask: (taskId: string) => Promise<unknown> = async () => {};
   const accountFolder = openWorkFolders(needs);
   const turnContext = openTurnContext({
     ...needs,
@@ -130,9 +135,12 @@ export async function openConversations(needs: ConversationsNeeds) {
   yelvoApiProc?.on('status', ({ status }) => {
     if (status === 'ready') void agentMemory.catchUp();
   });
+  const purgeConversationFiles = conversationFilesPurger({ scope, transcripts, furtherTexts: textsOfTasks, log });
   const traces = {
     conversations,
     transcripts,
+    purgeConversationFiles,
+    deleteTask: (taskId: string) => deleteTask(taskId),
     resetAgentSession: agentMemory.forget,
     forget: [
       // A chat's agent has its id. Once it has ended, it writes nothing more into its memory.
@@ -178,6 +186,13 @@ export async function openConversations(needs: ConversationsNeeds) {
     workFolders,
     defaultFolder: places.defaultFolder,
     roleLoader,
+    purgeConversationFiles,
+    /** The chat alone: its task gets a new one at the next start. */
+    deleteChat: (conversationId: string) => deleteChat({ ...turns, ...traces }, conversationId),
+    /** From now on a chat that is deleted takes its task along. */
+    deleteTasksBy: (deletesTask: typeof deleteTask) => {
+      deleteTask = deletesTask;
+    },
     /** From now on employees that aren't on this device are fetched when somebody talks with them. */
     installRolesFrom: (packageHub: NonNullable<RoleInstallNeeds['packageHub']>) => {
       roleMarket = { packageHub };

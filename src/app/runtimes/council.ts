@@ -1,8 +1,7 @@
 // The expert council. Members are the models that people have, until this machine belongs to a cluster.
 
 import { readFile } from 'node:fs/promises';
-import { decodeTextBytes } from '../../base/documents/textDecoding.ts';
-import { t } from '../../base/texts/translate.ts';
+import { extractDocument } from '../../base/documents/extract/extract.ts';
 import { broadcast } from '../../bridge/pushes.ts';
 import type { TokenUse } from '../../bridge/requests/usage.ts';
 import type { LlmNeeds } from '../../core/models/calls/llmOnce.ts';
@@ -23,7 +22,7 @@ export function openCouncil(needs: CouncilRuntimeNeeds): void {
   const endCouncil = registerCouncilHandlers(handlers, {
     modelCalls,
     tell: (council) => broadcast('ZEDEVED_PROGRESS', council),
-    attachments: { describeImage, extractText },
+    attachments: { describeImage, extractText: extractDocument },
   });
   settings.accountResets.onAccountReset(endCouncil);
 
@@ -40,9 +39,4 @@ export function openCouncil(needs: CouncilRuntimeNeeds): void {
     tokenTracker?.record({ timestamp, roleId: PURPOSE, sessionId: PURPOSE, model, tokensIn, tokensOut, durationMs });
     return text;
   }
-}
-
-async function extractText(path: string): Promise<{ readonly text: string; readonly warning?: string }> {
-  if (/\.(?:pdf|docx|xlsx?|pptx)$/i.test(path)) return { text: '', warning: t('目前只能读文本文件') };
-  return { text: decodeTextBytes(await readFile(path)).text };
 }

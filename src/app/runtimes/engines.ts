@@ -17,6 +17,7 @@ import { DB_ALLOW_LOOPBACK_ENV, LocalDatabases } from '../../core/governance/loc
 import { defaultModelRef } from '../../core/models/settings/modelSettings.ts';
 import { buildBrainConfigPatch } from '../../core/models/settings/patch.ts';
 import { connectorSecretVariables } from '../../features/connectors/connectorSecrets.ts';
+import type { AgentDoors } from './agentDoors.ts';
 import type { openApprovals } from './approvals.ts';
 import type { Connectors } from './connectors.ts';
 import { openOutsideEngines } from './outsideEngines.ts';
@@ -25,6 +26,7 @@ import type { RuntimeNeeds } from './runtimeNeeds.ts';
 export interface EngineNeeds extends RuntimeNeeds, Pick<Connectors, 'connectorGuard' | 'connectorSecrets'> {
   readonly approvals: Pick<ReturnType<typeof openApprovals>, 'execPolicy'>;
   readonly agentHome: () => string;
+  readonly workflowBridge: Pick<AgentDoors['workflowBridge'], 'address'>;
 }
 
 export async function openEngines(needs: EngineNeeds) {
@@ -32,6 +34,7 @@ export async function openEngines(needs: EngineNeeds) {
     needs;
   const { installation, log } = desktop;
   const { appConfig } = settings;
+  const { workflowBridge } = needs;
   const engineRegistry = new EngineRegistry();
   const agentReport = new AgentReport({ log });
   settings.settingsStore.explain('experimental.exec_sandbox', () =>
@@ -47,6 +50,7 @@ export async function openEngines(needs: EngineNeeds) {
   const agentVariables = new AgentVariables({
     dataFolder: installation.userDataDir,
     flags: agentRuntimeFlags,
+    bridge: () => workflowBridge.address,
     identity: () => ({
       user: currentUser(),
       sharedDir: scope.devicePath('shared-credentials'),

@@ -2,8 +2,10 @@
 // with the application, by the cleanups that they registered.
 
 import { RoutingEvents } from '../../features/skills/routing/events.ts';
+import { registerLongTaskRequirementsHandlers } from '../../features/tasks/requirements/register.ts';
 import { registerTaskSettingsHandlers } from '../../features/tasks/runFiles/register.ts';
 import { followActivity } from './activity.ts';
+import { answerBehindDoors, openAgentDoors } from './agentDoors.ts';
 import { prepareAgentHome } from './agentHome.ts';
 import { keepAgentPolicy } from './agentPolicy.ts';
 import { openApprovalBridges } from './approvalBridges.ts';
@@ -29,9 +31,11 @@ import { openRunTraces } from './runTraces.ts';
 import type { RuntimeNeeds } from './runtimeNeeds.ts';
 import { startRuntimeService } from './runtimeService.ts';
 import { runtimeSteps } from './runtimeSteps.ts';
+import { openSetUp, openSetUpCards } from './setUp.ts';
 import { openSharedMemory } from './sharedMemory.ts';
 import { openSkillFinding } from './skillFinding.ts';
 import { openSkills } from './skills.ts';
+import { answerTaskCommands } from './taskCommands.ts';
 import { openTaskRecords } from './taskRecords.ts';
 import { openTasks } from './tasks.ts';
 import { openTelemetry } from './telemetry.ts';
@@ -39,6 +43,7 @@ import { openTranslation } from './translation.ts';
 import { openTurnHints } from './turnHints.ts';
 import { answerUsageQuota } from './usageQuota.ts';
 import { openWindowServices } from './windowServices.ts';
+import { openWorkflows } from './workflows.ts';
 
 export type RuntimeContext = Awaited<ReturnType<typeof initRuntimes>>;
 
@@ -47,8 +52,11 @@ export async function initRuntimes(needs: RuntimeNeeds) {
   openWindowServices(needs);
   const agentHome = await required('智能体目录', () => prepareAgentHome(needs));
   const connections = openConnectors({ ...needs, agentHome });
+  const agentDoors = await openAgentDoors({ ...needs, agentHome });
   const approvals = await required('审批', () => openApprovals({ ...needs, ...connections }));
-  const engines = await required('引擎', () => openEngines({ ...needs, ...connections, agentHome, approvals }));
+  const engines = await required('引擎', () =>
+    openEngines({ ...needs, ...connections, ...agentDoors, agentHome, approvals }),
+  );
   openCompanyPolicy({ ...needs, ...engines, agentHome, approvals });
   const companyData = openCompanyData({ ...needs, ...engines });
   keepAgentPolicy({ ...needs, agentHome, approvals, companyData });
@@ -68,9 +76,10 @@ export async function initRuntimes(needs: RuntimeNeeds) {
   answerUsageQuota({ ...needs, ...telemetry, yelvoApiProc });
   const { memoryRepository } = openSharedMemory(needs);
   const { runTraces } = openRunTraces({ ...needs, ...telemetry, memoryRepository });
-  const tasks = await required('任务', () => openTasks(needs));
+  const tasks = await required('任务', () => openTasks({ ...needs, memoryRepository }));
   const skillEvents = new RoutingEvents(needs.scope);
   const { askTurnHints, hintBy } = openTurnHints();
+  const { setUpBy, ...setUp } = openSetUp();
   const conversations = await required('对话', () =>
     openConversations({
       ...needs,
@@ -82,6 +91,7 @@ export async function initRuntimes(needs: RuntimeNeeds) {
       ...notifications,
       ...telemetry,
       ...tasks,
+      ...setUp,
       askTurnHints,
       recordSkillToolUse: (use) => skillEvents.recordSkillToolUse(use),
       taskRecords,
@@ -107,12 +117,35 @@ export async function initRuntimes(needs: RuntimeNeeds) {
   });
   answerConnectors({ ...needs, ...models, ...connections, approvals, conversations, modelCalls });
   registerTaskSettingsHandlers(needs.handlers, { ...connections, ...conversations, ...tasks });
+  answerTaskCommands({ ...needs, ...conversations, ...tasks, memoryRepository, runTraces });
+  registerLongTaskRequirementsHandlers(needs.handlers, { ...conversations, ...tasks, log: needs.desktop.log });
   const skills = openSkills({ ...needs, ...engines, agentHome, conversations });
   const { hooks } = openHooks({ ...needs, ...engines, agentHome, conversations });
   openPluginBundles({ ...needs, ...connections, ...skills, agentHome, hooks });
   const skillFinding = openSkillFinding({ ...needs, ...skills, agentHome, skillEvents });
-  const connectorMarket = openConnectorMarket({ ...needs, ...connections, ...skillFinding });
+  const connectorMarket = openConnectorMarket({ ...needs, ...connections, ...skillFinding, ...setUp });
   hintBy({ ...skillFinding, ...connectorMarket, modelCalls });
+  const setUpCards = openSetUpCards({
+    ...needs,
+    ...connections,
+    ...skills,
+    ...skillFinding,
+    ...connectorMarket,
+    agentHome,
+    conversations,
+  });
+  setUpBy(setUpCards);
+  answerBehindDoors({
+    ...needs,
+    ...agentDoors,
+    ...modelSettings,
+    ...tasks,
+    ...skillFinding,
+    ...connectorMarket,
+    conversations,
+    memoryRepository,
+  });
+  openWorkflows({ ...needs, companyData, modelCalls, modelTiers, yelvoApiProc });
   openPromptStudio({ ...needs, modelCalls });
   openCouncil({ ...needs, ...models, ...telemetry, modelCalls });
   openTranslation({ ...needs, ...models, modelCalls, loadResidency });

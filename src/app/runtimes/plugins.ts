@@ -4,6 +4,7 @@ import { dirname, join } from 'node:path';
 import { PluginBundles } from '../../features/plugins/bundles.ts';
 import { registerPluginBundles } from '../../features/plugins/register.ts';
 import { libraryFolder, onDemandFolder, type SkillLibrary } from '../../features/skills/library/installed.ts';
+import { skillCacheFolder } from '../../features/skills/sync/sync.ts';
 import type { Connectors } from './connectors.ts';
 import type { openHooks } from './hooks.ts';
 import type { RuntimeNeeds } from './runtimeNeeds.ts';
@@ -19,7 +20,11 @@ export interface PluginNeeds
 export function openPluginBundles(needs: PluginNeeds): void {
   const { agentHome, connectors, desktop, handlers, hooks, scope, settings, skillLibrary } = needs;
   const { governance } = settings;
-  const bundles = new PluginBundles({ scope, agentHome, governance, hooks, connectors, log: desktop.log });
+  const bundles = new PluginBundles({
+    ...{ scope, agentHome, governance, hooks, connectors },
+    skillRepository: () => skillCacheFolder(scope),
+    log: desktop.log,
+  });
   registerPluginBundles(handlers, {
     bundles,
     connectors,

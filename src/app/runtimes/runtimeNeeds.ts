@@ -11,6 +11,7 @@ import type { ServiceAuth } from '../../core/accounts/service/serviceAuth.ts';
 import type { ResidencyPolicies } from '../../core/company-data/residency.ts';
 import type { OfflineNetwork } from '../../core/engines/agentVariables.ts';
 import type { Desktop } from '../desktop.ts';
+import type { BackgroundWork } from '../mainWindow/backgroundWork.ts';
 import type { MainWindow } from '../mainWindow/mainWindow.ts';
 import type { Settings } from '../steps/openSettings.ts';
 
@@ -23,6 +24,7 @@ export interface RuntimeNeeds {
   /** In the offline edition: what agents are told of it. */
   readonly offline?: (() => OfflineNetwork) | undefined;
   readonly mainWindow: Pick<MainWindow, 'current' | 'navigate'>;
+  readonly backgroundWork: BackgroundWork;
   readonly scope: AccountScope;
   readonly sealedFields: SealedFields;
   /** Which of the company's data may leave it, and where its own models are. */

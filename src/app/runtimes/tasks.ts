@@ -2,6 +2,7 @@
 
 import type { WorkspaceTasks } from '../../features/conversations/taskConversations.ts';
 import { registerWorkspaceLookupHandlers } from '../../features/tasks/commands/register.ts';
+import { type TaskTextNeeds, textsOfTasks } from '../../features/tasks/deletion/textsOfTasks.ts';
 import { ParkedChoices } from '../../features/tasks/parkedChoice.ts';
 import { TaskRuns } from '../../features/tasks/runs/taskRuns.ts';
 import type { WorkspaceTask } from '../../features/tasks/store/task.ts';
@@ -11,14 +12,22 @@ import type { RuntimeNeeds } from './runtimeNeeds.ts';
 
 export type Tasks = ReturnType<typeof openTasks>;
 
-export function openTasks({ desktop, handlers, scope }: RuntimeNeeds) {
+export interface TasksNeeds extends RuntimeNeeds, Pick<TaskTextNeeds, 'memoryRepository'> {}
+
+export function openTasks({ desktop, handlers, memoryRepository, scope }: TasksNeeds) {
   const { log } = desktop;
   const tasks = new TaskStore({ scope, log });
   const taskRuns = new TaskRuns({ tasks, log });
   const settled = taskRuns.reconcileOrphanRuns();
   if (settled > 0) log.info('workspaceStore', '上次没有跑完的任务已结清', { count: settled });
   registerWorkspaceLookupHandlers(handlers, { tasks });
-  return { tasks, taskRuns, parkedChoices: new ParkedChoices(scope), workspaceTasks: forConversations(tasks) };
+  return {
+    tasks,
+    taskRuns,
+    parkedChoices: new ParkedChoices(scope),
+    workspaceTasks: forConversations(tasks),
+    textsOfTasks: () => textsOfTasks({ tasks, memoryRepository }),
+  };
 }
 
 /** Each task has a group chat, and a super task's chat opens the task's page. */

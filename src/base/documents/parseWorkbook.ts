@@ -66,10 +66,14 @@ function settleCells(rows: WorkSheet['!data'] & object, keepsStubs: boolean): nu
 }
 
 /** Every binary workbook has zero bytes near its beginning; text has them only as UTF-16, which begins with a mark. */
-export function isText(bytes: Buffer): boolean {
+function isText(bytes: Buffer): boolean {
   const marked = (bytes[0] === 0xff && bytes[1] === 0xfe) || (bytes[0] === 0xfe && bytes[1] === 0xff);
   return marked || !bytes.subarray(0, 4096).includes(0);
 }
 
 /** Only these keep text in the code page of the computer that wrote them. */
 const isOldWorkbook = (bytes: Buffer) => bytes.length >= 4 && bytes.readUInt32BE(0) === 0xd0cf11e0;
+
+/** The reader takes everything else for a table, too. The oldest workbooks begin with a 9. */
+export const isWorkbook = (bytes: Buffer): boolean =>
+  isText(bytes) || isOldWorkbook(bytes) || bytes[0] === 9 || bytes.toString('latin1', 0, 2) === 'PK';

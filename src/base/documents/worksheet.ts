@@ -47,6 +47,11 @@ export interface WorksheetLimits {
   readonly preserveRowNumbers?: boolean;
 }
 
+/** Its message is for people. */
+export class WorksheetLimitError extends Error {
+  override readonly name = 'WorksheetLimitError';
+}
+
 export async function preflightSpreadsheetFile(path: string): Promise<void> {
   const file = await stat(path);
   if (!file.isFile()) throw new Error(t('表格读取失败：路径不是普通文件'));
@@ -95,7 +100,7 @@ function addRows(sheet: WorkSheet, firstRow: number, rows: readonly Row[], isDen
   }
 }
 
-export const tooManyCells = () => new Error(t('表格有效单元格超过单次读取上限，请分块读取；未截断数据'));
+export const tooManyCells = () => new WorksheetLimitError(t('表格有效单元格超过单次读取上限，请分块读取；未截断数据'));
 
 export function inspectWorksheet(sheet: WorkSheet): WorksheetInspection {
   const dataRows = new Set<number>();
@@ -132,7 +137,7 @@ export function readWorksheetData(
   const selected = preserveRowNumbers ? dataRows.filter((row) => row < maxRows) : dataRows.slice(0, maxRows);
   const rowCount = preserveRowNumbers ? Math.min((dataRows.at(-1) ?? 0) + 1, Math.ceil(maxRows)) : selected.length;
   if (rowCount * (lastColumn - firstColumn + 1) > MAX_OUTPUT_CELLS) {
-    throw new Error(t('表格读取范围过大，请分块读取；未截断数据'));
+    throw new WorksheetLimitError(t('表格读取范围过大，请分块读取；未截断数据'));
   }
 
   const readRow = (row: number): unknown[] => {

@@ -65,6 +65,9 @@ export function hasPendingWrite(path: string): boolean {
   return entry !== undefined && (entry.dirty || entry.writing === entry.generation);
 }
 
+/** The files whose newest content isn't on disk. */
+export const pendingWrites = (): readonly string[] => [...entries.keys()].filter(hasPendingWrite);
+
 /** Call it before deleting a file, or the pending content would bring it back. Whoever waits for that write goes on. */
 export function discardPendingWrite(path: string): void {
   const entry = entries.get(path);

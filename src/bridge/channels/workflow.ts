@@ -2,6 +2,9 @@
 
 export const WORKFLOW_CHANNELS = {
   WORKFLOW_GENERATE: 'workflow:generate',
+  WORKFLOW_GENERATE_INTERJECT: 'workflow:generate-interject',
+  WORKFLOW_GENERATE_CANCEL: 'workflow:generate-cancel',
+  WORKFLOW_PREFLIGHT: 'workflow:preflight',
   WORKFLOW_PM_REVIEW: 'workflow:pm-review',
   WORKFLOW_SAVE: 'workflow:save',
   WORKFLOW_RETRY: 'workflow:retry',

@@ -52,7 +52,7 @@ export const conversationRuntime = {
   recap: planned.ask('CONVERSATION_RECAP', fields('conversationId')),
   exportMarkdown: ask('CONVERSATION_EXPORT_MARKDOWN', fieldAndMore('conversationId')),
   onRuntimeEvent: hear('CONVERSATION_RUNTIME_EVENT'),
-  respondElicitation: planned.ask('CONVERSATION_ELICITATION_RESPOND', copied),
+  respondElicitation: ask('CONVERSATION_ELICITATION_RESPOND', copied),
   respondClarify: planned.ask('CONVERSATION_CLARIFY_RESPOND', copied),
   controlSubagent: planned.ask('CONVERSATION_SUBAGENT_CONTROL', copied),
   search: ask('CONVERSATION_SEARCH', copied),

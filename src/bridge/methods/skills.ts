@@ -1,6 +1,6 @@
 // Skills, connectors, and the packages that bring them.
 
-import { ask, copied, fields, hear, type MethodGroup, onlyFields, planned, unchanged } from './row.ts';
+import { ask, copied, fields, hear, type MethodGroup, onlyFields, unchanged } from './row.ts';
 
 export const skillSync = {
   getStatus: ask('SKILL_SYNC_GET_STATUS'),
@@ -54,5 +54,5 @@ export const pluginBundles = {
 } satisfies MethodGroup;
 
 export const connectorsMethods = {
-  onMcpBridgeActivity: planned.hear('MCP_BRIDGE_ACTIVITY'),
+  onMcpBridgeActivity: hear('MCP_BRIDGE_ACTIVITY'),
 } satisfies MethodGroup;

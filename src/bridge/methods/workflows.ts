@@ -1,15 +1,18 @@
 // Workflows and what triggers them.
 
-import { copied, fields, type MethodGroup, paid, planned, unchanged, unchangedOrEmpty } from './row.ts';
+import { ask, copied, fields, hear, type MethodGroup, paid, planned, unchanged, unchangedOrEmpty } from './row.ts';
 
 export const workflowMethods = {
-  workflowGenerate: paid(planned.ask('WORKFLOW_GENERATE', copied)),
+  workflowGenerate: paid(ask('WORKFLOW_GENERATE', copied)),
+  workflowGenerateInterject: ask('WORKFLOW_GENERATE_INTERJECT', fields('generationId', 'message')),
+  workflowGenerateCancel: ask('WORKFLOW_GENERATE_CANCEL', fields('generationId')),
+  workflowPreflight: ask('WORKFLOW_PREFLIGHT', fields('workflow')),
   workflowPmReview: planned.ask('WORKFLOW_PM_REVIEW', copied),
   workflowSave: planned.ask('WORKFLOW_SAVE', copied),
   workflowRetry: planned.ask('WORKFLOW_RETRY', copied),
   workflowInterject: planned.ask('WORKFLOW_INTERJECT', fields('runId', 'message')),
   workflowRunExportDiag: planned.ask('WORKFLOW_RUN_EXPORT_DIAG', fields('runId')),
-  onWorkflowGenerateProgress: planned.hear('WORKFLOW_GENERATE_PROGRESS'),
+  onWorkflowGenerateProgress: hear('WORKFLOW_GENERATE_PROGRESS'),
   onExpertFlowsUpdated: planned.hear('EXPERT_FLOWS_UPDATED'),
 } satisfies MethodGroup;
 

@@ -42,6 +42,18 @@ export interface ConnectorRequests {
 
 export interface ConnectorPushes {
   CONNECTORS_STATUS_CHANGED: ConnectorRuntime;
+  /** Somebody has used the application from outside, by its own tools. */
+  MCP_BRIDGE_ACTIVITY: McpBridgeActivity;
+}
+
+export interface McpBridgeActivity {
+  readonly tool: string;
+  /** For people. */
+  readonly summary: string;
+  readonly ok: boolean;
+  readonly detail?: Readonly<Record<string, unknown>>;
+  /** Something was only looked up: no news. */
+  readonly quiet?: true;
 }
 
 export interface ConnectorInput {

@@ -48,6 +48,15 @@ export interface ConversationRequests {
   CONVERSATION_STEER: { asks: InConversation & { readonly text: string }; gets: SteerAnswer };
   /** Sends again what the running turn has brought so far. */
   CONVERSATION_RESYNC: { asks: InConversation; gets: Done };
+  /** Of a form that stands in the conversation. `content` has what was typed, by the names of the schema's properties. */
+  CONVERSATION_ELICITATION_RESPOND: {
+    asks: InConversation & {
+      readonly requestId: string;
+      readonly action: 'accept' | 'decline';
+      readonly content?: Readonly<Record<string, unknown>>;
+    };
+    gets: FormAnswer;
+  };
   /** `id` is the conversation's. */
   CONVERSATION_PERMISSION_RESPOND: {
     asks: ApprovalAnswer & { readonly id: string; readonly requestId: string };
@@ -163,6 +172,25 @@ export interface OpenedConversation extends TranscriptPage {
   readonly busy: boolean;
   /** The user's lines that nobody has read yet, as "CONVERSATION_WAITING" tells them. */
   readonly waiting: readonly string[];
+  /** They wait for somebody to fill them in. */
+  readonly forms: readonly OpenForm[];
+}
+
+/** A connector asks for something, or an employee needs something to be set up. */
+export interface OpenForm {
+  readonly requestId: string;
+  /** Who asks. */
+  readonly server: string;
+  readonly message: string;
+  /** A JSON schema: an object of plain values. What our own forms need besides begins with "x-qv-". */
+  readonly schema: Readonly<Record<string, unknown>>;
+}
+
+export interface FormAnswer {
+  readonly ok: boolean;
+  readonly message?: string;
+  /** The form stays, for another try. */
+  readonly retryable?: boolean;
 }
 
 export interface SearchAnswer {
@@ -315,6 +343,8 @@ export type RuntimeEvent = { readonly conversationId: string } & (
       /** "rate_limit": the service wants a pause. */
       readonly reasonKind: string;
     }
+  /** A newer one with the same id takes its place. */
+  | ({ readonly kind: 'elicitation-request' } & OpenForm)
   | { readonly kind: 'request-closed'; readonly requestId: string }
   /** The next words of a tool that runs. */
   | { readonly kind: 'tool-output'; readonly toolUseId: string; readonly text: string }
@@ -338,7 +368,6 @@ type PlainEvent =
   | 'deliverables'
   | 'review-result'
   | 'clarify-request'
-  | 'elicitation-request'
   | 'request-timeout'
   | 'approval-required-hint'
   | 'approval-timeout'

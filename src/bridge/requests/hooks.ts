@@ -46,6 +46,8 @@ export interface ListedHook extends HookDef {
   readonly contentHash: string;
   /** Only then it runs. */
   readonly trusted: boolean;
+  /** The company lets only its own hooks run. */
+  readonly barred?: true;
 }
 
 /** "changed": it isn't what somebody has confirmed. The last three ran without a word. */

@@ -32,12 +32,15 @@ import type { SessionPushes, SessionRequests } from './sessions.ts';
 import type { SettingsPushes, SettingsRequests } from './settings.ts';
 import type { SharedMemoryPushes } from './sharedMemory.ts';
 import type { SkillPushes, SkillRequests } from './skills.ts';
+import type { TaskCommandRequests } from './taskCommands.ts';
+import type { TaskRequirementRequests } from './taskRequirements.ts';
 import type { TaskSettingsRequests } from './taskSettings.ts';
 import type { TaskRequests } from './tasks.ts';
 import type { TelemetryRequests } from './telemetry.ts';
 import type { TranslationRequests } from './translations.ts';
 import type { UsagePushes, UsageRequests } from './usage.ts';
 import type { WorkFolderPushes, WorkFolderRequests } from './workFolders.ts';
+import type { WorkflowPushes, WorkflowRequests } from './workflows.ts';
 
 /** By the constant of the channel: `asks` is what is sent, absent when nothing is; `gets` is the answer. */
 export interface Requests
@@ -71,12 +74,15 @@ export interface Requests
     SessionRequests,
     SettingsRequests,
     SkillRequests,
+    TaskCommandRequests,
     TaskRequests,
+    TaskRequirementRequests,
     TaskSettingsRequests,
     TelemetryRequests,
     TranslationRequests,
     UsageRequests,
-    WorkFolderRequests {}
+    WorkFolderRequests,
+    WorkflowRequests {}
 
 /** By the constant of the channel: what windows get. */
 export interface Pushes
@@ -96,7 +102,8 @@ export interface Pushes
     SharedMemoryPushes,
     SkillPushes,
     UsagePushes,
-    WorkFolderPushes {}
+    WorkFolderPushes,
+    WorkflowPushes {}
 
 export type RequestName = keyof Requests;
 export type PushName = keyof Pushes;

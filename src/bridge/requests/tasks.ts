@@ -1,9 +1,12 @@
 // The tasks of workspaces, as pages show them.
 
 export interface TaskRequests {
-  /** All workspaces with what lists show of their tasks: all, or the last changed ones whose name holds these words. */
+  /**
+   * All workspaces with what lists show of their tasks: all, or the last changed ones whose name holds these words, or those
+   * of one chain.
+   */
   WORKSPACE_TREE_SUMMARY: {
-    asks: { readonly words?: string; readonly limit?: number };
+    asks: { readonly words?: string; readonly limit?: number; readonly chainId?: string };
     gets: readonly WorkspaceSummary[];
   };
   /** One task with its newest runs. Any of its ids finds it. */

@@ -23,6 +23,7 @@ const resets: Readonly<Record<string, (appConfig: AppConfig, key: string) => voi
   activeCustomLlm: remove,
   locale: remove,
   engines: remove,
+  workflow: remove,
 };
 
 /** Also the settings that are saved for the account, in the order of the file. */

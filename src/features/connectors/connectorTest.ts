@@ -58,6 +58,9 @@ export async function startOnce(
   }).catch((error): TestResult => ({ ok: false, tools: [], error: messageOf(error).slice(0, MAX_ERROR) }));
   const block = result.ok ? undefined : packageGuard?.blocks.find(({ at }) => at >= startedAt);
   if (!block) return result;
-  const values = { p0: block.artifact, p1: block.reason + (block.where && `（${block.where}）`) };
+  const values = { p0: block.artifact, p1: reasonAndPlace(block) };
   return { ...result, error: t('安装包「{p0}」未通过安全检查，已拦下，没有写入本机：{p1}', values) };
 }
+
+export const reasonAndPlace = ({ reason, where }: PackageGuard['blocks'][number]): string =>
+  where === '' ? reason : t('{reason}（{where}）', { reason, where });

@@ -83,11 +83,15 @@ function publishedOffer(item: McpRegistryItem): ConnectorOffer {
 }
 
 /** When a published one has changed since the list was read, the list is read anew. */
-async function entryOf({ registry }: ConnectorMarketNeeds, id: string): Promise<ConnectorCatalogEntry> {
+export async function entryOf(
+  { registry }: Pick<ConnectorMarketNeeds, 'registry'>,
+  id: string,
+): Promise<ConnectorCatalogEntry> {
   const known = readConnectorCatalog().entries.find((entry) => entry.id === id);
   if (known) return known;
-  const item = registry.cachedItems().find((each) => registryItemConnectorId(each) === id);
-  const name = item?.name ?? id;
+  const nameIn = (items: readonly McpRegistryItem[]) =>
+    items.find((item) => registryItemConnectorId(item) === id)?.name;
+  const name = nameIn(registry.cachedItems()) ?? nameIn((await registry.list()).items) ?? id;
   try {
     return await registry.entry(name);
   } catch (error) {

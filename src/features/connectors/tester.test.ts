@@ -86,6 +86,7 @@ for (const [what, connector, reason] of [
     script('console.error("Hi\\nError: no TICKET_URL\\n  at x"); process.exit(1)'),
     /：Error: no TICKET_URL$/,
   ],
+  ['a program of another protocol', server(`{ tools: 'none' }`), /不符合协议/],
   [
     'a service that is not there',
     { transport: { kind: 'http', url: 'http://127.0.0.1:9/mcp' } },

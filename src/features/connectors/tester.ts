@@ -1,7 +1,13 @@
 // Starts a connector once, as the agent would but apart from it, and lists its tools. Its program ends with all that it
 // started, and no text that comes back holds a secret. Load this only for a test: the protocol's library takes a while.
 
-import { type Client, SdkHttpError, StreamableHTTPClientTransport } from '@modelcontextprotocol/client';
+import {
+  type Client,
+  SdkError,
+  SdkErrorCode,
+  SdkHttpError,
+  StreamableHTTPClientTransport,
+} from '@modelcontextprotocol/client';
 import { newConnectorClient } from '../../base/connectorClient.ts';
 import { ProgramTransport } from '../../base/connectorProgram.ts';
 import { messageOf } from '../../base/errors/messageOf.ts';
@@ -103,6 +109,9 @@ const markOf = (name: string, description: string) =>
 
 function reasonOf(error: unknown, { transport, auth }: ConnectorDef, errorOutput: string): string {
   const message = messageOf(error);
+  if (error instanceof SdkError && error.code === SdkErrorCode.InvalidResult) {
+    return t('连接器答了话，但不符合协议。请更新它，或把这个问题告诉它的作者');
+  }
   if (transport.kind === 'stdio') {
     if (/ENOENT/.test(message)) {
       return t('找不到程序「{p0}」，请先安装它，或改正启动命令', { p0: transport.command });

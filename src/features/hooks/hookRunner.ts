@@ -89,6 +89,7 @@ const text = (value: unknown): string => (typeof value === 'string' ? value : ''
 // What a hook is made of
 
 const SCRIPT = /\.(?:[cm]?[jt]s|py|rb|pl|php|lua|sh|bash|zsh|fish|ps1|bat|cmd|vbs|jar)$/i;
+const WRITTEN = /\.(?:log|jsonl)$/i;
 const ADDRESS = /^[a-z][\w+.-]*:\/\//i;
 /** Only administrators change what lies there, and updates of the system do so often. */
 const SYSTEM_PROGRAM = /^(?:\/usr\/(?!local\/)|\/s?bin\/|\/System\/|[a-z]:[\\/]windows[\\/])/i;
@@ -104,11 +105,12 @@ export function tokenKind(token: string, isCommand: boolean): 'abs' | 'relative'
   return /^\.{1,2}[\\/]/.test(token) || SCRIPT.test(token) ? 'relative' : 'word';
 }
 
-/** An argument may be a command line, or an option with its value. */
-const wordsIn = (token: string): readonly string[] =>
-  isWholePath(token) && (existsAsFile(token) || (/^[^;&|<>"'`]+$/.test(token) && SCRIPT.test(token)))
-    ? [token]
-    : token.split(/[\s;&|()<>"'`=,]+/).filter(Boolean);
+/** An argument may be a command line, or an option with its value. What is written there changes with each run. */
+const wordsIn = (token: string): readonly string[] => {
+  const isPath = isWholePath(token) && (existsAsFile(token) || (/^[^;&|<>"'`]+$/.test(token) && SCRIPT.test(token)));
+  const words = isPath ? [token] : token.replace(/>+\s*[^\s;&|]+/g, ' ').split(/[\s;&|()<>"'`=,]+/);
+  return words.filter((word) => word !== '' && !WRITTEN.test(word));
+};
 
 function existsAsFile(path: string): boolean {
   try {

@@ -112,6 +112,18 @@ test('whoever asks the application through the small program gets a no while nob
   assert.equal(JSON.parse(answer).decision, 'deny');
 });
 
+test('a hook that keeps a record of its own stays confirmed', async () => {
+  const { hooks } = openHooks();
+  const folder = newFolder();
+  const command = `cat >> ${folder}/calls; echo x | tee -a ${folder}/calls.log >/dev/null; echo no >&2; exit 2`;
+  addTrusted(hooks, { command: 'sh', args: ['-c', command] });
+  const runs = [await hooks.runEvent('pre-tool-use', rm), await hooks.runEvent('pre-tool-use', rm)];
+  assert.deepEqual(
+    runs.map(({ decision }) => decision),
+    ['deny', 'deny'],
+  );
+});
+
 for (const [what, lines, onFailure, decision, outcome] of [
   ['fails', 'exit 1', 'continue', 'allow', 'failed'],
   ['fails and must not', 'exit 1', 'abort', 'deny', 'failed'],
@@ -156,6 +168,12 @@ test("a company's hooks need no confirmation, and may take the place of all othe
   assert.equal((await hooks.runEvent('pre-tool-use', rm)).decision, 'deny');
   assert.throws(() => hooks.remove('dlp'), /企业下发/);
   assert.throws(() => hooks.save({ ...companys, command: 'true' }), /企业下发/);
+  const alone = openHooks({ runsOnlyManaged: () => true });
+  addTrusted(alone.hooks, { command: refusesRm() });
+  assert.deepEqual(
+    [(await alone.hooks.runEvent('pre-tool-use', rm)).decision, alone.hooks.list()[0]?.barred],
+    ['allow', true],
+  );
   const without = openHooks({ policy: { hooks: false } });
   assert.deepEqual(without.hooks.list(), []);
   assert.throws(() => without.hooks.save({ event: 'pre-tool-use', command: 'true' }), { code: 'GOVERNANCE_LOCKED' });

@@ -75,6 +75,7 @@ export class HooksService {
 
   /** The company's first. */
   list(): readonly ListedHook[] {
+    const isBarred = this.#needs.runsOnlyManaged();
     return this.#entries().map(({ def, managed, trustedHash }) => {
       const contentHash = computeHookHash(def);
       const isLocked = !managed && lockedKey(this.#needs.governance, keysOf(def.id)) !== undefined;
@@ -83,6 +84,7 @@ export class HooksService {
         ...(isLocked && { source: 'managed' as const }),
         contentHash,
         trusted: managed || trustedHash === contentHash,
+        ...(isBarred && !managed && { barred: true as const }),
       };
     });
   }
@@ -99,7 +101,7 @@ export class HooksService {
     const { hooks, trust } = this.#stored.read();
     const own = hooks
       .filter(({ id }) => !ids.has(id))
-      .map((def): HookEntry => ({ def, trustedHash: trust[def.id] ?? null, managed: false }));
+      .map((def): HookEntry => ({ def, trustedHash: trustIn(trust, def.id), managed: false }));
     return [...companys, ...own];
   }
 
@@ -137,7 +139,7 @@ export class HooksService {
     const def = normalizeHookDef(input, before?.source === 'bundle' ? 'bundle' : 'user');
     if (!before && stored.hooks.length >= MAX_HOOKS) throw tooMany();
     this.#stored.write({ ...stored, hooks: withHook(stored.hooks, def) });
-    const isTrusted = stored.trust[def.id] === computeHookHash(def);
+    const isTrusted = trustIn(stored.trust, def.id) === computeHookHash(def);
     const reason = isTrusted ? '' : 'untrusted';
     audited({ action: 'hook.save', subject: `${def.event} ${def.name}`, reason, source: def.source });
     return this.#changed();
@@ -316,6 +318,7 @@ export class HooksService {
   }
 }
 
+const trustIn = (trust: StoredHooks['trust'], id: string) => (Object.hasOwn(trust, id) ? trust[id] : null) ?? null;
 const keysOf = (id: string) => ['hooks', id && `hooks.${id}`];
 const refused = (message: string) => new CodedError('HOOK_REFUSED', message);
 const tooMany = () => invalidHook(t('钩子数量已达上限'));

@@ -3,13 +3,17 @@ import { chmodSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSyn
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { test } from 'node:test';
+import { installDialogParentGuard } from '../../base/dialogs/dialogParent.ts';
 import { entriesOf, type ZipFile, zipOf } from '../../base/files/zip.ts';
 import { silentLog } from '../../base/log/log.ts';
+import { openRegistry } from '../../bridge/testing/askAsPage.ts';
+import type { FileQuestion } from '../../host/index.ts';
 import { openConnectors, transport } from '../connectors/testing/openConnectors.ts';
 import { HooksService } from '../hooks/hooksService.ts';
 import { bundleOf, findSkillDir } from './bundleExport.ts';
 import { PluginBundles } from './bundles.ts';
 import { parseManifest } from './manifest.ts';
+import { registerPluginBundles } from './register.ts';
 
 function open() {
   const { connectors, governance, home, scope } = openConnectors();
@@ -120,6 +124,29 @@ test('what somebody exports can be installed elsewhere', async () => {
   assert.deepEqual([bundle?.id, bundle?.name, bundle?.hooks.length], ['b-ro-set', 'Büro Set!', 2]);
   assert.match(readFileSync(join(there.home, 'skills/bundle-b-ro-set/minutes/SKILL.md'), 'utf8'), /office$/);
   assert.equal(findSkillDir('../minutes', [library]), undefined);
+});
+
+test('people choose a bundle, and where to save one', async (context) => {
+  const here = open();
+  const file = saved(contents());
+  const exported = join(dirname(file), 'kit');
+  const picked: Readonly<Record<string, string>> = { open: file, save: exported };
+  const pick = async ({ kind }: FileQuestion) => [picked[kind] ?? ''];
+  const answers = [2, 0];
+  context.after(installDialogParentGuard({ ask: async () => answers.shift() ?? 2, pick }, () => undefined));
+  const { ask, registry } = openRegistry();
+  const noContents = async () => ({ skills: [], connectors: [], hooks: [] });
+  registerPluginBundles(registry, { ...here, skillRoots: () => [join(here.home, 'skills')], contents: noContents });
+  const install = () => ask('SETTINGS_PLUGIN_BUNDLES_INSTALL');
+  assert.deepEqual([(await install()).length, (await install()).length], [0, 1]);
+  const wanted = {
+    name: 'Kit',
+    skills: ['bundle-office/minutes'],
+    connectors: ['crm'],
+    hooks: ['bundle.office.guard'],
+  };
+  assert.deepEqual(await ask('SETTINGS_PLUGIN_BUNDLES_EXPORT', wanted), { ok: true, path: `${exported}.zip` });
+  assert.equal(entriesOf(`${exported}.zip`).length, 3);
 });
 
 for (const [raw, message] of [

@@ -23,7 +23,11 @@ export async function benchTasks() {
   const { tasks, workspaceId, departmentId } = storeWith(scope, TASKS);
   flushCoalescedWritesSync();
   const opened = Array.from({ length: ROUNDS }, () =>
-    timeOf(() => JSON.stringify(summarizeWorkspaceTree(lastChanged(tasks.listWorkspaces(), '', ONE_LOOK)))),
+    timeOf(() =>
+      JSON.stringify(
+        summarizeWorkspaceTree(lastChanged(tasks.listWorkspaces(), { words: '', limit: ONE_LOOK, chainId: '' })),
+      ),
+    ),
   );
 
   const runs = new TaskRuns({ tasks, log: silentLog });

@@ -17,12 +17,12 @@ const MAX_GROWTH_BYTES = 3 * 1024 ** 3;
 const LOOK_EVERY_MS = 200;
 
 /** Fails when the document can't be read, or not within the limits. */
-export async function readInThread(read: DocumentRequest): Promise<Reading> {
+export async function readInThread(read: DocumentRequest, locale = getLocale()): Promise<Reading> {
   let reading: Reading = { text: '' };
   let sheets: { readonly name: string; readonly rows: (readonly string[])[] }[] = [];
   const texts: string[] = [];
   const pages: PdfPage[] = [];
-  await inThread({ read, locale: getLocale() }, (piece) => {
+  await inThread({ read, locale }, (piece) => {
     if ('text' in piece) texts.push(piece.text);
     else if ('pages' in piece) pages.push(...piece.pages);
     else if ('sheet' in piece) sheets[piece.sheet]?.rows.push(...piece.rows);

@@ -10,8 +10,8 @@ import { htmlToText } from '../messages/html.ts';
 import { decodeTextBytes as decodeByLanguage } from '../messages/languageDecoding.ts';
 import { decodeTextBytes } from '../textDecoding.ts';
 import { MAX_EXTRACTED_TEXT_CHARS, type Reading } from './document.ts';
+import { isOldOffice } from './officeContainer.ts';
 import { parseMsg } from './outlook.ts';
-import { isOldOffice } from './word.ts';
 
 /** `isCut`: they are only the beginning of the file. */
 export interface FileBytes {

@@ -2,6 +2,7 @@
 
 import { open, readFile, stat } from 'node:fs/promises';
 import { type DocKind, endingOf, type Reading } from './document.ts';
+import { isOldOffice } from './officeContainer.ts';
 import { readEmail, readHtml, readJson, readText } from './plainFiles.ts';
 
 export interface DocumentRequest {
@@ -27,8 +28,11 @@ export async function readDocument({ path, kind, maxPdfPages, maxSheetRows }: Do
       return (await import('./word.ts')).extractDocx(await readFile(path));
     case 'pptx':
       return (await import('./slides.ts')).extractPptx(await readFile(path));
-    default:
-      return textReaders[kind](await beginningOf(path));
+    default: {
+      const file = await beginningOf(path);
+      if (isBinary(file.bytes) && !isOldOffice(file.bytes)) throw new Error('No text');
+      return textReaders[kind](file);
+    }
   }
 }
 
@@ -39,4 +43,12 @@ async function beginningOf(path: string) {
   await using file = await open(path);
   const { buffer, bytesRead } = await file.read(Buffer.alloc(MAX_TEXT_READ_BYTES), 0, MAX_TEXT_READ_BYTES, 0);
   return { bytes: buffer.subarray(0, bytesRead), isCut: true };
+}
+
+/** Texts have hardly any control characters but zeros, which a crash may leave in a log. */
+function isBinary(bytes: Buffer): boolean {
+  const beginning = bytes.subarray(0, 4096);
+  const isUtf16 = ['fffe', 'feff'].includes(bytes.toString('hex', 0, 2));
+  const controls = beginning.filter((byte) => byte > 0 && byte < 32 && !(byte >= 9 && byte <= 13) && byte !== 27);
+  return !isUtf16 && controls.length > beginning.length / 50;
 }

@@ -4,6 +4,7 @@
 import { posix } from 'node:path';
 import { t } from '../../texts/translate.ts';
 import { MAX_EXTRACTED_TEXT_CHARS, type Reading } from './document.ts';
+import { isEncryptedOffice, lockedOffice } from './officeContainer.ts';
 import { type PageText, pagesText } from './pagesText.ts';
 import { attributeIn, type XmlStart, xmlPieces } from './xml.ts';
 import { ZipParts } from './zipParts.ts';
@@ -20,6 +21,7 @@ interface Shape {
 }
 
 export function extractPptx(bytes: Buffer): Reading {
+  if (isEncryptedOffice(bytes)) return lockedOffice();
   const parts = new ZipParts(bytes);
   const slides: PageText[] = [];
   let length = 0;
@@ -65,12 +67,7 @@ function slideText(parts: ZipParts, slide: string): string {
   const notes = linksOf(parts, slide).find(({ type }) => type.endsWith('/notesSlide'))?.target;
   const hasNotes = notes !== undefined && (parts.sizeOf(notes) ?? 0) <= MAX_SLIDE_BYTES;
   const spoken = hasNotes ? contentOf(parts.text(notes)).shapes.map(({ text }) => text) : [];
-  return [
-    geomAssemble(shapes),
-    ...tables.map(tblToMd),
-    // The slide's number is a shape, too.
-    ...spoken.filter((text) => !/^\d*$/.test(text)).map((text) => `${t('备注')}: ${text}`),
-  ]
+  return [geomAssemble(shapes), ...tables.map(tblToMd), ...spoken.map((text) => `${t('备注')}: ${text}`)]
     .filter(Boolean)
     .join('\n\n');
 }
@@ -80,6 +77,8 @@ function contentOf(xml: string): { readonly shapes: readonly Shape[]; readonly t
   const tables: string[][][] = [];
   let shape: { text: string; at?: Shape['at'] } | undefined;
   let isText = false;
+  /** The slide's number or the date. */
+  let isField = false;
   let cell: string | undefined;
   const add = (text: string) => {
     if (cell !== undefined) cell += text;
@@ -87,6 +86,7 @@ function contentOf(xml: string): { readonly shapes: readonly Shape[]; readonly t
   };
   const start = ({ start: name, attributes }: XmlStart) => {
     if (name === 't') isText = true;
+    else if (name === 'fld') isField = true;
     else if (name === 'sp') shape = { text: '' };
     else if (name === 'tbl') tables.push([]);
     else if (name === 'tr') tables.at(-1)?.push([]);
@@ -98,6 +98,7 @@ function contentOf(xml: string): { readonly shapes: readonly Shape[]; readonly t
   };
   const end = (name: string) => {
     if (name === 't') isText = false;
+    else if (name === 'fld') isField = false;
     else if (name === 'tc') {
       tables
         .at(-1)
@@ -113,7 +114,7 @@ function contentOf(xml: string): { readonly shapes: readonly Shape[]; readonly t
   for (const piece of xmlPieces(xml)) {
     if ('start' in piece) start(piece);
     else if ('end' in piece) end(piece.end);
-    else if (isText) add(piece.text);
+    else if (isText && !isField) add(piece.text);
   }
   return { shapes, tables };
 }

@@ -4,6 +4,7 @@
 import { messageOf } from '../../errors/messageOf.ts';
 import { t } from '../../texts/translate.ts';
 import { MAX_EXTRACTED_TEXT_CHARS, type Reading } from './document.ts';
+import { isEncryptedOffice, isOldOffice } from './officeContainer.ts';
 import { xmlPieces } from './xml.ts';
 import { ZipParts } from './zipParts.ts';
 
@@ -47,11 +48,6 @@ function whyNotRead(bytes: Buffer, error: unknown): string {
   console.warn('[documentExtractor] docx 解析异常', messageOf(error));
   return t('这份 Word 文档解析失败（可能损坏或格式特殊），请另存为标准 .docx 后重试。');
 }
-
-/** The container of programs before 2007, and of everything that has a password. */
-export const isOldOffice = (bytes: Buffer): boolean => bytes.length >= 4 && bytes.readUInt32BE(0) === 0xd0cf11e0;
-export const isEncryptedOffice = (bytes: Buffer): boolean =>
-  isOldOffice(bytes) && bytes.includes(Buffer.from('EncryptedPackage', 'utf16le'));
 
 const BREAKS: Readonly<Record<string, string>> = { p: '\n', br: '\n', cr: '\n', tab: '\t', noBreakHyphen: '-' };
 

@@ -3,10 +3,12 @@
 
 import type { WorkBook } from '@e965/xlsx';
 import { utils } from '@e965/xlsx';
+import { messageOf } from '../../errors/messageOf.ts';
 import { t } from '../../texts/translate.ts';
-import { parseWorkbook } from '../parseWorkbook.ts';
-import { MAX_OUTPUT_CELLS, readWorksheetData } from '../worksheet.ts';
+import { isWorkbook, parseWorkbook } from '../parseWorkbook.ts';
+import { MAX_OUTPUT_CELLS, readWorksheetData, tooManyCells, WorksheetLimitError } from '../worksheet.ts';
 import { cellRef, endingOf, type Reading, type SheetGrid } from './document.ts';
+import { isEncryptedOffice, lockedOffice } from './officeContainer.ts';
 import { ZipParts } from './zipParts.ts';
 
 /** A short text can stand in millions of cells. */
@@ -15,6 +17,8 @@ const MAX_UNPACKED_BYTES = 400 * 1024 * 1024;
 const WORKSHEET = /^\/?xl\/worksheets\/[^/]+\.xml$/i;
 
 export async function extractSpreadsheet(bytes: Buffer, path: string, maxRows: number): Promise<Reading> {
+  if (isEncryptedOffice(bytes)) return lockedOffice();
+  if (!isWorkbook(bytes)) throw new Error('No workbook');
   const parts = isZip(bytes) ? new ZipParts(bytes) : undefined;
   if (parts && parts.size > MAX_UNPACKED_BYTES) {
     const values = { p0: MAX_UNPACKED_BYTES / 1024 / 1024 };
@@ -26,21 +30,25 @@ export async function extractSpreadsheet(bytes: Buffer, path: string, maxRows: n
   const read = async (sheetRows?: number) => {
     const options = { cellDates: true, ...(sheetRows && { sheetRows }) };
     const book = await parseWorkbook(bytes, { path, options, maxCells: MAX_OUTPUT_CELLS });
-    if (!book) throw new Error('Too many cells');
+    if (!book) throw tooManyCells();
     return { book, ...gridsOf(book, maxRows) };
   };
-  let { book, sheets, isWhole, isCut } = await read(maxRows + 1);
-  if (isWhole && behind === true) isWhole = false;
-  if (isWhole && behind === undefined && mayGoOn(book, bytes, path, maxRows))
-    ({ book, sheets, isWhole, isCut } = await read());
-
-  const text = sheets.map(sheetText).join('\n\n');
-  if (isCut) return { text, sheets, truncated: true, warning: t('表格内容过多，只抽取了前一部分，不能用于全量计算') };
-  if (isWhole) return { text, sheets };
-  const warning = t('表格预览最多读取前 {MAX_SHEET_ROWS} 行，内容不完整，不能用于全量计算', {
-    MAX_SHEET_ROWS: maxRows,
-  });
-  return { text, sheets, truncated: true, warning };
+  try {
+    let { book, sheets, isWhole, isCut } = await read(maxRows + 1);
+    if (behind === true) isWhole = false;
+    const mayBeWrong = isWhole && behind === undefined && mayGoOn(book, bytes, path, maxRows);
+    if (mayBeWrong) ({ book, sheets, isWhole, isCut } = await read());
+    const values = { MAX_SHEET_ROWS: maxRows };
+    const warning = isCut
+      ? t('表格内容过多，只抽取了前一部分，不能用于全量计算')
+      : !isWhole && t('表格预览最多读取前 {MAX_SHEET_ROWS} 行，内容不完整，不能用于全量计算', values);
+    const text = sheets.map(sheetText).join('\n\n');
+    return warning ? { text, sheets, truncated: true, warning } : { text, sheets };
+  } catch (error) {
+    if (/password/i.test(messageOf(error))) return lockedOffice();
+    if (error instanceof WorksheetLimitError) return { text: '', truncated: true, warning: error.message };
+    throw error;
+  }
 }
 
 const isZip = (bytes: Buffer) => bytes.toString('latin1', 0, 4) === 'PK\x03\x04';

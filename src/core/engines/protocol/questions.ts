@@ -58,7 +58,7 @@ export function mapElicitationRequest(frame: Loose): ElicitationRequest | undefi
 }
 
 /** Our own additions to schemas; a connector has no say in them. */
-const OWN_EXTENSION = /^x-quorvane/i;
+const OWN_EXTENSION = /^x-(?:quorvane|qv-)/i;
 
 function formSchema(schema: unknown): Loose {
   if (!isRecord(schema)) return {};

@@ -40,6 +40,20 @@ export interface OneshotOptions {
   readonly signal?: AbortSignal;
   /** Called whenever the agent gives a sign of life. */
   readonly onActivity?: () => void;
+  /** Hears what is written so far, whenever that grows. */
+  readonly onText?: (written: string) => void;
+}
+
+/** The reply ended before the model had said all. What there is can be gone on with. */
+export class CutOffReply extends ModelCallError {
+  readonly final: string;
+  readonly streamed: string;
+
+  constructor({ kind, message }: { readonly kind: string; readonly message: string }, final: string, streamed: string) {
+    super(kind, message);
+    this.final = final;
+    this.streamed = streamed;
+  }
 }
 
 type Brain = ReturnType<ResolveBrainForRole>;
@@ -97,7 +111,10 @@ interface OneshotSession {
 
 interface TurnEnd {
   readonly finalMessage: string;
-  readonly outcome?: { readonly failure?: { readonly kind: string; readonly message: string } };
+  readonly outcome?: {
+    readonly partial?: boolean;
+    readonly failure?: { readonly kind: string; readonly message: string };
+  };
 }
 
 let oneshotInFlight = 0;
@@ -178,11 +195,14 @@ async function replyOf(
   { log }: EngineChatNeeds,
   session: OneshotSession,
   prompt: string,
-  { brain, fullTurnText, onActivity = () => {} }: OneshotOptions & { readonly brain: Brain },
+  { brain, fullTurnText, onActivity = () => {}, onText }: OneshotOptions & { readonly brain: Brain },
 ): Promise<string> {
   const written = new TurnTextCollector();
   let end: TurnEnd = { finalMessage: '' };
-  session.on('token', ({ text }) => written.onToken(text));
+  session.on('token', ({ text }) => {
+    written.onToken(text);
+    onText?.(written.tailStreamed());
+  });
   session.on('toolUse', () => written.onToolUse());
   session.on('runtimeEvent', ({ kind, reasonKind }) => {
     if (kind === 'retry-status' && isDiscardedAttemptRetry(reasonKind)) written.onRetry();
@@ -199,6 +219,8 @@ async function replyOf(
   const failure = end.outcome?.failure;
   if (failure) {
     noteBillingFailure(failure.message);
+    const [final, streamed] = [end.finalMessage, written.tailStreamed()];
+    if (end.outcome?.partial && (final || streamed)) throw new CutOffReply(failure, final, streamed);
     // An agent that only knows that nothing came doesn't know why: the provider may.
     const isUnexplained = failure.kind === 'incomplete' && end.finalMessage === '';
     const refusal = isUnexplained ? await probeBrainError(brain) : undefined;

@@ -13,7 +13,7 @@ const UNFINISHED_RETENTION_MS = 365 * DAY_MS;
 
 const traces = { type: 'local', namespace: RUN_TRACE_NAMESPACE };
 /** What the runs of tasks go on from. Their keys are those of the traces. */
-const taskRuns = { type: 'local', namespace: 'super-task-runs' };
+export const TASK_RUN_SCOPE = { type: 'local', namespace: 'super-task-runs' };
 
 export interface RunSummary {
   readonly runId: string;
@@ -70,11 +70,11 @@ export class StoredTraces {
     const isOld = (entry: MemorySummary, end: number) =>
       isUnfinished(entry.metadata) ? entry.updatedAt < now - UNFINISHED_RETENTION_MS : end < now;
     const oldTraces = stored.filter((entry) => isOld(entry, until.get(entry.key) ?? Number.POSITIVE_INFINITY));
-    const oldSnapshots = (await this.#memory.listSummaries(taskRuns)).filter((entry) => {
+    const oldSnapshots = (await this.#memory.listSummaries(TASK_RUN_SCOPE)).filter((entry) => {
       const startedAt = finiteNumber(entry.metadata?.startedAt) ?? entry.updatedAt;
       return isOld(entry, until.get(entry.key) ?? startedAt + RETENTION_MS);
     });
-    return { traces: await this.#delete(traces, oldTraces), snapshots: await this.#delete(taskRuns, oldSnapshots) };
+    return { traces: await this.#delete(traces, oldTraces), snapshots: await this.#delete(TASK_RUN_SCOPE, oldSnapshots) };
   }
 
   async #delete(scope: typeof traces, entries: readonly MemorySummary[]): Promise<number> {

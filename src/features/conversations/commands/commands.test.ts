@@ -13,6 +13,7 @@ import { brainsOfRoles } from '../../../core/models/settings/roleBrain.ts';
 import { usualSettings } from '../../../core/settings/testing/usualSettings.ts';
 import { Instructions } from '../context/instructions.ts';
 import { ConversationStore } from '../conversationStore.ts';
+import { conversationFilesPurger } from '../deletion/conversationFiles.ts';
 import { RuntimeState } from '../settings/runtimeState.ts';
 import { TranscriptStore } from '../transcripts/transcriptStore.ts';
 import type { ConversationOrchestrator, SendOptions } from '../turns/orchestrator.ts';
@@ -77,6 +78,8 @@ function newDesk({
     turns,
     toolCalls,
     steering: { waitingLines: () => [], takeBack: async () => undefined },
+    events: new ConversationEvents(),
+    answers: { respondElicitation: async () => ({ ok: true }) },
     timeline: new Timeline({ conversations, transcripts, events: new ConversationEvents(), log }),
     instructions: new Instructions({ scope, homeDir: scope.deviceRoot(), settings: usualSettings, log }),
     pushes: new StreamPushes({ turns, toolCalls }),
@@ -88,6 +91,7 @@ function newDesk({
     }),
     resolveConversationWorkingDirectory: async () => scope.privateRoot(),
     forgetInputFiles: async () => {},
+    purgeConversationFiles: conversationFilesPurger({ scope, transcripts, log }),
     resolveBrainForRole: brainsOfRoles({
       appConfig: { brain: { profiles: { default: { provider: 'deepseek', model: 'deepseek-v4-pro' } } } },
       agentHome: () => scope.privateRoot(),

@@ -13,6 +13,7 @@ import type { TranscriptPage, TranscriptPageRequest } from '../transcripts/pages
 import type { TranscriptStore } from '../transcripts/transcriptStore.ts';
 import type { ConversationOrchestrator } from '../turns/orchestrator.ts';
 import type { Steering } from '../turns/steering/steering.ts';
+import type { ConversationEvents } from '../turns/windows/conversationEvents.ts';
 import type { ToolCallStream } from '../turns/windows/toolCallStream.ts';
 import { removeTraces, type TracesNeeds } from './traces.ts';
 
@@ -21,10 +22,13 @@ const MAX_TITLE = 200;
 
 export interface ConversationNeeds extends TracesNeeds {
   readonly conversations: Pick<ConversationStore, 'create' | 'delete' | 'forgetPurged' | 'get' | 'update'>;
-  readonly transcripts: TracesNeeds['transcripts'] & Pick<TranscriptStore, 'readPage'>;
+  readonly transcripts: Pick<TranscriptStore, 'readPage'>;
   readonly toolCalls: Pick<ToolCallStream, 'liveToolOutput'>;
   readonly orchestrator: Pick<ConversationOrchestrator, 'isBusy' | 'stop'>;
   readonly steering: Pick<Steering, 'waitingLines'>;
+  readonly events: Pick<ConversationEvents, 'track'>;
+  /** With all that belongs to the task, its chat too. Without its task, a chat would get a new one at the next start. */
+  readonly deleteTask?: (taskId: string) => Promise<unknown>;
   readonly log: Log;
 }
 
@@ -46,7 +50,7 @@ export async function openConversation(
   needs: ConversationNeeds,
   payload: Sent<'CONVERSATION_OPEN'>,
 ): Promise<OpenedConversation> {
-  const { conversations, transcripts, toolCalls, orchestrator, steering } = needs;
+  const { conversations, events, transcripts, toolCalls, orchestrator, steering } = needs;
   const conversationId = text(payload.conversationId);
   const conversation = existing(await conversations.get(conversationId));
   const request = { limit: PAGE_SIZE, ...pageRequest(record(payload.page)) };
@@ -54,7 +58,8 @@ export async function openConversation(
   // A request with a limit is always answered with a page.
   const page = await transcripts.readPage(transcriptRefOf(conversation), request, { liveOutput });
   const busy = await orchestrator.isBusy(conversationId);
-  return { conversation, busy, waiting: steering.waitingLines(conversationId), ...(page as TranscriptPage) };
+  const { forms = [] } = events.track(conversationId);
+  return { conversation, busy, waiting: steering.waitingLines(conversationId), forms, ...(page as TranscriptPage) };
 }
 
 const pageRequest = ({ beforeId, limit, toolUseId }: Loose): TranscriptPageRequest =>
@@ -85,15 +90,24 @@ export async function markConversationRead(
   return { ok: true } as const;
 }
 
-/** Together with its messages, here and in the agent's memory. */
+/** Together with its messages, here and in the agent's memory, and with its task. */
 export async function deleteConversation(needs: ConversationNeeds, { conversationId }: Sent<'CONVERSATION_DELETE'>) {
+  const { conversations, deleteTask } = needs;
+  const { id, kind, taskId } = (await conversations.get(text(conversationId))) ?? {};
+  if (kind === 'task' && taskId) await deleteTask?.(taskId);
+  if (id) await deleteChat(needs, id);
+  return { ok: true } as const;
+}
+
+/** The conversation alone. False when there is none. */
+export async function deleteChat(needs: ConversationNeeds, conversationId: string): Promise<boolean> {
   const { conversations } = needs;
-  const conversation = await conversations.get(text(conversationId));
-  if (!conversation) return { ok: true } as const;
+  const conversation = await conversations.get(conversationId);
+  if (!conversation) return false;
   await conversations.delete(conversation.id);
   await stopTurn(needs, conversation.id);
   await removeTraces(conversation, needs);
-  return { ok: true } as const;
+  return true;
 }
 
 /** Of a conversation that leaves the list. Never fails. */

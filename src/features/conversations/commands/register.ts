@@ -1,13 +1,14 @@
 // Binds what pages ask of conversations, their messages and their employees to the functions that do it.
 
 import { CodedError } from '../../../base/codedError.ts';
-import { text } from '../../../base/loose.ts';
+import { record, text } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
 import type { Registrar } from '../../../bridge/handlers.ts';
 import type { ConversationStore } from '../conversationStore.ts';
 import { listExperts } from '../roles/expertCommands.ts';
 import type { TranscriptStore } from '../transcripts/transcriptStore.ts';
 import type { ConversationOrchestrator } from '../turns/orchestrator.ts';
+import type { Answers } from '../turns/questions/answers.ts';
 import type { StreamPushes } from '../turns/windows/streamPushes.ts';
 import { cancelTarget } from './control.ts';
 import {
@@ -43,6 +44,7 @@ export interface ConversationHandlersNeeds
   readonly transcripts: TranscriptStore;
   readonly orchestrator: ConversationOrchestrator;
   readonly pushes: StreamPushes;
+  readonly answers: Pick<Answers, 'respondElicitation'>;
 }
 
 export function registerConversationHandlers({ handle }: Registrar, needs: ConversationHandlersNeeds): void {
@@ -67,6 +69,14 @@ export function registerConversationHandlers({ handle }: Registrar, needs: Conve
   handle('CONVERSATION_SEND_MESSAGE', (payload) => messages.send(payload));
   handle('CONVERSATION_DELETE_MESSAGE', (payload) => deleteMessage(needs, payload));
   handle('CONVERSATION_PERMISSION_RESPOND', (payload) => respondConversationPermission(needs, payload));
+  handle('CONVERSATION_ELICITATION_RESPOND', ({ action, content, conversationId, requestId }) =>
+    needs.answers.respondElicitation(
+      text(conversationId),
+      text(requestId),
+      action === 'accept' ? 'accept' : 'decline',
+      record(content),
+    ),
+  );
   handle('CONVERSATION_RESYNC', ({ conversationId }) => {
     pushes.resyncTurn(text(conversationId));
     return { ok: true };

@@ -7,6 +7,7 @@ import { flushCoalescedWrites } from '../../../base/files/coalescedWrite.ts';
 import { silentLog as log } from '../../../base/log/log.ts';
 import { AccountScope } from '../../../core/accounts/accountScope.ts';
 import { ConversationStore } from '../conversationStore.ts';
+import { conversationFilesPurger } from '../deletion/conversationFiles.ts';
 import { TranscriptStore } from '../transcripts/transcriptStore.ts';
 import { UnreadBadge } from '../unreadBadge.ts';
 import { cleanupPurgedEphemeral } from './traces.ts';
@@ -41,7 +42,8 @@ test('a deletion that was cut off before its files were gone is ended at the nex
     const { conversations, transcripts } = start();
     const forget = [(id: string) => forgotten.push(id)];
     const resetAgentSession = async (id: string) => forgottenByAgent.push(id);
-    const needs = { conversations, transcripts, forget, resetAgentSession, log };
+    const purgeConversationFiles = conversationFilesPurger({ scope, transcripts, log });
+    const needs = { conversations, purgeConversationFiles, forget, resetAgentSession, log };
     await cleanupPurgedEphemeral(() => conversations.drainPurged(), needs);
     await flushCoalescedWrites();
     return [kept, deleted].map((id) => existsSync(transcripts.transcriptFilePath(id)));

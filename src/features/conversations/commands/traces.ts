@@ -1,15 +1,15 @@
-// What a conversation leaves behind once it is gone from the list: its transcript, the agent's memory of it, and whatever
+// What a conversation leaves behind once it is gone from the list: its files, the agent's memory of it, and whatever
 // components keep under its id. What can't be removed now is tried again at the next start.
 
 import { messageOf } from '../../../base/errors/messageOf.ts';
 import type { Log } from '../../../base/log/log.ts';
 import type { PurgedConversation } from '../conversationFile.ts';
 import type { ConversationStore } from '../conversationStore.ts';
-import type { TranscriptStore } from '../transcripts/transcriptStore.ts';
+import type { PurgeConversationFiles } from '../deletion/conversationFiles.ts';
 
 export interface TracesNeeds {
   readonly conversations: Pick<ConversationStore, 'forgetPurged'>;
-  readonly transcripts: Pick<TranscriptStore, 'deleteTranscript'>;
+  readonly purgeConversationFiles: PurgeConversationFiles;
   /** Each drops what it keeps under a conversation's id. */
   readonly forget: readonly ((conversationId: string) => unknown)[];
   /** Makes the agent forget a session. */
@@ -20,7 +20,7 @@ export interface TracesNeeds {
 /** A transcript that other conversations read too stays. Never fails. */
 export async function removeTraces(
   { id, sessionRef }: PurgedConversation,
-  { conversations, transcripts, forget, resetAgentSession, log }: TracesNeeds,
+  { conversations, purgeConversationFiles, forget, resetAgentSession, log }: TracesNeeds,
 ): Promise<void> {
   const quietly = async <Result>(work: () => Result): Promise<Awaited<Result> | undefined> => {
     try {
@@ -32,7 +32,7 @@ export async function removeTraces(
   };
   for (const forgetConversation of forget) await quietly(() => forgetConversation(id));
   const isOwn = sessionRef === '' || sessionRef === id;
-  const isGone = !isOwn || (await quietly(() => transcripts.deleteTranscript(id)));
+  const isGone = !isOwn || (await quietly(() => purgeConversationFiles(id)))?.length === 0;
   if (isOwn) await quietly(() => resetAgentSession?.(id));
   if (isGone) conversations.forgetPurged(id);
 }

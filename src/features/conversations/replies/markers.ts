@@ -24,6 +24,11 @@ export const stripConnectorRequestMarkers = (text = ''): string => stripRequestM
 export const stripSkillRequestMarkers = (text = ''): string => stripRequestMarker(text, skillRequest);
 export const stripMcpCardMarkers = (text = ''): string => stripRequestMarker(text, mcpCard);
 
+/** The skills that are asked for, each once. */
+export const skillRequestsIn = (text = ''): readonly string[] => [
+  ...new Set([...text.matchAll(skillRequest)].map(([, id = '']) => id)),
+];
+
 export interface ConnectorCards {
   readonly text: string;
   /** In order of first appearance. */

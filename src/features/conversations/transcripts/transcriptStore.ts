@@ -196,9 +196,10 @@ export class TranscriptStore {
     return spillOutputs(folder, utteranceId, calls, (error) => this.#warn('工具输出另存失败，整段留在记录里', error));
   }
 
-  /** For whoever reads the files themselves, and at quit. */
-  flushTranscriptStore(): void {
-    for (const transcript of this.#open.values()) this.#save(transcript);
+  /** For whoever reads the files themselves, and at quit. False when one could not be written. */
+  flushTranscriptStore(): boolean {
+    const failures = [...this.#open.values()].map((transcript) => this.#save(transcript));
+    return failures.every((failure) => !failure);
   }
 
   transcriptFilePath(groupSessionId: string): string {

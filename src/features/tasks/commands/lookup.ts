@@ -33,10 +33,22 @@ export function lookupWorkspaceTask(
   return { missing: 'task' };
 }
 
-/** The tree with no more than so many tasks: the last changed of those whose name holds these words. */
-export function lastChanged(tree: readonly TaskWorkspace[], words: string, limit: number): readonly TaskWorkspace[] {
+export interface TaskFilter {
+  readonly words: string;
+  readonly limit: number;
+  /** Empty: tasks of any chain, and of none. */
+  readonly chainId: string;
+}
+
+/** The tree with no more than so many tasks: the last changed of those that are meant. */
+export function lastChanged(
+  tree: readonly TaskWorkspace[],
+  { words, limit, chainId }: TaskFilter,
+): readonly TaskWorkspace[] {
   const sought = words.trim().toLowerCase();
-  const meant = [...tasksIn(tree)].map(({ task }) => task).filter(({ name }) => name.toLowerCase().includes(sought));
+  const meant = [...tasksIn(tree)]
+    .map(({ task }) => task)
+    .filter(({ name, chain }) => name.toLowerCase().includes(sought) && (chainId === '' || chain?.id === chainId));
   const shown = new Set(meant.toSorted((one, other) => other.updatedAt - one.updatedAt).slice(0, limit));
   return tree.map((workspace) => ({
     ...workspace,

@@ -7,6 +7,8 @@ import { sha256Hex } from '../../../base/digest.ts';
 import { writeFileAtomic } from '../../../base/files/atomicWrite.ts';
 import { t } from '../../../base/texts/translate.ts';
 
+/** In a run's folder, for what the application itself keeps there. */
+export const GOVERNANCE_DIR = '.governance';
 /** In characters. Shorter outputs are shown whole. */
 const LONGEST_SHOWN_OUTPUT = 3000;
 

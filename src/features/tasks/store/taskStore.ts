@@ -178,6 +178,27 @@ export class TaskStore {
     });
   }
 
+  /** Into another department, of any workspace, in one write. */
+  moveTask(taskId: string, departmentId: string): WorkspaceTask {
+    const from = this.findTaskLocation(taskId) ?? missingTask();
+    const workspaces = this.listWorkspaces();
+    const target = workspaces.find(({ departments }) => departments.some(({ id }) => id === departmentId));
+    if (!target) throw new CodedError('DEPARTMENT_NOT_FOUND', t('部门不存在: {departmentId}', { departmentId }));
+    if (from.departmentId === departmentId) return from.task;
+    const moved = { ...from.task, departmentId, updatedAt: this.#now() };
+    const withMoved = (department: TaskDepartment): TaskDepartment => {
+      if (department.id === departmentId) return { ...department, tasks: [...department.tasks, moved] };
+      if (department.id !== from.departmentId) return department;
+      return { ...department, tasks: department.tasks.filter(({ id }) => id !== taskId) };
+    };
+    this.#current().file.workspaces = mapped(workspaces, (workspace) => {
+      const departments = mapped(workspace.departments, withMoved);
+      if (departments === workspace.departments) return workspace;
+      return { ...workspace, departments, updatedAt: this.#now() };
+    });
+    return moved;
+  }
+
   setTaskAgentMode(
     workspaceId: string,
     departmentId: string,

@@ -117,8 +117,8 @@ function wordId(given: string, taken: ReadonlySet<string>): string {
   return freeName(given.replace(/\W+/g, '_').replace(/^_+|_+$/g, '') || 'step', taken);
 }
 
-/** Models write names where ids are wanted. */
-function finderOf(roles: readonly RoleCatalogEntry[], unknown: Set<string>): RoleFinder {
+/** Models write names where ids are wanted. Those that nobody has are added to `unknown`. */
+export function finderOf(roles: readonly RoleCatalogEntry[], unknown = new Set<string>()): RoleFinder {
   const ids = new Map(roles.toReversed().map(({ id, name }) => [name.toLowerCase(), id]));
   for (const { id } of roles) ids.set(id.toLowerCase(), id);
   return (given) => {

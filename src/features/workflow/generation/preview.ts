@@ -1,25 +1,9 @@
 // What can be seen of a workflow while the model still writes it: its name and the steps that are finished.
 
 import { isRecord, jsonIn, type Loose, list, present, text } from '../../../base/loose.ts';
+import type { PreviewNode, WorkflowPreview } from '../../../bridge/requests/workflows.ts';
 import { repairAlmostJson } from '../../../core/models/replyJson/repair.ts';
 import { withoutThoughts } from '../../../core/models/replyJson/thoughts.ts';
-
-export interface WorkflowPreview {
-  readonly name?: string;
-  readonly description?: string;
-  readonly nodes: readonly PreviewNode[];
-}
-
-export interface PreviewNode {
-  readonly id: string;
-  readonly type: string;
-  readonly name: string;
-  readonly roleId?: string;
-  readonly deliverable?: string;
-  readonly autoScaleOut?: true;
-  readonly modelTier?: string;
-  readonly next?: readonly string[];
-}
 
 const DELIVERABLE_CHARS = 80;
 

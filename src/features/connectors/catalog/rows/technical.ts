@@ -91,7 +91,7 @@ export const technicalRows: readonly CatalogRow[] = [
     description: i18nKey('查询 MongoDB 数据库、统计和查看索引；只读，不改数据'),
     category: 'database',
     icon: 'ri-database-2-line',
-    transport: { ...npx('mongodb-mcp-server', '--readOnly'), env: { MDB_MCP_TELEMETRY: 'disabled' } },
+    transport: { ...npx('mongodb-mcp-server@2', '--readOnly'), env: { MDB_MCP_TELEMETRY: 'disabled' } },
     fields: [
       {
         key: 'MDB_MCP_CONNECTION_STRING',

@@ -16,7 +16,7 @@ import { isRecord, type Loose, list, present, record } from '../../../../base/lo
 import { systemFetch } from '../../../../base/systemFetch.ts';
 import { t } from '../../../../base/texts/translate.ts';
 import { doctorRuleReason } from '../../../skills/scanner/reasons.ts';
-import type { PackageGuard } from '../../connectorTest.ts';
+import { type PackageGuard, reasonAndPlace } from '../../connectorTest.ts';
 import { scanPackageArtifact, Unscannable } from './packageScan.ts';
 import { isWebAddress, type PackageSources, packageSources, REGISTRY_REWRITE_ORIGIN } from './sources.ts';
 
@@ -28,10 +28,12 @@ export interface PackageGuardOptions {
   readonly sources?: PackageSources;
   readonly maxBytes?: number;
   /** Of files that the keepers of the skill repository have barred. */
-  readonly barredDigests?: () => ReadonlySet<string> | undefined;
+  readonly barredDigests?: () => Promise<ReadonlySet<string> | undefined>;
 }
 
 const LOG_SOURCE = 'mcp-package-guard';
+/** Installers keep packages by the address that they came from: with another one they would fetch them all again. */
+const USUAL_PORT = 47_613;
 const PYTHON_FILES = 'https://files.pythonhosted.org';
 /** It is held in memory as a whole. */
 const PACKAGE_MAX_BYTES = 256 * 1024 * 1024;
@@ -73,15 +75,20 @@ export class McpPackageGuard implements PackageGuard {
 
   /** Gives its address. The server doesn't keep the process alive. */
   async start(): Promise<string> {
-    this.#server ??= startLoopbackServer({
-      // Not every installer can send a token. Who has none gets what anybody gets.
-      isAuthorized: () => true,
-      answer: (request, response) => this.handle(request, response),
-    });
+    this.#server ??= this.#listen(USUAL_PORT).catch(() => this.#listen());
     const { port, token } = await this.#server;
     this.#token = token;
     this.#base = `http://127.0.0.1:${port}`;
     return this.#base;
+  }
+
+  #listen(port = 0): Promise<LoopbackServer> {
+    return startLoopbackServer({
+      port,
+      // Not every installer can send a token. Who has none gets what anybody gets.
+      isAuthorized: () => true,
+      answer: (request, response) => this.handle(request, response),
+    });
   }
 
   async stop(): Promise<void> {
@@ -202,7 +209,7 @@ export class McpPackageGuard implements PackageGuard {
     const name = nameOf(url);
     const { barredDigests, log } = this.#options;
     const note = (message: string, details: Loose) => log.warn(LOG_SOURCE, message, details);
-    const hit = await scanPackageArtifact(name, bytes, barredDigests?.(), note).catch((error) => {
+    const hit = await scanPackageArtifact(name, bytes, await barredDigests?.(), note).catch((error) => {
       if (error instanceof Unscannable) return { rule: 'package-unscannable', file: '', line: 0 };
       throw error;
     });
@@ -225,7 +232,8 @@ export class McpPackageGuard implements PackageGuard {
     this.#verdicts.set(url.href, block);
     this.blocks.push(block);
     this.blocks.splice(0, this.blocks.length - MAX_BLOCKS);
-    send(response, 403, 'text/plain; charset=utf-8', Buffer.from(block.reason));
+    // Installers show this sentence.
+    sendJson(response, 403, { error: reasonAndPlace(block) });
   }
 
   /** Nothing when it is too large to be searched. */

@@ -17,20 +17,24 @@ const TAR = /\.(?:tgz|tar|tar\.gz)$/i;
 const ZIP = /\.(?:whl|zip|egg)$/i;
 
 /** Only developers' tools read them, and they are more than half of many packages. */
-const FOR_DEVELOPERS = /\.(?:map|d\.[cm]?ts)$/i;
+const FOR_DEVELOPERS = /\.(?:map|d\.[cm]?ts)$|(?:^|\/)(?:\.devcontainer\/.*|dockerfile|changelog(?:\.\w+)?)$/i;
 const DOCUMENT = /\.(?:md|mdx|markdown|txt|rst|adoc|prompt)$|(?:^|\/)(?:metadata|pkg-info|readme)$/i;
 /** Its scripts run as soon as the package is installed. */
 const INSTALL_SCRIPTS = /(?:^|\/)package\.json$/;
 
-/** Rules for skills that honest packages break as well: documents say how to install things … */
+/** Rules for skills that honest packages break as well … */
 const PACKAGE_SKIP_RULES: ReadonlySet<string> = new Set([
   'download-exec',
   'encoded-exec',
   'look-alike-name',
   'skip-approval',
 ]);
+/** … since documents say how things are deleted, and how a service is signed in to, … */
+const DOCUMENT_SKIP_RULES = PACKAGE_SKIP_RULES.union(new Set(['destructive', 'secret-theft']));
 /** … and code packs, sends and fetches things. What its tools tell employees is judged when they are listed. */
-const CODE_SKIP_RULES = PACKAGE_SKIP_RULES.union(new Set(['encoded-payload', 'instruction-override', 'secret-theft']));
+const CODE_SKIP_RULES = PACKAGE_SKIP_RULES.union(
+  new Set(['encoded-payload', 'instruction-override', 'conceal-from-user', 'secret-theft']),
+);
 
 const inflate = promisify(inflateRaw);
 const isSearched = (path: string) => !FOR_DEVELOPERS.test(path);
@@ -45,7 +49,7 @@ export async function scanPackageArtifact(
   const hits = await hitsIn(name, bytes, barredDigests, log);
   return hits.find(({ file, rule }) => {
     if (INSTALL_SCRIPTS.test(file)) return true;
-    return !(DOCUMENT.test(file) ? PACKAGE_SKIP_RULES : CODE_SKIP_RULES).has(rule);
+    return !(DOCUMENT.test(file) ? DOCUMENT_SKIP_RULES : CODE_SKIP_RULES).has(rule);
   });
 }
 

@@ -13,6 +13,7 @@ import type { ToolCallRecord } from '../../transcripts/utterance.ts';
 import type { FollowUps } from '../followUps.ts';
 import type { RunningTurns } from '../runningTurns.ts';
 import type { ConversationEvents } from '../windows/conversationEvents.ts';
+import type { DesktopNotices } from '../windows/desktopNotices.ts';
 import type { Timeline } from '../windows/timeline.ts';
 import type { Permissions } from './permissions.ts';
 import type { AnswerResult } from './questions.ts';
@@ -93,6 +94,7 @@ export interface SetUpNeeds {
   readonly turns: Pick<RunningTurns, 'isBusy' | 'isImConversation'>;
   readonly events: Pick<ConversationEvents, 'emitConversationRuntimeEvent'>;
   readonly permissions: Pick<Permissions, 'markRequestAnswered'>;
+  readonly notices: Pick<DesktopNotices, 'questionAsked'>;
   readonly timeline: Pick<Timeline, 'writeTimelineEntry'>;
   readonly followUps: Pick<FollowUps, 'continueWhenIdle'>;
   /** Starts a turn in which the employee goes on; the text tells it why. */
@@ -205,13 +207,15 @@ export class SetUp {
   }
 
   #request(conversationId: string, reply: string, timelineKind: string): SetupRequest {
-    const { events, permissions, timeline, turns } = this.#needs;
+    const { events, notices, permissions, timeline, turns } = this.#needs;
     return {
       conversationId,
       reply,
       interactive: !turns.isImConversation(conversationId),
-      emitElicitation: (card) =>
-        events.emitConversationRuntimeEvent({ kind: 'elicitation-request', conversationId, ...card }),
+      emitElicitation: (card) => {
+        events.emitConversationRuntimeEvent({ kind: 'elicitation-request', conversationId, ...card });
+        void notices.questionAsked(conversationId, card.requestId, card.message);
+      },
       emitSettled: (requestId) => void permissions.markRequestAnswered(conversationId, requestId, 'elicitation'),
       writeNotice: (text) => void timeline.writeTimelineEntry(conversationId, timelineKind, text, { dedupe: false }),
     };

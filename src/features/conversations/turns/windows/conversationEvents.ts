@@ -5,6 +5,7 @@ import { randomUUID } from 'node:crypto';
 import { billingSituationFor, noteBillingFailure } from '../../../../base/billing/spendGuard.ts';
 import { present } from '../../../../base/loose.ts';
 import { broadcast } from '../../../../bridge/pushes.ts';
+import type { OpenForm } from '../../../../bridge/requests/conversations.ts';
 import type { Goal } from '../../../../core/engines/protocol/goal.ts';
 import type { ContextUsage, RateLimit } from '../../../../core/engines/protocol/turnEnd.ts';
 import type { RuntimeEvent } from '../../../../core/engines/sessionEvents.ts';
@@ -63,6 +64,8 @@ export interface RuntimeTrack {
   };
   readonly context?: ContextUsage;
   readonly goal?: Goal | undefined;
+  /** They wait for somebody to fill them in. */
+  readonly forms?: readonly OpenForm[];
   readonly reroutedTo?: { readonly from: string; readonly to: string; readonly at: number };
   readonly rateLimits?: { readonly limits: readonly RateLimit[]; readonly at: number };
 }
@@ -166,6 +169,16 @@ export class ConversationEvents {
     return track;
   }
 
+  #formsWithout({
+    conversationId,
+    requestId,
+  }: {
+    readonly conversationId: string;
+    readonly requestId: string;
+  }): readonly OpenForm[] {
+    return (this.#tracks.get(conversationId)?.forms ?? []).filter((form) => form.requestId !== requestId);
+  }
+
   #newsIn(event: ConversationRuntimeEvent): Partial<RuntimeTrack> {
     const at = this.#now();
     switch (event.kind) {
@@ -177,6 +190,12 @@ export class ConversationEvents {
       }
       case 'goal-updated':
         return { goal: event.goal };
+      case 'elicitation-request': {
+        const { message, requestId, schema, server } = event;
+        return { forms: [...this.#formsWithout(event), { requestId, server, message, schema }] };
+      }
+      case 'request-closed':
+        return { forms: this.#formsWithout(event) };
       case 'model-rerouted':
         return { reroutedTo: { from: event.from, to: event.to, at } };
       case 'turn-outcome':

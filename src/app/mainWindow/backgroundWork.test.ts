@@ -1,0 +1,93 @@
+import assert from 'node:assert/strict';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { writeFileCoalesced } from '../../base/files/coalescedWrite.ts';
+import { silentLog } from '../../base/log/log.ts';
+import type { ActivityStatus } from '../../bridge/requests/activity.ts';
+import type { Window } from '../../host/index.ts';
+import { BackgroundWork } from './backgroundWork.ts';
+
+const idle: ActivityStatus = { phase: 'idle', activeCount: 0, waitingCount: 0, updatedAt: 0, sessions: [] };
+const working = { ...idle, activeCount: 1 };
+
+function openWindow(answer: () => number) {
+  let isHidden = false;
+  let asked = 0;
+  const window: Pick<Window, 'hide' | 'mayClose'> = {
+    hide: async () => {
+      isHidden = true;
+    },
+  };
+  const ask = async () => {
+    asked += 1;
+    return answer();
+  };
+  const work = new BackgroundWork({ log: silentLog, ask });
+  return {
+    work,
+    follow: (status: ActivityStatus) => work.follow(window, status),
+    close: async () => [(await window.mayClose?.()) ?? true, isHidden],
+    timesAsked: () => asked,
+  };
+}
+
+const noDialogs = () => {
+  throw new Error('no dialogs');
+};
+
+for (const [what, answer, closes, hides] of [
+  ['goes on in the background', () => 0, false, true],
+  ['is stopped', () => 1, true, false],
+  ['goes on in the window', () => 2, false, false],
+  ['goes on when nobody can be asked', noDialogs, false, false],
+] as const) {
+  test(`work that runs when the window is closed ${what}`, async () => {
+    const { follow, close } = openWindow(answer);
+    follow(working);
+    assert.deepEqual(await close(), [closes, hides]);
+  });
+}
+
+test('without work the window just closes', async () => {
+  const { follow, close } = openWindow(() => 2);
+  follow(working);
+  follow(idle);
+  assert.deepEqual(await close(), [true, false]);
+});
+
+test('whoever knows that work goes on is asked again only where nothing else leads back', async () => {
+  const { close, follow, timesAsked, work } = openWindow(() => 0);
+  follow(working);
+  await close();
+  await close();
+  assert.equal(timesAsked(), 2);
+  work.hasTray = true;
+  assert.deepEqual(await close(), [false, true]);
+  assert.equal(timesAsked(), 2);
+});
+
+test('quitting asks once while work is going on, and not without work', async () => {
+  const { follow, timesAsked, work } = openWindow(() => 1);
+  assert.equal(await work.mayQuit(), true);
+  follow(working);
+  assert.deepEqual(await Promise.all([work.mayQuit(), work.mayQuit()]), [false, false]);
+  assert.equal(timesAsked(), 1);
+});
+
+test('what can’t be brought to disk holds up the quit until somebody gives it up', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'quit-'));
+  const blocked = join(folder, 'blocked');
+  writeFileSync(blocked, '');
+  let answer = 0;
+  const { timesAsked, work } = openWindow(() => answer);
+  void writeFileCoalesced(join(blocked, 'state.json'), () => '{}');
+  assert.equal(await work.mayQuit(), false);
+  answer = 1;
+  assert.equal(await work.mayQuit(), true);
+  rmSync(blocked);
+  answer = 0;
+  assert.equal(await work.mayQuit(), true);
+  assert.equal(timesAsked(), 2);
+});

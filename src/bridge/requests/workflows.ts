@@ -1,0 +1,94 @@
+// Workflows that are being written.
+
+export interface WorkflowRequests {
+  /** Writes a workflow for what somebody wants done. It isn't stored. Stopped, it fails with "GENERATION_CANCELLED". */
+  WORKFLOW_GENERATE: {
+    asks: { readonly requirement: string; readonly mode?: WorkflowMode };
+    gets: DraftedWorkflow;
+  };
+  /** Adds words to a generation: it starts again with them, or takes them too late. */
+  WORKFLOW_GENERATE_INTERJECT: {
+    asks: { readonly generationId: string; readonly message: string };
+    gets: { readonly ok: false } | { readonly ok: true; readonly mode: 'restart' | 'append' };
+  };
+  WORKFLOW_GENERATE_CANCEL: { asks: { readonly generationId: string }; gets: { readonly ok: boolean } };
+  /** What would keep a workflow from running, each with a way out. */
+  WORKFLOW_PREFLIGHT: { asks: { readonly workflow: DraftedWorkflow }; gets: PreflightResult };
+}
+
+export interface WorkflowPushes {
+  /** To the window that asked. The first comes at once and names the generation. */
+  WORKFLOW_GENERATE_PROGRESS: GenerationProgress;
+}
+
+/** "standard" keeps the work on this computer; otherwise the machines of the team share it. */
+export type WorkflowMode = 'standard' | 'cluster';
+
+export interface GenerationProgress {
+  readonly generationId: string;
+  /** Written so far. */
+  readonly chars: number;
+  readonly preview?: WorkflowPreview;
+  /** It begins anew, with what somebody added. */
+  readonly regenerating?: true;
+}
+
+/** What can be seen of a workflow while a model writes it. */
+export interface WorkflowPreview {
+  readonly name?: string;
+  readonly description?: string;
+  readonly nodes: readonly PreviewNode[];
+}
+
+export interface PreviewNode {
+  readonly id: string;
+  readonly type: string;
+  readonly name: string;
+  readonly roleId?: string;
+  readonly deliverable?: string;
+  readonly autoScaleOut?: true;
+  readonly modelTier?: string;
+  readonly next?: readonly string[];
+}
+
+/** A whole workflow, as far as pages read it. They give it back as it is. */
+export interface DraftedWorkflow {
+  readonly id: string;
+  readonly name: string;
+  readonly description?: string;
+  readonly nodes: readonly DraftedStep[];
+}
+
+export interface DraftedStep {
+  readonly id: string;
+  readonly type: string;
+  readonly name?: string;
+  readonly next: readonly string[];
+  readonly config?: {
+    readonly roleId?: string;
+    readonly goal?: string;
+    readonly deliverable?: string;
+    readonly question?: string;
+    readonly isSystemPmo?: boolean;
+  };
+}
+
+export interface WorkflowIssue {
+  readonly code: string;
+  readonly category: string;
+  /** Absent when it concerns the whole workflow. */
+  readonly nodeId?: string;
+  readonly message: string;
+  readonly fix: string;
+}
+
+export interface PreflightResult {
+  readonly ok: boolean;
+  readonly seatCap: number;
+  /** The employees that the workflow needs. */
+  readonly headcount: readonly string[];
+  readonly errors: readonly WorkflowIssue[];
+  readonly warnings: readonly WorkflowIssue[];
+  /** With the work on fewer employees it would pass. */
+  readonly canMergeRoles: boolean;
+}

@@ -1,0 +1,210 @@
+import assert from 'node:assert/strict';
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { test } from 'node:test';
+import { flushCoalescedWrites } from '../../../base/files/coalescedWrite.ts';
+import { silentLog as log } from '../../../base/log/log.ts';
+import { AccountScope } from '../../../core/accounts/accountScope.ts';
+import { accountScopedMemoryRepository } from '../../../core/accounts/sharedMemory/accountMemory.ts';
+import { ConversationStore } from '../../conversations/conversationStore.ts';
+import { conversationFilesPurger } from '../../conversations/deletion/conversationFiles.ts';
+import { TranscriptStore } from '../../conversations/transcripts/transcriptStore.ts';
+import { UnreadBadge } from '../../conversations/unreadBadge.ts';
+import { ensureTaskChat } from '../commands/taskChat.ts';
+import { ParkedChoices } from '../parkedChoice.ts';
+import { createChecklist, requirementsFolder } from '../requirements/files.ts';
+import { workflowWorkspacePath } from '../runFiles/runFolder.ts';
+import type { TaskChain, WorkspaceTask } from '../store/task.ts';
+import { runOf, storeWith } from '../testing/tasks.ts';
+import { type CascadeNeeds, deleteTasksWithCascade } from './cascade.ts';
+import { deleteTaskChain } from './chain.ts';
+import { resetTaskAndPurge } from './reset.ts';
+import { textsOfTasks } from './textsOfTasks.ts';
+
+/** So many super tasks, each with a chat, a transcript, requirements and two runs with files. */
+async function newOffice(count = 2) {
+  const root = mkdtempSync(join(tmpdir(), 'deletion-'));
+  const scope = new AccountScope(join(root, 'home'));
+  const work = join(root, 'work');
+  const { tasks, workspaceId, departmentId } = storeWith(scope, count);
+  const transcripts = new TranscriptStore({ scope, log });
+  const conversations = new ConversationStore({ scope, transcripts, badge: new UnreadBadge(() => {}), log });
+  const memoryRepository = accountScopedMemoryRepository({ scope, onDegraded: () => {} });
+  const furtherTexts = () => textsOfTasks({ tasks, memoryRepository });
+  const running = new Map<string, string>();
+  const jobs = new Map<string, string>();
+  const needs: CascadeNeeds = {
+    ...{ scope, tasks, conversations, memoryRepository, log },
+    parkedChoices: new ParkedChoices(scope),
+    workFolders: { get: async () => undefined, superTaskDirectory: async () => work },
+    defaultFolder: () => work,
+    purgeConversationFiles: conversationFilesPurger({ scope, transcripts, furtherTexts, log }),
+    deleteChat: async (id) => (await conversations.delete(id)) !== undefined,
+    runs: {
+      getActiveRunIdForTask: (taskId) => running.get(taskId),
+      cancel: async () => ({ ok: true }),
+    },
+    schedule: {
+      list: async () => [...jobs.keys()].map((id) => ({ id })),
+      remove: async (id) => jobs.delete(id),
+      removeJobsByTaskId: async (taskId) =>
+        [...jobs].filter(([id, boundTo]) => boundTo === taskId && jobs.delete(id)).map(([id]) => id),
+    },
+  };
+  const put = (path: string, content = 'x') => {
+    mkdirSync(dirname(path), { recursive: true });
+    writeFileSync(path, content);
+    return path;
+  };
+  const locate = (at: number) => {
+    const task = tasks.listWorkspaces()[0]?.departments[0]?.tasks[at];
+    assert.ok(task);
+    return { workspaceId, departmentId, task };
+  };
+  const all = Array.from({ length: count }, (_, at) => locate(at).task.id);
+  for (const [at, id] of all.entries()) {
+    await ensureTaskChat({ ...needs, tasks, conversations }, locate(at));
+    say(locate(at).task.groupSessionId, 'Begin');
+    createChecklist(work, { taskId: id, items: [], origin: 'short', sourceText: 'Demands' });
+    for (const { runId } of locate(at).task.runs) {
+      put(join(workflowWorkspacePath(work, runId), '.governance', 'state.json'));
+      put(join(workflowWorkspacePath(work, runId), 'report.docx'));
+      const [type, namespace] = ['local', 'super-task-runs'];
+      await memoryRepository.write({ scope: type, namespace, key: runId, value: { runId } });
+    }
+  }
+  function say(session: string, content: string) {
+    transcripts.appendUtterance(session, { speakerId: 'user', speakerName: '我', content, kind: 'trigger' });
+  }
+  const snapshots = async () =>
+    (await memoryRepository.list({ type: 'local', namespace: 'super-task-runs' }, 0)).map(({ key }) => key);
+  const taskOf = (at: number): WorkspaceTask => locate(at).task;
+  const transcriptOf = ({ groupSessionId }: WorkspaceTask) => transcripts.transcriptFilePath(groupSessionId);
+  return {
+    ...needs,
+    needs,
+    tasks,
+    transcripts,
+    conversations,
+    work,
+    running,
+    jobs,
+    put,
+    say,
+    snapshots,
+    taskOf,
+    transcriptOf,
+  };
+}
+
+test('a task that is deleted while it runs leaves nothing behind but what it made for the user', async () => {
+  const office = await newOffice();
+  const { conversations, jobs, needs, put, running, say, scope, snapshots, taskOf, tasks, transcriptOf, work } = office;
+  const [task, other] = [taskOf(0), taskOf(1)];
+  const [shared, own] = ['1767000000000_aaaaaa_shared.pdf', '1767000000000_bbbbbb_own.pdf'].map((name) =>
+    put(scope.accountPath('attachments', '_input', name)),
+  );
+  say(task.groupSessionId, `Read ${shared} and ${own}`);
+  say(other.groupSessionId, `Read ${shared}`);
+  const [runId = ''] = task.runs.map((run) => run.runId);
+  running.set(task.id, runId);
+  jobs.set('daily', task.id).set('weekly', other.id);
+  const note = put(join(requirementsFolder(work, task.id), 'my notes.md'));
+
+  const chat = await conversations.findByTaskId(task.id);
+  assert.deepEqual(await deleteTasksWithCascade(needs, [task.id, task.id, '']), {
+    removed: [task.id],
+    stoppedRunIds: [runId],
+    deletedCronJobs: ['daily'],
+    deletedConversationIds: [chat?.id],
+  });
+  assert.equal(tasks.findTaskLocation(task.id), undefined);
+  assert.deepEqual([...jobs.keys()], ['weekly']);
+  assert.deepEqual((await snapshots()).toSorted(), other.runs.map((run) => run.runId).toSorted());
+  const left = [transcriptOf(task), own, join(requirementsFolder(work, task.id), 'source.md')].map((path) =>
+    existsSync(path ?? ''),
+  );
+  assert.deepEqual(left, [false, false, false]);
+  assert.deepEqual(readdirSync(workflowWorkspacePath(work, runId)), ['report.docx']);
+  const kept = [transcriptOf(other), shared ?? '', note, join(requirementsFolder(work, other.id), 'source.md')];
+  assert.ok(kept.every((path) => existsSync(path)));
+  assert.ok(await conversations.findByTaskId(other.id));
+});
+
+test('a transcript that another task or chat reads too stays', async () => {
+  const { conversations, needs, say, taskOf, tasks, transcriptOf, transcripts } = await newOffice(3);
+  const [task, copy, third] = [taskOf(0), taskOf(1), taskOf(2)];
+  tasks.change(copy, { groupSessionId: task.groupSessionId });
+  await deleteTasksWithCascade(needs, [task.id]);
+  assert.ok(existsSync(transcriptOf(task)));
+
+  const chat = await conversations.create({ kind: 'single', members: ['writer'] });
+  await conversations.upsert({ ...chat, sessionRef: third.groupSessionId });
+  const alike = `gs_${third.id}_b_abc123`;
+  say(alike, 'Of a task whose id begins like the other one');
+  await deleteTasksWithCascade(needs, [third.id]);
+  assert.ok(existsSync(transcriptOf(third)));
+  assert.ok(existsSync(transcripts.transcriptFilePath(alike)));
+});
+
+test('a task begins anew; the run that is under way keeps its data and the chat', async () => {
+  const { conversations, needs, running, snapshots, taskOf, tasks, transcriptOf, work } = await newOffice(1);
+  const task = taskOf(0);
+  const { workspaceId, departmentId } = tasks.findTaskLocation(task.id) ?? assert.fail();
+  const [active = '', old = ''] = task.runs.map((run) => run.runId);
+  running.set(task.id, active);
+  const reset = await resetTaskAndPurge({ ...needs, tasks }, workspaceId, departmentId, task.id);
+  assert.deepEqual([reset.runs, reset.groupSessionId], [[], '']);
+  while ((await snapshots()).includes(old)) await flushCoalescedWrites();
+  assert.deepEqual(await snapshots(), [active]);
+  assert.ok(existsSync(transcriptOf(task)));
+  assert.ok(existsSync(join(requirementsFolder(work, task.id), 'source.md')));
+  assert.ok(await conversations.findByTaskId(task.id));
+});
+
+test('a chain goes with the jobs that were planned with it; those that stay are named', async () => {
+  const { jobs, needs, taskOf, tasks } = await newOffice(3);
+  const [first, second, other] = [taskOf(0).id, taskOf(1).id, taskOf(2).id];
+  const chain = (index: number): TaskChain => ({ id: 'c', title: '', index, total: 2, kind: 'super' });
+  const job = (cronJobId: string) => {
+    const place: TaskChain = { ...chain(2), kind: 'cron', cronJobId };
+    return { name: `Job ${cronJobId}`, schedule: '', cron: '', chain: place };
+  };
+  tasks.setTaskChain(second, chain(0), [job('daily'), job('locked'), job('gone')]);
+  tasks.setTaskChain(first, chain(1), [job('daily')]);
+  jobs.set('daily', '').set('locked', '').set('foreign', '');
+  const remove = async (id: string) => {
+    if (id === 'locked') throw new Error('Locked');
+    jobs.delete(id);
+  };
+  const schedule = { list: async () => [], removeJobsByTaskId: async () => [], ...needs.schedule, remove };
+  assert.equal((await deleteTaskChain({ ...needs, schedule }, ' ')).ok, false);
+  const { deletedTaskIds, deletedCronJobs, failedCronJobs } = await deleteTaskChain({ ...needs, schedule }, ' c ');
+  assert.deepEqual([deletedTaskIds, deletedCronJobs], [[second, first], ['daily']]);
+  assert.deepEqual(failedCronJobs, [{ id: 'locked', name: 'Job locked', error: 'Locked' }]);
+  assert.deepEqual([...jobs.keys()], ['locked', 'foreign']);
+  assert.ok(tasks.findTaskLocation(other));
+});
+
+test('whatever fails on the way keeps nothing else from being deleted', async () => {
+  const { needs, taskOf, tasks, transcriptOf } = await newOffice(1);
+  const task = taskOf(0);
+  tasks.change(task, { runs: [...task.runs, runOf('')] });
+  const fails = async () => {
+    throw new Error('broken');
+  };
+  const { removed } = await deleteTasksWithCascade(
+    {
+      ...needs,
+      runs: { getActiveRunIdForTask: () => 'run', cancel: fails },
+      schedule: { list: fails, remove: fails, removeJobsByTaskId: fails },
+      memoryRepository: { delete: fails },
+      workFolders: { get: fails, superTaskDirectory: fails },
+      deleteChat: fails,
+    },
+    [task.id],
+  );
+  assert.deepEqual(removed, [task.id]);
+  assert.equal(existsSync(transcriptOf(task)), false);
+});

@@ -1,0 +1,31 @@
+// What the rest of the application asks of whoever drives the runs of tasks.
+
+import type { StartedRun } from '../../../bridge/requests/taskCommands.ts';
+
+export interface StartTaskRunRequest {
+  readonly workspaceId: string;
+  readonly departmentId: string;
+  readonly taskId: string;
+  readonly triggerMessage: string;
+  /** The same one never starts two runs. */
+  readonly requestId?: string;
+  /** The results of that run count up to this step. */
+  readonly rerunFrom?: {
+    readonly runId: string;
+    readonly nodeId: string;
+    /** It goes on where that run was broken off. */
+    readonly continueInterrupted?: true;
+  };
+  /** How often in a row the run went on by itself. */
+  readonly autoResumes?: number;
+}
+
+export interface TaskRunControl {
+  /** Fails when the run can't start. */
+  startTaskRun(request: StartTaskRunRequest): Promise<StartedRun>;
+  /** Whether the run left results that another one can use. */
+  hasRerunSource(runId: string): Promise<boolean>;
+  getActiveRunIdForTask(taskId: string): string | undefined;
+  /** `ok` is false when there was nothing to stop. */
+  cancel(runId: string): Promise<{ readonly ok: boolean }>;
+}
