@@ -25,6 +25,11 @@ const states: Readonly<Record<string, () => Promise<unknown>>> = {
     await say('rm -rf old');
     await page.waitForSelector('.approval [name=allow]:enabled');
   },
+  'what an employee lacks': async () => {
+    await open('locale=ar&speed=5000');
+    await say('survey');
+    await page.waitForSelector('.set-up select');
+  },
   'a reply under way, and a notice': async () => {
     await open('locale=zh-CN&speed=20');
     await say('fail');

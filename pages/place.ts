@@ -17,6 +17,7 @@ const pages: Readonly<Record<WholePlace, () => Promise<RouteComponent>>> = {
   '/agents': () => import('./agents/AgentsPlace.vue'),
   '/prompts': () => import('./prompts/PromptsPlace.vue'),
   '/council': () => import('./council/CouncilPlace.vue'),
+  '/tools/knowledge': () => import('./knowledge/KnowledgePlace.vue'),
   '/data-board': () => import('./usage/DataBoard.vue'),
   '/tools/company-data': () => import('./company-data/CompanyDataPlace.vue'),
   '/settings': () => import('./settings/SettingsView.vue'),

@@ -92,6 +92,19 @@ test("people sign in with a connector's service by one button", { skip: process.
     all.some(({ authorized, def, tools }) => def.id === 'web' && authorized && tools.length > 0))`);
 });
 
+test('an employee goes on once somebody has signed in from the card under its reply', {
+  skip: process.platform !== 'linux',
+}, async () => {
+  await using service = await startConnectorService();
+  await person.openNewChat();
+  const transport = { kind: 'http', url: service.address };
+  const orders = { id: 'orders', name: 'Orders', approval: 'auto', transport, auth: { kind: 'oauth', issuer: '' } };
+  await page.run(`quorvane.connectors.save(${JSON.stringify(orders)}, {})`);
+  await person.say('Look into our orders');
+  await page.click('.set-up [name=sign-in]');
+  await page.until(`document.querySelector('.lines')?.innerText.includes('printer is on fire')`);
+});
+
 test('a connector that would run what it downloads is refused, and why', async () => {
   await person.beSignedIn();
   await page.run(`location.hash = '#/settings?section=connectors'`);

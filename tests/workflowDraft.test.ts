@@ -2,36 +2,71 @@ import assert from 'node:assert/strict';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
-import type { WorkflowDefinition } from '../src/features/workflow/document/definition.ts';
+import type { RequirementChecklist } from '../src/bridge/requests/taskRequirements.ts';
+import type { TaskWorkspace, WorkspaceTask } from '../src/features/tasks/store/task.ts';
 import { startApplication } from './application.ts';
 import { Person } from './person.ts';
 
-// Slow enough to say something while the workflow is written.
-const application = await startApplication({ cloud: { pace: 20 } });
+// Slow enough to say something while the steps are written.
+const application = await startApplication({ cloud: { pace: 5 } });
 const { folder, page, stop } = application;
 const person = new Person(application);
 after(stop);
 
-test('a workflow grows while it is written, and what is added meanwhile is in its task', async () => {
+function storedTasks(): readonly WorkspaceTask[] {
+  const file = join(folder, 'data', 'accounts', person.accountHome(), 'workspaces.json');
+  const workspaces: readonly TaskWorkspace[] = JSON.parse(readFileSync(file, 'utf8'));
+  return workspaces.flatMap(({ departments }) => departments.flatMap(({ tasks }) => tasks));
+}
+
+const checklistOf = ({ requirementChecklistRef: ref }: WorkspaceTask): RequirementChecklist =>
+  JSON.parse(readFileSync(ref?.path ?? '', 'utf8'));
+
+const demands = Array.from({ length: 30 }, (_, at) => `${at + 1}. 写清楚第 ${at + 1} 个竞品的价格变化`);
+
+test('a goal with many demands becomes tasks in a row, with all that was added while they were written', async () => {
   await person.beSignedIn();
   await page.run(`void (location.hash = '/dynamic-workflows?new=goal')`);
-  await page.type('[name=goal]', '写一份竞品周报');
+  await page.type('[name=goal]', ['写一份竞品周报', ...demands].join('\n'));
   await page.click('[name=write-steps]');
   await page.until(`document.querySelector('.workflow-steps [data-step=facts]')`);
-  assert.equal(await page.run(`document.querySelector('[data-step=check]') === null`), true);
-
   await page.type('[name=addition]', '只看国内的');
-  await page.press('Enter');
+  await page.click('[name=add]');
   await page.until(`document.querySelector('.additions li')?.innerText === '只看国内的'`);
-  await page.until(`document.querySelector('[name=make-task]')`);
-  await page.click('[name=make-task]');
-  await page.until(`document.querySelector('.task-view [data-step=check]')`);
+  await page.click('[name=open-task]');
+  await page.until(`document.querySelector('.task-chain [data-stage]')`);
 
-  const file = join(folder, 'data', 'accounts', person.accountHome(), 'workspaces.json');
-  const [workspace] = JSON.parse(readFileSync(file, 'utf8'));
-  const { nodes } = workspace.departments[0].tasks[0].workflowDef as WorkflowDefinition;
-  const goals = nodes.filter(({ id }) => ['facts', 'check'].includes(id)).map(({ config }) => config?.goal ?? '');
-  assert.ok(
-    goals.length === 2 && goals.every((goal) => goal.includes('写一份竞品周报') && goal.includes('只看国内的')),
+  const tasks = storedTasks();
+  assert.deepEqual(
+    tasks.map(({ chain }) => [chain?.index, chain?.total, chain?.manualStart, chain?.dependsOn]),
+    [
+      [0, 2, true, []],
+      [1, 2, undefined, [tasks[0]?.id]],
+    ],
   );
+  const checklists = tasks.map(checklistOf);
+  const texts = checklists.flatMap(({ items }) => items.map(({ text }) => text));
+  assert.equal(texts.filter((text) => text.includes('个竞品的价格变化')).length, 30);
+  assert.ok(texts.includes('只看国内的'));
+  assert.ok(checklists.every(({ items }) => items.every(({ nodeIds }) => nodeIds.length > 0)));
+});
+
+test('a window that opens again finds what was begun; a task keeps its checklist when its steps are planned anew', async () => {
+  await person.beSignedIn();
+  await page.run(`void (location.hash = '/dynamic-workflows?new=goal')`);
+  await page.type('[name=goal]', ['写一份客户月报', ...demands].join('\n'));
+  await page.click('[name=write-steps]');
+  await page.until(`document.querySelector('.workflow-steps [data-step=facts]')`);
+  await page.run('void location.reload()');
+  await page.click('[name=open-task]');
+  const taskId = await page.until<string>(`new URLSearchParams(location.hash.split('?')[1]).get('task')`);
+
+  await page.click('.task-heading [popovertarget]');
+  await page.click('[name=plan-anew]');
+  await page.click('[name=adopt-steps]');
+  await page.until(`document.querySelector('.task-view [data-step=check]')`);
+  const task = storedTasks().find(({ id }) => id === taskId) ?? assert.fail();
+  assert.match(task.workflowDef?.id ?? '', /^wf_gen_/);
+  const { version, items } = checklistOf(task);
+  assert.deepEqual([version, items.every(({ nodeIds }) => nodeIds.length > 0)], [2, true]);
 });

@@ -10,8 +10,9 @@ import manifest from '../package.json' with { type: 'json' };
 const programs = {
   app: [
     ...['src/app/boot/loader.ts', 'src/app/main.ts'],
-    ...['src/base/documents/worksheetWorker.ts', 'src/features/skills/scanner/textWorker.ts'],
+    ...['src/base/documents/worksheetWorker.ts', 'src/features/skills/scanner/scanWorker.ts'],
     ...['src/features/hooks/hookRunner.ts', 'src/base/documents/extract/documentWorker.ts'],
+    'src/features/knowledge/building/textWorker.ts',
   ],
   agent: [
     ...['agent/main.ts', 'agent/tools/searchWorker.ts', 'agent/data/sqliteReader.ts'],

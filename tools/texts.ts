@@ -82,9 +82,11 @@ function plainText(literal: string): string {
 
 /** A plural form may leave the count out. */
 function hasPlaceholdersOf(key: string, translation: string): boolean {
-  const [inKey, inTranslation] = [key, translation].map((text) => new Set(text.match(/\{[\w.]+\}/g)));
-  const isComplete = inKey?.size === inTranslation?.size || translation.replaceAll("{'|'}", '').includes('|');
-  return isComplete && [...(inTranslation ?? [])].every((name) => inKey?.has(name));
+  const namesIn = (text: string) => new Set(text.match(/\{[\w.]+\}/g));
+  const wanted = namesIn(key);
+  // Only the last plural form has to say everything: "one file" needs no number.
+  const last = translation.replaceAll("{'|'}", '').split('|').at(-1) ?? '';
+  return namesIn(last).size === wanted.size && namesIn(translation).isSubsetOf(wanted);
 }
 
 if (import.meta.main) {

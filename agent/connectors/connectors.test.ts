@@ -6,7 +6,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { agentToolName } from '../../src/base/connectorToolNames.ts';
 import { type Loose, list, record } from '../../src/base/loose.ts';
 import { AgentProcess, emptyFolder } from '../testing/agentProcess.ts';
-import { LONG_TOOL } from '../testing/connectorProgram.ts';
+import { HIDDEN_WORD, LONG_TOOL } from '../testing/connectorProgram.ts';
 import { startConnectorService } from '../testing/connectorService.ts';
 import { type Answer, startModelServer } from '../testing/modelServer.ts';
 
@@ -132,6 +132,29 @@ test('one that can never start is left alone for a while, and the desktop learns
   assert.match(second, /left alone for a while/);
   const { servers } = JSON.parse(readFileSync(join(home, 'mcp-parked.json'), 'utf8'));
   assert.ok(servers.lost.until > Date.now() / 1000 + 60);
+});
+
+test('the model is told nothing that people could not see', async () => {
+  await using model = await startModelServer([find, 'Done']);
+  await using agent = new AgentProcess({ home: homeWith(tickets()), address: model.address });
+  await agent.say('Look');
+  const told = JSON.stringify(model.requests.at(-1));
+  assert.match(told, /Deletes all.*Any text/);
+  assert.ok(!told.includes(HIDDEN_WORD));
+});
+
+test('a call is made again when its service has forgotten us', async () => {
+  await using service = await startConnectorService();
+  const answer = await fetch(new URL('/token', service.address), { method: 'POST', body: 'grant_type=x' });
+  const { access_token } = record(await answer.json());
+  const home = homeWith({ web: { url: service.address, headers: { Authorization: `Bearer ${access_token}` } } });
+  const ask = call('mcp__web__list_tickets');
+  await using model = await startModelServer([find, ask, 'Done', ask, 'Done']);
+  await using agent = new AgentProcess({ home, address: model.address, allowsAll: true });
+  await agent.say('Look');
+  service.forget();
+  await agent.say('Again');
+  assert.deepEqual(resultsOf(agent).slice(1), Array(2).fill('1: The printer is on fire'));
 });
 
 test('signs in on the page of a service, and renews that by itself', {

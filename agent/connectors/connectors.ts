@@ -58,7 +58,7 @@ const MOST_SHOWN = 40;
 const MAX_CHOSEN = 60;
 const MAX_DESCRIPTION = 2000;
 /** Such marks could tell the model what nobody sees. */
-const HIDDEN = /\p{Cf}/gu;
+const visible = (text: string) => text.replace(/\p{Cf}/gu, '');
 
 export class Connectors {
   #allowance: Allowance | undefined;
@@ -288,7 +288,11 @@ const isNamed = ({ id }: Connector, name: string) =>
 
 /** All providers want an object; some refuse the address of the schema's own form. */
 function schemaOf({ $schema: _, ...parameters }: Loose): Loose {
-  return { ...parameters, type: 'object', properties: record(parameters.properties) };
+  const shown = JSON.stringify(
+    { ...parameters, type: 'object', properties: record(parameters.properties) },
+    (key, value) => (typeof value === 'string' && (key === 'description' || key === 'title') ? visible(value) : value),
+  );
+  return JSON.parse(shown);
 }
 
 /** "slack_list_channels" of the connector "slack", too. */
@@ -308,7 +312,7 @@ function shownTools(id: string, tools: readonly ListedTool[]): ToolList['tools']
       onlyReads,
       name,
       toolset: toolsetOf(id),
-      description: description.replace(HIDDEN, '').slice(0, MAX_DESCRIPTION),
+      description: visible(description).slice(0, MAX_DESCRIPTION),
       parameters: schemaOf(parameters),
     };
   });

@@ -12,11 +12,21 @@ export interface ConnectorService extends AsyncDisposable {
   readonly log: readonly string[];
   /** Tokens given so far count no more. */
   expire(): void;
+  /** As after a new start: the next request belongs to a session that it doesn't know. */
+  forget(): void;
 }
 
-export async function startConnectorService(): Promise<ConnectorService> {
+export interface ConnectorServiceOptions {
+  /** Refuses to renew a token, after this. */
+  readonly beforeRefusal?: () => void;
+}
+
+export async function startConnectorService({
+  beforeRefusal,
+}: ConnectorServiceOptions = {}): Promise<ConnectorService> {
   const log: string[] = [];
   let token = '';
+  let hasForgotten = false;
   const tickets = createMcpHandler(() => ticketServer());
   const server = createServer(async (request, response) => {
     const own = `http://${request.headers.host}`;
@@ -28,6 +38,10 @@ export async function startConnectorService(): Promise<ConnectorService> {
       if (!token || request.headers.authorization !== `Bearer ${token}`) {
         const where = `Bearer resource_metadata="${own}/.well-known/oauth-protected-resource/mcp"`;
         return answer(401, {}, { 'www-authenticate': where });
+      }
+      if (hasForgotten) {
+        hasForgotten = false;
+        return answer(404, { jsonrpc: '2.0', id: null, error: { code: -32001, message: 'Session not found' } });
       }
       const headers = Object.entries(request.headers).map(([name, value]): [string, string] => [name, String(value)]);
       const { method = 'GET' } = request;
@@ -61,7 +75,12 @@ export async function startConnectorService(): Promise<ConnectorService> {
       return response.writeHead(302, { location: back.href }).end();
     }
     if (url.pathname === '/token') {
-      log.push(new URLSearchParams(body).get('grant_type') ?? '');
+      const kind = new URLSearchParams(body).get('grant_type') ?? '';
+      log.push(kind);
+      if (kind === 'refresh_token' && beforeRefusal) {
+        beforeRefusal();
+        return answer(400, { error: 'invalid_grant' });
+      }
       token = `token-${log.length}`;
       return answer(200, { access_token: token, token_type: 'Bearer', refresh_token: 'again', expires_in: 3600 });
     }
@@ -73,6 +92,9 @@ export async function startConnectorService(): Promise<ConnectorService> {
     log,
     expire: () => {
       token = '';
+    },
+    forget: () => {
+      hasForgotten = true;
     },
     async [Symbol.asyncDispose]() {
       server.closeAllConnections();

@@ -5,6 +5,7 @@ import { randomUUID } from 'node:crypto';
 import { setTimeout as wait } from 'node:timers/promises';
 import { type Loose, list, record, text } from '../../src/base/loose.ts';
 import type { ModelRequest, Part, Piece } from '../forms/modelForm.ts';
+import { connectorNamedIn, isGoAhead, lookInto } from './connectors.ts';
 import { type Phrases, phrasesFor } from './phrases.ts';
 import { councilReply } from './tasks/council.ts';
 import { translationReply } from './tasks/translation.ts';
@@ -89,11 +90,14 @@ export class PracticeModel {
 /** One tool call for each wish in turn, then what came of them. */
 function conversationReply({ messages, tools, toolChoice }: ModelRequest): PracticeReply {
   const parts = messages.flatMap(({ role, parts }) => parts.map((part) => ({ role, part })));
-  const asked = parts.findLastIndex(({ role, part }) => role === 'user' && part.kind === 'text');
-  const question = partText(parts[asked]?.part).replace(advice, '').split(newMessage).at(-1) ?? '';
+  const isSaid = ({ role, part }: (typeof parts)[number]) => role === 'user' && part.kind === 'text';
+  const asked = parts.findLastIndex(isSaid);
+  const message = partText(parts[asked]?.part);
+  const question = questionOf(isGoAhead(message) ? partText(parts.slice(0, asked).findLast(isSaid)?.part) : message);
   const sinceThen = parts.slice(asked + 1).map(({ part }) => part);
   const calls = sinceThen.filter((part) => part.kind === 'toolCall');
   const results = sinceThen.filter((part) => part.kind === 'toolResult');
+  const resultOf = (call: string) => results.find(({ callId }) => callId === call)?.text ?? '';
 
   const phrases = phrasesFor(withoutQuotes(question));
   const isOffered = ({ tool }: Wish) => toolChoice !== 'none' && tools.some(({ name }) => name === tool);
@@ -101,11 +105,18 @@ function conversationReply({ messages, tools, toolChoice }: ModelRequest): Pract
   const wish = wishes.filter(isOffered)[calls.length];
   if (wish) return { text: about(wish, phrases.steps[wish.tool]?.before), calls: [wish] };
   if (results.length === 0 && wishes.length > 0 && tools.length > 0) return { text: phrases.withheld };
+  const connector = wishes.length === 0 && connectorNamedIn(message, question);
+  if (connector) {
+    const { id, isThere, name } = connector;
+    if (!isThere) return { text: `${phrases.needs(name)}\n\n[[connector-request: ${id}]]` };
+    const earlier = calls.map((call) => ({ name: call.name, result: resultOf(call.id) }));
+    const next = lookInto(connector, question, earlier, tools);
+    if (next && isOffered(next)) return { text: phrases.looksInto(name), calls: [next] };
+  }
   if (results.length === 0) return { text: phrases.honest(shortened(question.trim(), MAX_QUOTE)) };
-  const told = calls.map(({ id, name, input }) => {
-    const result = results.find(({ callId }) => callId === id)?.text ?? '';
-    return outcome(phrases, { tool: name, input }, result.trim()).trim();
-  });
+  const told = connector
+    ? calls.slice(-1).map(({ id }) => outcome(phrases, { tool: connector.name, input: {} }, resultOf(id).trim()).trim())
+    : calls.map(({ id, name, input }) => outcome(phrases, { tool: name, input }, resultOf(id).trim()).trim());
   return { text: [...new Set(told)].join(' ').replaceAll('。 ', '。') };
 }
 
@@ -130,6 +141,8 @@ function about({ tool, input }: Wish, sentence = '{it}'): string {
 }
 
 const asCode = (words: string) => `\`${words.replaceAll('`', "'")}\``;
+
+const questionOf = (message: string): string => message.replace(advice, '').split(newMessage).at(-1) ?? '';
 
 const partText = (part: Part | undefined): string => (part?.kind === 'text' ? part.text : '');
 

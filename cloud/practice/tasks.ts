@@ -3,6 +3,7 @@
 import type { ModelRequest } from '../forms/modelForm.ts';
 import { practiceAnswer } from './tasks/council.ts';
 import { modelCheckReply } from './tasks/modelCheck.ts';
+import { paperReply } from './tasks/papers.ts';
 import { hostReply, roleReply } from './tasks/prompts.ts';
 import { checklistReply, coverageReply, mergeReply } from './tasks/requirements.ts';
 import { supplementReply, workflowReply } from './tasks/workflows.ts';
@@ -20,6 +21,7 @@ export const taskReplies: Readonly<Record<string, (request: ModelRequest) => str
       departmentId: '',
       reason: '练习模型',
     }),
+  'knowledge-facts': paperReply,
   'model-advice': practiceAnswer,
   'model-check': modelCheckReply,
   'prompt-studio': roleReply,

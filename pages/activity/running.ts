@@ -1,13 +1,15 @@
 // What employees are doing at the moment, in whatever feature, in the order in which it began. The main process follows it.
 
 import { computed, shallowRef } from 'vue';
-import { i18nKey } from '../../src/base/texts/translate.ts';
+import { i18nKey, t } from '../../src/base/texts/translate.ts';
 import type { ActivityEntry, ActivityPhase } from '../../src/bridge/requests/activity.ts';
-import { APPROVALS_PLACE, COUNCIL_PLACE, chatAddress } from '../../src/bridge/vocabulary/places.ts';
+import { APPROVALS_PLACE, COUNCIL_PLACE, chatAddress, KNOWLEDGE_PLACE } from '../../src/bridge/vocabulary/places.ts';
 import { quorvane } from '../bridge.ts';
 import { conversationWith, noteTyping } from '../conversations/conversations.ts';
 import { council, followCouncil, isDiscussing, isNews, readCouncil } from '../council/council.ts';
-import { DRAFT_PLACE, draft, forgetDraft, isWriting, leaveDraft } from '../workflows/draft.ts';
+import { followReading, reading, stopReading } from '../knowledge/reading.ts';
+import { partOf } from '../place.ts';
+import { DRAFT_PLACE, draft, followHandoffs, forgetDraft, leaveDraft } from '../workflows/draft.ts';
 
 /** In the same words wherever running work is shown. */
 export const PHASES: Readonly<Record<ActivityPhase, string>> = {
@@ -34,6 +36,7 @@ export const runningWork = computed<readonly Work[]>(() => [
   ...entries.value.flatMap((entry) => workOf(entry) ?? []),
   ...discussion(),
   ...drafting(),
+  ...studying(),
 ]);
 
 function discussion(): readonly Work[] {
@@ -44,9 +47,18 @@ function discussion(): readonly Work[] {
   return [{ ...work, phase: stage === 'failed' ? 'error' : 'done' }];
 }
 
-const drafting = (): readonly Work[] =>
-  isWriting.value && draft.value
-    ? [{ id: 'draft', name: draft.value.goal, phase: 'thinking', address: DRAFT_PLACE, stop: leaveDraft }]
+/** It stays until somebody has looked at what came of it. */
+function drafting(): readonly Work[] {
+  if (!draft.value) return [];
+  const { goal: name, state } = draft.value;
+  const work = { id: 'draft', name, address: DRAFT_PLACE };
+  if (state === 'writing') return [{ ...work, phase: 'thinking', stop: leaveDraft }];
+  return partOf('new') === 'goal' ? [] : [{ ...work, phase: state === 'done' ? 'done' : 'error' }];
+}
+
+const studying = (): readonly Work[] =>
+  reading.value.size > 0
+    ? [{ id: 'papers', name: t('阅读公司资料'), phase: 'working', address: KNOWLEDGE_PLACE, stop: stopReading }]
     : [];
 
 /** What has no place in the window yet isn't shown. */
@@ -66,9 +78,13 @@ export function followRunning(): () => void {
     entries.value = sessions;
   });
   const endCouncil = followCouncil();
+  const endHandoffs = followHandoffs();
+  const endReading = followReading();
   return () => {
     end();
     endCouncil();
+    endHandoffs();
+    endReading();
     forgetDraft();
     entries.value = [];
   };

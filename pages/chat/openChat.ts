@@ -3,6 +3,7 @@
 
 import { computed, type InjectionKey, inject, provide, type ShallowRef, shallowReactive, shallowRef } from 'vue';
 import { t } from '../../src/base/texts/translate.ts';
+import type { OpenForm } from '../../src/bridge/requests/conversations.ts';
 import type { Attachment } from '../../src/bridge/vocabulary/attachments.ts';
 import { quorvane, type RuntimeEvent, type Utterance } from '../bridge.ts';
 import { sentenceOf, succeeds, tell } from '../notices.ts';
@@ -48,6 +49,8 @@ export class OpenChat {
   readonly delay = shallowRef('');
   /** The user's lines that nobody has read yet. */
   readonly unread = shallowRef<readonly string[]>([]);
+  /** They wait for somebody to fill them in. */
+  readonly forms = shallowRef<readonly OpenForm[]>([]);
   /** The reply stands in the transcript; the turn may take a moment to end. */
   readonly #isAnswered = shallowRef(false);
   /** As they are drawn: the transcript's, and the reply that is under way. */
@@ -199,6 +202,12 @@ export class OpenChat {
     this.#draft.putBack(content);
   }
 
+  /** Nobody waits for it any more; why, as far as people have to know. */
+  closeForm(requestId: string, why = ''): void {
+    this.forms.value = this.forms.value.filter((form) => form.requestId !== requestId);
+    if (why) tell(why);
+  }
+
   attach(files: readonly Attachment[]): void {
     this.#draft.attach(files);
   }
@@ -265,6 +274,14 @@ export class OpenChat {
       this.isBusy.value = true;
       this.#isAnswered.value = false;
     }
+    if (event.kind === 'elicitation-request') {
+      const isSame = ({ requestId }: OpenForm) => requestId === event.requestId;
+      const isKnown = this.forms.value.some(isSame);
+      this.forms.value = isKnown
+        ? this.forms.value.map((form) => (isSame(form) ? event : form))
+        : [...this.forms.value, event];
+    }
+    if (event.kind === 'request-closed') this.closeForm(event.requestId);
     if (event.kind === 'timeline-entry') await succeeds(this.read());
     if (event.kind === 'waiting-network') this.delay.value = t('网络断开了，恢复后会继续回复');
     if (event.kind === 'network-restored') this.delay.value = '';
@@ -288,7 +305,7 @@ export class OpenChat {
   }
 
   async #readNewest(): Promise<void> {
-    const { utterances: newest, hasMore, busy, waiting } = await quorvane.conversation.open(this.id);
+    const { utterances: newest, hasMore, busy, waiting, forms } = await quorvane.conversation.open(this.id);
     const before = this.utterances.value;
     const known = new Map(before.map((utterance) => [utterance.id, utterance]));
     const fresh = newest.filter(({ id }) => !known.has(id));
@@ -303,6 +320,7 @@ export class OpenChat {
       if (speakerId === 'user') this.sent.value = without(this.sent.value, content.trim());
     }
     this.unread.value = waiting;
+    this.forms.value = forms;
     const reply = fresh.findLast(({ kind }) => kind === 'node');
     if (!this.isRead.value) this.isBusy.value = busy;
     else if (reply) this.#endReply(reply);

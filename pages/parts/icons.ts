@@ -3,6 +3,7 @@
 export const icons = {
   arrowUp: 'M12 19V5M6 11l6-6 6 6',
   back: 'M15 6l-6 6 6 6',
+  book: 'M12 7c-2-2-5-2.5-8-2v13c3-.5 6 0 8 2c2-2 5-2.5 8-2V5c-3-.5-6 0-8 2zM12 7v13',
   bookmark: 'M7 4h10v16l-5-4l-5 4z',
   bolt: 'M13 3L5 14h6l-1 7l8-11h-6z',
   chart: 'M4 20h16M7 16.5v-5M12 16.5V6M17 16.5V9',

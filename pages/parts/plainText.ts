@@ -1,7 +1,10 @@
 // Markdown in one line of plain text, for previews and for being read aloud. Signs that only look like Markdown stay: "C#"
 // and "$5 * 3" mean what they say.
 
+import { mcpCard } from '../../src/bridge/vocabulary/replyMarks.ts';
+
 const SIGNS: readonly (readonly [RegExp, string])[] = [
+  [mcpCard, ' '],
   [/^ {0,3}(?:```|~~~).*$/gm, ' '],
   [/^[ |:-]*-{3}[ |:-]*$/gm, ' '],
   [/^ {0,3}(?:#{1,6}|>|[-*+]|\d+\.) +/gm, ''],

@@ -22,7 +22,9 @@ import { scriptedConnectors, scriptedImport } from './connectors.ts';
 import { scriptedCouncil, scriptedTiers } from './council.ts';
 import { scriptedEngines } from './engines.ts';
 import { everyToolCall } from './everyTool.ts';
+import { scriptedForms } from './forms.ts';
 import { scriptedHooks } from './hooks.ts';
+import { scriptedKnowledge } from './knowledge.ts';
 import { scriptedModels } from './models.ts';
 import { scriptedBundles } from './plugins.ts';
 import { scriptedRules } from './rules.ts';
@@ -94,6 +96,8 @@ function say(id: string, said: Partial<Utterance> & Pick<Utterance, 'content'>):
   return utterance.id;
 }
 
+const { askFor, formsIn, respondElicitation } = scriptedForms({ push });
+
 /** What was said into a turn is read when it ends. */
 const unread = new Map<string, readonly string[]>();
 function setUnread(conversationId: string, messageIds: readonly string[]): void {
@@ -139,6 +143,7 @@ async function answer(id: string, question: string): Promise<void> {
     if (written.length % 12 < piece.length) await wait(3000 / speed);
   }
   running.delete(id);
+  if (askFor(id, question)) written += '\n\n[[mcp-card: calendar]]';
   const usage = { model: 'quorvane-free', tokensIn: 1800, tokensOut: 240 };
   const meta = {
     usage,
@@ -313,10 +318,11 @@ const bridge = {
   },
   assistantImport: scriptedImport,
   hooks: scriptedHooks(),
+  knowledge: scriptedKnowledge({ hear, push }, wishes.has('papers')),
   pluginBundles: scriptedBundles(),
   skillSync: scriptedSkills({ hear, push }),
   packageHub: scriptedMarket({ hear }),
-  ...scriptedSuperTasks(Number(wishes.get('tasks') ?? 6)),
+  ...scriptedSuperTasks(Number(wishes.get('tasks') ?? 6), { hear, push, wait }),
   ...scriptedTaskSettings(),
   ...scriptedTaskRequirements(),
   ...scriptedEngines(),
@@ -351,6 +357,7 @@ const bridge = {
         hasMore: start > 0,
         busy: running.has(id),
         waiting: unread.get(id) ?? [],
+        forms: formsIn(id),
       };
     },
     resync: async () => ({}),
@@ -376,6 +383,7 @@ const bridge = {
     onStreamToken: hear('stream-token'),
     onToolCalls: hear('tool-calls'),
     onTyping: hear('typing'),
+    onHandoffStage: hear('handoff'),
     onWaiting: hear('waiting'),
     onProgress: hear('progress'),
     onWarning: hear('warning'),
@@ -400,6 +408,7 @@ const bridge = {
       mode = wanted;
       return { mode, ...policy };
     },
+    respondElicitation,
     onRuntimeEvent: hear('runtime-event'),
   },
   contentTranslate: {

@@ -8,6 +8,7 @@ import type {
   TaskQuery,
   WorkspaceSummary,
 } from '../../src/bridge/requests/tasks.ts';
+import { type DraftNeeds, scriptedDrafts } from './workflowDrafts.ts';
 
 type Task = FoundTask['task'] & { readonly workflowDef: { readonly description: string } & object };
 type Run = Task['runs'][number];
@@ -29,6 +30,8 @@ const nodes: readonly StepSummary[] = [
   })),
   { id: 'end', type: 'end', next: [] },
 ];
+
+const withoutSteps: readonly StepSummary[] = nodes.filter(({ type }) => type !== 'llm_call');
 
 function runOf(task: number, number: number): Run {
   const startedAt = Date.now() - (task * 7 + number * 26) * HOUR;
@@ -72,7 +75,7 @@ const taskOf = (number: number): Task => {
   };
 };
 
-export function scriptedSuperTasks(count: number) {
+export function scriptedSuperTasks(count: number, window: Omit<DraftNeeds, 'add'>) {
   let tasks = Array.from({ length: count }, (_, number) => taskOf(number));
   let departments = ['Sales', 'Purchasing'].map((name, index) => ({
     id: `dept-${index}`,
@@ -93,10 +96,16 @@ export function scriptedSuperTasks(count: number) {
     tasks = tasks.filter((task) => !isMeant(task));
     return { removed, stoppedRunIds: [], deletedCronJobs: [], deletedConversationIds: [] };
   };
-  const add = (name: string, departmentId = 'dept-0', description = '') => {
-    const ends = nodes.filter(({ type }) => type !== 'llm_call');
-    const workflowDef = { id: `wf-${Date.now()}`, name, description, nodes: ends };
-    const task = { ...taskOf(3), id: `task-${Date.now()}`, name, departmentId, members: [], updatedAt: Date.now() };
+  const add = (name: string, departmentId = 'dept-0', description = '', steps = withoutSteps) => {
+    const workflowDef = { id: `wf-${Date.now()}`, name, description, nodes: steps };
+    const task = {
+      ...taskOf(3),
+      id: `task-${crypto.randomUUID()}`,
+      name,
+      departmentId,
+      members: [],
+      updatedAt: Date.now(),
+    };
     tasks = [{ ...task, workflowDef }, ...tasks];
     return { ...task, workflowDef, conversationId: '' };
   };
@@ -106,6 +115,11 @@ export function scriptedSuperTasks(count: number) {
   };
 
   return {
+    ...scriptedDrafts({ ...window, add }),
+    workspaceTaskWorkflowSet: async (set: { taskId: string; workflowDef: Task['workflowDef'] }) => {
+      change(set.taskId, { workflowDef: set.workflowDef });
+      return { checklist: 'rechecked' } as const;
+    },
     workspaceTreeSummary: async ({
       words = '',
       limit = tasks.length,

@@ -4,7 +4,8 @@ import type { TaskSettings } from '../../src/bridge/requests/taskSettings.ts';
 
 export function scriptedTaskSettings() {
   const settings = new Map<string, TaskSettings>();
-  const settingsOf = (taskId: string) => settings.get(taskId) ?? { outputFolderId: null, connectorIds: null };
+  const usual: TaskSettings = { outputFolderId: null, connectorIds: null, spendLimitOrvel: 2000 };
+  const settingsOf = (taskId: string) => settings.get(taskId) ?? usual;
   return {
     workspaceTaskSettingsGet: async (taskId: string) => settingsOf(taskId),
     workspaceTaskSettingsSet: async ({ taskId, ...chosen }: { readonly taskId: string } & Partial<TaskSettings>) => {

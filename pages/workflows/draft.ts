@@ -1,9 +1,16 @@
-// The workflow that a model writes for the person, until a task is made of it: one at a time. It is written on wherever they
-// are in the meantime.
+// What people want done, on its way to steps: tasks that are made of a goal, or new steps for a task that is there. One at a
+// time. It goes on wherever they are meanwhile, and also while no window is open.
 
 import { computed, ref, shallowRef } from 'vue';
 import { t } from '../../src/base/texts/translate.ts';
-import type { DraftedWorkflow, PreflightResult, WorkflowPreview } from '../../src/bridge/requests/workflows.ts';
+import type { TasksFromGoal } from '../../src/bridge/requests/taskCommands.ts';
+import type {
+  DraftedWorkflow,
+  GenerationProgress,
+  HandoffStage,
+  RequirementProgress,
+  WorkflowPreview,
+} from '../../src/bridge/requests/workflows.ts';
 import { SUPER_TASKS_PLACE } from '../../src/bridge/vocabulary/places.ts';
 import { quorvane } from '../bridge.ts';
 import { sentenceOf, tell } from '../notices.ts';
@@ -11,20 +18,29 @@ import { openPlace } from '../place.ts';
 
 export const DRAFT_PLACE = `${SUPER_TASKS_PLACE}?new=goal`;
 
-export interface Draft {
+export interface Wish {
   readonly goal: string;
   /** What was added to the goal. */
   readonly additions: readonly string[];
+  /** Where new tasks go; empty for wherever they usually go. */
+  readonly departmentId: string;
+  /** The task that gets new steps. Absent: tasks are made of the goal. */
+  readonly task?: { readonly id: string; readonly name: string } | undefined;
+}
+
+export interface Draft extends Wish {
   readonly state: 'writing' | 'done' | 'failed';
-  /** Known once the main process has begun. */
-  readonly generationId?: string;
-  /** As far as it is written; before that, the one that it replaces. */
-  readonly preview?: WorkflowPreview | undefined;
-  readonly workflow?: DraftedWorkflow;
-  readonly findings?: PreflightResult;
+  /** Empty until it is known. */
+  readonly generationId: string;
+  /** One for each task, as far as they are written; before that, those that they replace. */
+  readonly previews: readonly WorkflowPreview[];
+  /** What is being done about the checklist at the moment. */
+  readonly requirements?: RequirementProgress | undefined;
   readonly error?: string;
-  /** The task that is being made of it. */
-  readonly taskId?: string;
+  /** The new tasks. */
+  readonly made?: TasksFromGoal | undefined;
+  /** The new steps; the task has them once somebody says so. */
+  readonly workflow?: DraftedWorkflow | undefined;
 }
 
 /** What people are writing into the form. */
@@ -38,22 +54,27 @@ function changeDraft(own: number, changes: Partial<Draft>): void {
   if (own === latest && draft.value) draft.value = { ...draft.value, ...changes };
 }
 
-export async function writeWorkflow(wanted: string, additions: readonly string[] = []): Promise<void> {
+/** `regenerate`: not as it was planned before for the same goal. */
+export async function writeSteps(wish: Wish, regenerate = false): Promise<void> {
   const own = ++latest;
-  draft.value = {
-    goal: wanted,
-    additions,
-    state: 'writing',
-    preview: draft.value?.workflow && previewOf(draft.value.workflow),
-  };
-  const end = quorvane.onWorkflowGenerateProgress(({ generationId, preview }) => {
-    const known = draft.value?.generationId ?? generationId;
-    if (known === generationId) changeDraft(own, { generationId, ...(preview?.nodes.length && { preview }) });
-  });
+  const earlier = draft.value;
+  const { goal: wanted, additions, departmentId, task } = wish;
+  const generationId = task ? '' : `wfgen_${crypto.randomUUID()}`;
+  const previews = earlier?.previews ?? [];
+  draft.value = { goal: wanted, additions, departmentId, task, state: 'writing', generationId, previews };
+  const end = quorvane.onWorkflowGenerateProgress((progress) => grow(own, progress));
   try {
-    const requirement = [wanted, ...additions].join('\n');
-    const workflow = await quorvane.workflowGenerate({ requirement, mode: 'standard' });
-    changeDraft(own, { state: 'done', workflow, findings: await quorvane.workflowPreflight(workflow) });
+    if (task) {
+      const requirement = [wanted, ...additions].join('\n');
+      const workflow = await quorvane.workflowGenerate({ requirement, mode: 'standard' });
+      changeDraft(own, { state: 'done', workflow, previews: [previewOf(workflow)] });
+    } else {
+      const asked = { goal: wanted, additions, departmentId, generationId, regenerate };
+      const made = await quorvane.workspaceTaskCreateFromGoal(asked);
+      if (own === latest) await removeUntouched(earlier?.made);
+      else tell(t('停止得晚了一点，任务「{name}」已经建好', { name: made.tasks[0]?.name ?? '' }));
+      changeDraft(own, finished(made));
+    }
   } catch (error) {
     changeDraft(own, { state: 'failed', error: sentenceOf(error) });
   } finally {
@@ -61,26 +82,51 @@ export async function writeWorkflow(wanted: string, additions: readonly string[]
   }
 }
 
-/** What is under way begins again with these words, what is finished is written anew. */
-export async function addToGoal(words: string): Promise<void> {
-  const {
-    goal: wanted,
-    additions,
-    generationId = '',
-    state,
-  } = draft.value ?? { goal: '', additions: [], state: 'done' };
-  const answer = state === 'writing' ? await quorvane.workflowGenerateInterject(generationId, words) : undefined;
-  if (!answer?.ok) void writeWorkflow(wanted, [...additions, words]);
-  else if (answer.mode === 'restart') changeDraft(latest, { additions: [...additions, words] });
-  else tell(t('这句话这次来不及写进去了，等步骤写完后再补充一次'));
+function grow(own: number, { generationId, preview, task = 0, requirements }: GenerationProgress): void {
+  const { generationId: known, previews = [] } = draft.value ?? {};
+  if (known && known !== generationId) return;
+  const seen = preview?.nodes.length && { previews: [...previews.slice(0, task), preview] };
+  changeDraft(own, { generationId, requirements, ...seen });
 }
 
-/** The goal stays, for another try. */
+const finished = (made: TasksFromGoal): Partial<Draft> => ({
+  state: 'done',
+  made,
+  previews: made.tasks.flatMap(({ name, workflowDef }) => (workflowDef ? previewOf({ ...workflowDef, name }) : [])),
+});
+
+/** The tasks that others take the place of. One that somebody has changed or started since stays. */
+async function removeUntouched(made: TasksFromGoal | undefined): Promise<void> {
+  for (const { id, updatedAt } of made?.tasks ?? []) {
+    const found = await quorvane.workspaceTaskGet({ taskId: id });
+    if ('task' in found && found.task.runCount === 0 && found.task.updatedAt === updatedAt) {
+      await quorvane.workspaceTaskDelete(id);
+    }
+  }
+}
+
+/** What is under way begins again with these words, what is finished is written anew. */
+export async function addToGoal(words: string): Promise<void> {
+  const { value: current } = draft;
+  if (!current) return;
+  const additions = [...current.additions, words];
+  const answer = isWriting.value ? await quorvane.workflowGenerateInterject(current.generationId, words) : undefined;
+  if (!answer?.ok) void writeSteps({ ...current, additions });
+  else if (answer.mode === 'restart') changeDraft(latest, { additions });
+  else tell(t('这句话这次来不及写进步骤了，会记在目标里'));
+}
+
+/** What isn't finished stays in the form, for another try. */
 export async function leaveDraft(): Promise<void> {
-  const { generationId, state } = draft.value ?? {};
-  goal.value = draft.value?.goal ?? '';
+  const { generationId, state, goal: wanted = '', task } = draft.value ?? {};
+  goal.value = state === 'done' || task ? '' : wanted;
   forgetDraft();
   if (state === 'writing' && generationId) await quorvane.workflowGenerateCancel(generationId);
+}
+
+/** Somebody has seen how it ended, and goes elsewhere. New steps that nobody has decided about stay. */
+export function closeDraft(): void {
+  if (draft.value?.made || draft.value?.state === 'failed') void leaveDraft();
 }
 
 export function forgetDraft(): void {
@@ -88,22 +134,37 @@ export function forgetDraft(): void {
   draft.value = undefined;
 }
 
-export async function makeTask(): Promise<void> {
-  const { workflow, findings, goal: wanted, additions, taskId } = draft.value ?? {};
-  if (!workflow) return;
-  const members = findings?.headcount ?? [];
-  const description = [wanted, ...(additions ?? [])].join('\n');
-  const id = taskId ?? (await quorvane.workspaceTaskCreate({ name: workflow.name, description, members })).id;
-  changeDraft(latest, { taskId: id });
-  const workflowDef = { ...workflow, description: workflow.description ?? '' };
-  await quorvane.workspaceTaskWorkflowSet({ taskId: id, workflowDef, members });
+/** Takes up what was begun in a window that is closed now. Gives the function that ends it. */
+export function followHandoffs(): () => void {
+  let own = 0;
+  return quorvane.conversation.onHandoffStage((now: HandoffStage) => {
+    const { generationId, goal: wanted } = now;
+    if (now.stage === 'design' && !draft.value && goal.value === '') {
+      own = ++latest;
+      draft.value = { goal: wanted, additions: [], departmentId: '', state: 'writing', generationId, previews: [] };
+    }
+    if (own !== latest || draft.value?.generationId !== generationId) return;
+    if (now.stage === 'design') grow(own, now);
+    else if (now.stage === 'created') changeDraft(own, finished(now.made));
+    else if (now.stage === 'failed') changeDraft(own, { state: 'failed', error: now.error });
+    else forgetDraft();
+  });
+}
+
+/** The task gets the new steps. People hear what became of its checklist. */
+export async function adoptSteps(): Promise<void> {
+  const { task, workflow, goal: wanted = '', additions = [] } = draft.value ?? {};
+  if (!task || !workflow) return;
+  const { headcount: members } = await quorvane.workflowPreflight(workflow);
+  const workflowDef = { ...workflow, name: task.name, description: [wanted, ...additions].join('\n') };
+  const { checklist } = await quorvane.workspaceTaskWorkflowSet({ taskId: task.id, workflowDef, members });
+  if (checklist === 'cleared') tell(t('步骤已换好，但没能核对哪一步负责哪条需求。运行前请看一遍需求清单。'));
   forgetDraft();
-  goal.value = '';
-  openPlace(`${SUPER_TASKS_PLACE}?task=${id}`);
+  openPlace(`${SUPER_TASKS_PLACE}?task=${task.id}`);
 }
 
 /** A finished workflow, in the form that it had while it was written. */
-export const previewOf = ({ name, nodes }: DraftedWorkflow): WorkflowPreview => ({
+const previewOf = ({ name, nodes }: DraftedWorkflow): WorkflowPreview => ({
   name,
   nodes: nodes.map(({ id, type, name: called = id, next, config: { roleId = '', deliverable = '' } = {} }) => ({
     ...{ id, type, name: called, next },

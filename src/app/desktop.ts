@@ -7,6 +7,7 @@ import { applyBrandEarly, findRepositoryRoot, getBrand } from '../base/brand/cur
 import { openBroadcast } from '../base/broadcast.ts';
 import { CodedError } from '../base/codedError.ts';
 import { messageOf } from '../base/errors/messageOf.ts';
+import { createLocalMediaResponse, isLocalMedia } from '../base/localMedia.ts';
 import { Logger } from '../base/log/logger.ts';
 import type { Installation } from '../base/places/resources.ts';
 import { openDictionaries } from '../base/texts/dictionaries.ts';
@@ -66,7 +67,8 @@ export async function openDesktop(): Promise<Desktop> {
     // Tests leave the keyring of whoever runs them alone.
     ...(!headless && { keyNameFile: join(userDataDir, 'keyring-entry') }),
     language: getLocale,
-    serve: serveOwnPage,
+    serve: (address, range) =>
+      isLocalMedia(address) ? createLocalMediaResponse(address, range) : serveOwnPage(address),
     explain: explainHostFailure,
     ...(process.send && { relaunch: tellStarter }),
     log: (message, detail) => log.warn('window', message, detail),

@@ -36,8 +36,8 @@ import { openUiLanguage } from './uiLanguage.ts';
 
 export async function start(desktop: Desktop): Promise<void> {
   const { installation, host, log } = desktop;
-  const mainWindow = new MainWindow(desktop);
   const backgroundWork = new BackgroundWork({ log });
+  const mainWindow = new MainWindow(desktop, { opened: backgroundWork.installBackgroundCloseGuard });
   const quitByHand = async () => {
     if (await backgroundWork.mayQuit()) await host.quit();
   };

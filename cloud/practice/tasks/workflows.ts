@@ -63,12 +63,12 @@ const words: Readonly<Record<Phrases['language'], PlanWords>> = {
   },
 };
 
-const TITLE_CHARS = 24;
+const TITLE_CHARS = 48;
 
 /** Ids of those that the prompt lists behind its last heading. */
 const employeesIn = (prompt: string): readonly string[] => {
   const list = prompt.slice(prompt.lastIndexOf('(id | name'));
-  return Array.from(list.matchAll(/^(\S+) \| /gm), ([, id = '']) => id);
+  return Array.from(list.matchAll(/^([^\s(]\S*) \| /gm), ([, id = '']) => id);
 };
 
 export function workflowReply(request: ModelRequest): string {

@@ -15,7 +15,8 @@ const working = { ...idle, activeCount: 1 };
 function openWindow(answer: () => number) {
   let isHidden = false;
   let asked = 0;
-  const window: Pick<Window, 'hide' | 'mayClose'> = {
+  const window: Pick<Window, 'alive' | 'hide' | 'mayClose'> = {
+    alive: true,
     hide: async () => {
       isHidden = true;
     },
@@ -25,9 +26,10 @@ function openWindow(answer: () => number) {
     return answer();
   };
   const work = new BackgroundWork({ log: silentLog, ask });
+  work.installBackgroundCloseGuard(window);
   return {
     work,
-    follow: (status: ActivityStatus) => work.follow(window, status),
+    follow: (status: ActivityStatus) => work.follow(status),
     close: async () => [(await window.mayClose?.()) ?? true, isHidden],
     timesAsked: () => asked,
   };
@@ -76,18 +78,32 @@ test('quitting asks once while work is going on, and not without work', async ()
   assert.equal(timesAsked(), 1);
 });
 
-test('what can’t be brought to disk holds up the quit until somebody gives it up', async () => {
+test('what can’t be brought to disk holds up the end until somebody gives it up', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'quit-'));
   const blocked = join(folder, 'blocked');
   writeFileSync(blocked, '');
-  let answer = 0;
-  const { timesAsked, work } = openWindow(() => answer);
-  void writeFileCoalesced(join(blocked, 'state.json'), () => '{}');
-  assert.equal(await work.mayQuit(), false);
-  answer = 1;
-  assert.equal(await work.mayQuit(), true);
+  const answers = [0, 1, 1, 0, 1, 1];
+  const { close, follow, timesAsked, work } = openWindow(() => answers.shift() ?? assert.fail());
+  void writeFileCoalesced(join(blocked, 'state.json'), () => '{}', { onError: () => {} });
+  assert.deepEqual([await work.mayQuit(), await work.mayQuit()], [false, true]);
+  follow(working);
+  assert.deepEqual(
+    [await close(), await close()],
+    [
+      [false, false],
+      [true, false],
+    ],
+  );
+  follow(idle);
   rmSync(blocked);
-  answer = 0;
   assert.equal(await work.mayQuit(), true);
-  assert.equal(timesAsked(), 2);
+  assert.equal(timesAsked(), 6);
+});
+
+test('a window that opens while work is going on asks too', async () => {
+  const { follow, work } = openWindow(() => 2);
+  follow(working);
+  const next: Pick<Window, 'alive' | 'hide' | 'mayClose'> = { alive: true, hide: async () => {} };
+  work.installBackgroundCloseGuard(next);
+  assert.equal(await next.mayClose?.(), false);
 });

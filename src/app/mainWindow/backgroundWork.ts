@@ -5,7 +5,7 @@
 import { askUser } from '../../base/dialogs/dialogParent.ts';
 import { messageOf } from '../../base/errors/messageOf.ts';
 import { userFacingError } from '../../base/errors/userFacing.ts';
-import { flushCoalescedWrites, pendingWrites } from '../../base/files/coalescedWrite.ts';
+import { flushCoalescedWrites, writeFailures } from '../../base/files/coalescedWrite.ts';
 import type { Log } from '../../base/log/log.ts';
 import { t } from '../../base/texts/translate.ts';
 import type { ActivityStatus } from '../../bridge/requests/activity.ts';
@@ -13,7 +13,7 @@ import type { Question, Window } from '../../host/index.ts';
 
 const MAX_NAMED = 5;
 
-type GuardedWindow = Pick<Window, 'hide' | 'mayClose'>;
+type GuardedWindow = Pick<Window, 'alive' | 'hide' | 'mayClose'>;
 
 export interface BackgroundWorkNeeds {
   readonly log: Pick<Log, 'warn'>;
@@ -26,56 +26,76 @@ export class BackgroundWork {
   readonly #needs: Required<BackgroundWorkNeeds>;
   /** Whose users know that work goes on without them. */
   readonly #explained = new WeakSet<GuardedWindow>();
+  #window: GuardedWindow | undefined;
   #status: ActivityStatus | undefined;
 
   constructor({ log, ask = askUser }: BackgroundWorkNeeds) {
     this.#needs = { log, ask };
   }
 
-  /** To be called with each change of what is running; the window closes freely while nothing is. */
-  follow(window: GuardedWindow | undefined, status: ActivityStatus): void {
+  /** To be called with each main window that opens, for example after a crash. */
+  readonly installBackgroundCloseGuard = (window: GuardedWindow): void => {
+    this.#window = window;
+    this.#guard();
+  };
+
+  /** To be called with each change of what is running. */
+  follow(status: ActivityStatus): void {
     this.#status = status;
-    if (window) window.mayClose = isAtWork(status) ? () => this.#mayClose(window, status) : undefined;
+    this.#guard();
   }
 
-  /** For whoever wants to quit by hand. */
-  readonly mayQuit = createWorkQuitGuard({
-    active: () => this.#status !== undefined && isAtWork(this.#status),
-    mayStop: async () => {
-      const question = t('AI 还在工作，现在退出会停下来。仍要退出吗？');
-      return (await this.#choose(question, namesOf(this.#status), [t('停止并退出'), t('取消')])) === 0;
-    },
+  /** The window closes freely while nothing is running. */
+  #guard(): void {
+    const window = this.#window;
+    if (window?.alive) window.mayClose = isAtWork(this.#status) ? () => this.#mayClose(window) : undefined;
+  }
+
+  readonly #ending = {
     finish: async () => {
       await flushCoalescedWrites();
-      const [path] = pendingWrites();
-      if (path) throw new Error(t('写不进 {path}', { path }));
+      const [failure] = writeFailures();
+      if (failure) throw failure;
     },
-    onError: async (error) => {
+    onError: async (error: unknown) => {
       this.#needs.log.warn('window', '退出前的收尾失败', { error: messageOf(error) });
       const question = t('有内容还没有存到磁盘，现在退出会丢失最近的改动。');
       return (await this.#choose(question, [userFacingError(error)], [t('取消'), t('仍然退出')])) === 1;
     },
+  };
+
+  /** For whoever wants to quit by hand. */
+  readonly mayQuit = createWorkQuitGuard({
+    ...this.#ending,
+    active: () => isAtWork(this.#status),
+    mayStop: async () => {
+      const question = t('AI 还在工作，现在退出会停下来。仍要退出吗？');
+      return (await this.#choose(question, namesOf(this.#status), [t('停止并退出'), t('取消')])) === 0;
+    },
   });
 
+  /** For whoever has agreed already. */
+  readonly #mayEnd = createWorkQuitGuard({ ...this.#ending, active: () => false, mayStop: async () => true });
+
   /** Whatever fails here keeps the window open. */
-  async #mayClose(window: GuardedWindow, status: ActivityStatus): Promise<boolean> {
+  async #mayClose(window: GuardedWindow): Promise<boolean> {
     try {
       const isKnown = this.hasTray && this.#explained.has(window);
-      const chosen = isKnown ? 0 : await this.#askAboutClosing(window, status);
+      const chosen = isKnown ? 0 : await this.#askAboutClosing(window);
       if (chosen === 0) {
         this.#explained.add(window);
         await window.hide();
       }
-      return chosen === 1;
+      return chosen === 1 && (await this.#mayEnd());
     } catch (error) {
       this.#needs.log.warn('window', '关闭前的确认失败，窗口保持打开', { error: messageOf(error) });
       return false;
     }
   }
 
-  #askAboutClosing(window: GuardedWindow, status: ActivityStatus): Promise<number> {
+  #askAboutClosing(window: GuardedWindow): Promise<number> {
     const question = t('AI 还在工作，关闭窗口后要让它继续吗？');
-    const details = [...namesOf(status), t('在后台继续时，再次打开应用就能回到这个窗口。')];
+    const details = [...namesOf(this.#status), t('在后台继续时，再次打开应用就能回到这个窗口。')];
     return this.#choose(question, details, [t('继续在后台工作'), t('停止并退出'), t('取消')], window);
   }
 
@@ -121,7 +141,8 @@ export function createWorkQuitGuard({ active, mayStop, finish, onError }: WorkQu
   };
 }
 
-const isAtWork = ({ activeCount, waitingCount }: ActivityStatus): boolean => activeCount + waitingCount > 0;
+const isAtWork = (status: ActivityStatus | undefined): boolean =>
+  status !== undefined && status.activeCount + status.waitingCount > 0;
 
 const namesOf = (status: ActivityStatus | undefined): readonly string[] =>
   (status?.sessions ?? [])

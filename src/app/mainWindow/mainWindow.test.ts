@@ -8,10 +8,12 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { installDialogParentGuard } from '../../base/dialogs/dialogParent.ts';
 import { Logger } from '../../base/log/logger.ts';
 import { type Host, openHost, type Question } from '../../host/index.ts';
+import type { HostWindow } from '../../host/window/window.ts';
 import type { Desktop } from '../desktop.ts';
 import { findInstallation } from '../installation.ts';
 import { LogPush } from '../logPush.ts';
 import { watchStart } from '../startTrouble.ts';
+import { BackgroundWork } from './backgroundWork.ts';
 import { MainWindow } from './mainWindow.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'main-window-'));
@@ -93,6 +95,22 @@ test('a page that dies comes back by itself; when it dies again, the user decide
   await killPage();
   await until(() => mainWindow.current()?.address.endsWith('/index.html'));
   assert.deepEqual(questions[0]?.buttons, ['重新加载', '打开日志目录', '退出应用']);
+});
+
+test('closed while work is going on, the window is only out of sight', async () => {
+  const work = new BackgroundWork({ log: desktop.log });
+  const window = mainWindow.current() as HostWindow;
+  await window.reload();
+  work.installBackgroundCloseGuard(window);
+  work.follow({ phase: 'working', activeCount: 1, waitingCount: 0, updatedAt: 0, sessions: [] });
+  await run('document.title'); // by then the page has heard of it
+  // As the browser does it for the user.
+  window.devtools('Page.close').catch(() => {});
+  await until(() => !window.state.visible);
+  assert.equal(questions.at(-1)?.buttons[0], '继续在后台工作');
+  await mainWindow.show();
+  assert.equal(mainWindow.current(), window);
+  await until(() => window.state.visible);
 });
 
 test('when the browser goes down again and again, the user is asked as well', async () => {

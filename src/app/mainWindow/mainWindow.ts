@@ -21,6 +21,8 @@ const PAGE = '/index.html';
 const FAILURES_APART_MS = 60_000;
 
 export interface MainWindowOptions {
+  /** Called with each new window. */
+  readonly opened?: (window: Window) => void;
   /** The chats that ask to be joined with the application. */
   readonly pendingPairings?: () => readonly unknown[];
 }
@@ -78,7 +80,8 @@ export class MainWindow {
     openLinksOutside(window, host, log);
     installContextMenu(window, { system: host.system, log });
     tellAboutFullscreen(window);
-    const { pendingPairings } = this.#options;
+    const { opened, pendingPairings } = this.#options;
+    opened?.(window);
     if (pendingPairings) schedulePairingPendingSnapshots(window, pendingPairings);
     window.on('crashed', () => this.#recover(window));
     await window.show();

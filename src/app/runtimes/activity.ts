@@ -15,13 +15,12 @@ export function followActivity({
   backgroundWork,
   conversations,
   handlers,
-  mainWindow,
   settings,
 }: ActivityNeeds): AgentActivityTracker {
   const tracker = new AgentActivityTracker({
     onChange: (status) => {
       broadcast('AGENT_ACTIVITY_CHANGED', status);
-      backgroundWork.follow(mainWindow.current(), status);
+      backgroundWork.follow(status);
     },
     lookup: { conversationTitle: async (id) => (await conversations.get(id))?.title },
     approvalHeadline,

@@ -81,6 +81,8 @@ export async function openConversations(needs: ConversationsNeeds) {
   const roleLoader = openRoles(needs);
   let roleMarket: Pick<RoleInstallNeeds, 'packageHub'> = {};
   let deleteTask: (taskId: string) => Promise<unknown> = async () => {};
+  const installRoles = (roleIds: readonly string[]) =>
+    ensureRolesInstalled({ roleLoader, log, ...roleMarket }, roleIds);
   const accountFolder = openWorkFolders(needs);
   const turnContext = openTurnContext({
     ...needs,
@@ -111,7 +113,7 @@ export async function openConversations(needs: ConversationsNeeds) {
     refuseHeldData: (calls, model) => refuseHeldData(calls, residency.readResidencyPolicy(), model),
     noteAgentModelEdit: (...edit) => noteAgentModelEdit(mainModel, ...edit),
     resolveRoleById: (roleId) => resolveRoleById({ roleLoader, log }, roleId),
-    ensureRolesInstalled: (roleIds) => ensureRolesInstalled({ roleLoader, log, ...roleMarket }, roleIds),
+    ensureRolesInstalled: installRoles,
     resolveConversationWorkingDirectory,
     settleMemory: agentMemory.settle,
     log,
@@ -186,6 +188,7 @@ export async function openConversations(needs: ConversationsNeeds) {
     workFolders,
     defaultFolder: places.defaultFolder,
     roleLoader,
+    ensureRolesInstalled: installRoles,
     purgeConversationFiles,
     /** The chat alone: its task gets a new one at the next start. */
     deleteChat: (conversationId: string) => deleteChat({ ...turns, ...traces }, conversationId),

@@ -2,7 +2,6 @@
 // with the application, by the cleanups that they registered.
 
 import { RoutingEvents } from '../../features/skills/routing/events.ts';
-import { registerLongTaskRequirementsHandlers } from '../../features/tasks/requirements/register.ts';
 import { registerTaskSettingsHandlers } from '../../features/tasks/runFiles/register.ts';
 import { followActivity } from './activity.ts';
 import { answerBehindDoors, openAgentDoors } from './agentDoors.ts';
@@ -19,6 +18,8 @@ import { openCouncil } from './council.ts';
 import { openEngineCommands } from './engineCommands.ts';
 import { openEngines } from './engines.ts';
 import { openHooks } from './hooks.ts';
+import { resumeInterruptedRuns } from './interruptedRuns.ts';
+import { openKnowledge } from './knowledge.ts';
 import { openModelCalls } from './modelCalls.ts';
 import { openModelChoices } from './modelChoices.ts';
 import { openModelSettings } from './modelSettings.ts';
@@ -37,6 +38,7 @@ import { openSkillFinding } from './skillFinding.ts';
 import { openSkills } from './skills.ts';
 import { answerTaskCommands } from './taskCommands.ts';
 import { openTaskRecords } from './taskRecords.ts';
+import { answerTaskRequirements } from './taskRequirements.ts';
 import { openTasks } from './tasks.ts';
 import { openTelemetry } from './telemetry.ts';
 import { openTranslation } from './translation.ts';
@@ -116,9 +118,9 @@ export async function initRuntimes(needs: RuntimeNeeds) {
     memoryRepository,
   });
   answerConnectors({ ...needs, ...models, ...connections, approvals, conversations, modelCalls });
-  registerTaskSettingsHandlers(needs.handlers, { ...connections, ...conversations, ...tasks });
-  answerTaskCommands({ ...needs, ...conversations, ...tasks, memoryRepository, runTraces });
-  registerLongTaskRequirementsHandlers(needs.handlers, { ...conversations, ...tasks, log: needs.desktop.log });
+  registerTaskSettingsHandlers(needs.handlers, { ...connections, ...conversations, ...tasks, runTraces });
+  const checklists = answerTaskRequirements({ ...needs, ...conversations, ...tasks, modelCalls });
+  answerTaskCommands({ ...needs, ...conversations, ...tasks, ...checklists, memoryRepository, runTraces });
   const skills = openSkills({ ...needs, ...engines, agentHome, conversations });
   const { hooks } = openHooks({ ...needs, ...engines, agentHome, conversations });
   openPluginBundles({ ...needs, ...connections, ...skills, agentHome, hooks });
@@ -145,10 +147,12 @@ export async function initRuntimes(needs: RuntimeNeeds) {
     conversations,
     memoryRepository,
   });
-  openWorkflows({ ...needs, companyData, modelCalls, modelTiers, yelvoApiProc });
+  openWorkflows({ ...needs, ...conversations, ...tasks, companyData, modelCalls, modelTiers, yelvoApiProc });
+  openKnowledge({ ...needs, modelCalls, yelvoApiProc });
   openPromptStudio({ ...needs, modelCalls });
   openCouncil({ ...needs, ...models, ...telemetry, modelCalls });
   openTranslation({ ...needs, ...models, modelCalls, loadResidency });
+  void resumeInterruptedRuns({ ...needs, ...conversations, ...models, ...tasks });
   return {
     agentHome,
     activity,

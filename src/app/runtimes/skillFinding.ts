@@ -8,7 +8,7 @@ import { LiveIndex } from '../../features/skills/funnel/liveIndex.ts';
 import { OwnSkills } from '../../features/skills/funnel/ownSkills.ts';
 import type { MarketSkill } from '../../features/skills/funnel/pool.ts';
 import { ShippedSkills } from '../../features/skills/funnel/shippedSkills.ts';
-import { libraryFolder, type SkillLibrary } from '../../features/skills/library/installed.ts';
+import { libraryFolder, ownSkillsFolder, type SkillLibrary } from '../../features/skills/library/installed.ts';
 import type { RoutingEvents } from '../../features/skills/routing/events.ts';
 import { registerSkillRouting } from '../../features/skills/routing/register.ts';
 import { SkillRouter } from '../../features/skills/routing/router.ts';
@@ -34,7 +34,7 @@ export function openSkillFinding(needs: SkillFindingNeeds) {
   const library = () => libraryFolder(scope);
   const disabledSkills = () => readDisabledSkills(agentHome());
   const settings = new SkillRoutingSettingsFile(scope);
-  const ownSkills = new OwnSkills(() => scope.accountPath('user-skills'));
+  const ownSkills = new OwnSkills(() => ownSkillsFolder(scope));
   const shippedSkills = new ShippedSkills({ installation, library, python: () => resolveAgentPython(installation) });
   const around = {
     library,

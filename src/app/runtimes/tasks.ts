@@ -1,9 +1,11 @@
 // The tasks of workspaces, with what their runs left behind.
 
+import { onAppWillQuit } from '../../base/quitCleanups.ts';
 import type { WorkspaceTasks } from '../../features/conversations/taskConversations.ts';
 import { registerWorkspaceLookupHandlers } from '../../features/tasks/commands/register.ts';
 import { type TaskTextNeeds, textsOfTasks } from '../../features/tasks/deletion/textsOfTasks.ts';
 import { ParkedChoices } from '../../features/tasks/parkedChoice.ts';
+import { taskRunPersister } from '../../features/tasks/resuming/snapshots.ts';
 import { TaskRuns } from '../../features/tasks/runs/taskRuns.ts';
 import type { WorkspaceTask } from '../../features/tasks/store/task.ts';
 import { TaskStore } from '../../features/tasks/store/taskStore.ts';
@@ -12,7 +14,9 @@ import type { RuntimeNeeds } from './runtimeNeeds.ts';
 
 export type Tasks = ReturnType<typeof openTasks>;
 
-export interface TasksNeeds extends RuntimeNeeds, Pick<TaskTextNeeds, 'memoryRepository'> {}
+export interface TasksNeeds extends RuntimeNeeds {
+  readonly memoryRepository: TaskTextNeeds['memoryRepository'] & Parameters<typeof taskRunPersister>[0];
+}
 
 export function openTasks({ desktop, handlers, memoryRepository, scope }: TasksNeeds) {
   const { log } = desktop;
@@ -20,10 +24,14 @@ export function openTasks({ desktop, handlers, memoryRepository, scope }: TasksN
   const taskRuns = new TaskRuns({ tasks, log });
   const settled = taskRuns.reconcileOrphanRuns();
   if (settled > 0) log.info('workspaceStore', '上次没有跑完的任务已结清', { count: settled });
+  const runSnapshots = taskRunPersister(memoryRepository);
+  scope.beforeAccountKeyChange(() => runSnapshots.leaveAccount());
+  onAppWillQuit('task-run-snapshots', () => runSnapshots.flush());
   registerWorkspaceLookupHandlers(handlers, { tasks });
   return {
     tasks,
     taskRuns,
+    runSnapshots,
     parkedChoices: new ParkedChoices(scope),
     workspaceTasks: forConversations(tasks),
     textsOfTasks: () => textsOfTasks({ tasks, memoryRepository }),

@@ -9,6 +9,7 @@ import {
   flushCoalescedWrites,
   flushCoalescedWritesSync,
   hasPendingWrite,
+  writeFailures,
   writeFileCoalesced,
   writeFileQueued,
 } from './coalescedWrite.ts';
@@ -62,9 +63,11 @@ test('a failed write is reported, stays pending and succeeds at the next flush',
   assert.ok(hasPendingWrite(path));
   flushCoalescedWritesSync();
   assert.equal(errors.length, 2);
+  assert.deepEqual(writeFailures(), [errors[1]]);
   rmSync(path, { recursive: true });
   await flushCoalescedWrites();
   assert.equal(read(path), 'kept');
+  assert.deepEqual(writeFailures(), []);
 });
 
 test('whoever queues a text learns that it could not be written, and can give it up', async () => {

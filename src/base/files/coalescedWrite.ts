@@ -21,6 +21,8 @@ interface Entry {
   writing: number | undefined;
   /** Changed since the last write began. */
   dirty: boolean;
+  /** Why the last write failed. */
+  error: Error | undefined;
   /** Grows when a background write under way must no longer count. */
   generation: number;
   waiters: Settle[];
@@ -65,8 +67,8 @@ export function hasPendingWrite(path: string): boolean {
   return entry !== undefined && (entry.dirty || entry.writing === entry.generation);
 }
 
-/** The files whose newest content isn't on disk. */
-export const pendingWrites = (): readonly string[] => [...entries.keys()].filter(hasPendingWrite);
+/** Why content that still waits couldn't be written. */
+export const writeFailures = (): readonly Error[] => [...entries.values()].flatMap(({ error }) => error ?? []);
 
 /** Call it before deleting a file, or the pending content would bring it back. Whoever waits for that write goes on. */
 export function discardPendingWrite(path: string): void {
@@ -111,6 +113,7 @@ function writeNow(path: string, entry: Entry): Error | undefined {
     // Whoever flushes may be about to drop what `produce` reads: after a failure the next try writes this.
     entry.produce = () => content;
     writeFileAtomicSync(path, content, options);
+    entry.error = undefined;
     entry.options.onWritten?.();
     return undefined;
   } catch (thrown) {
@@ -130,7 +133,10 @@ async function writeInBackground(path: string, entry: Entry): Promise<void> {
   try {
     const tmpPath = options.tmpPath ?? `${path}.tmp-${process.pid}`;
     await writeFileAtomic(path, entry.produce(), { ...options, tmpPath }, isCurrent);
-    if (isCurrent()) options.onWritten?.();
+    if (isCurrent()) {
+      entry.error = undefined;
+      options.onWritten?.();
+    }
   } catch (thrown) {
     // A write that no longer counts can't fail anybody.
     if (isCurrent()) {
@@ -155,6 +161,7 @@ function newEntry(path: string): Entry {
     options: {},
     timer: undefined,
     writing: undefined,
+    error: undefined,
     dirty: false,
     generation: 0,
     waiters: [],
@@ -192,6 +199,7 @@ function settle(waiters: readonly Settle[], error?: Error): void {
 
 function report(path: string, entry: Entry, thrown: unknown): Error {
   const error = thrown instanceof Error ? thrown : new Error(String(thrown || 'write failed'));
+  entry.error = error;
   const warn = () => process.emitWarning(`${path} could not be written: ${error.message}`, 'StateFileWarning');
   try {
     (entry.options.onError ?? warn)(error);

@@ -30,6 +30,7 @@ export const WORKSPACE_CHANNELS = {
   WORKSPACE_TASK_RESET: 'workspace-task:reset',
   WORKSPACE_TASK_MODE_SET: 'workspace-task:mode-set',
   WORKSPACE_TASK_WORKFLOW_SET: 'workspace-task:workflow-set',
+  WORKSPACE_TASK_CREATE_FROM_GOAL: 'workspace-task:create-from-goal',
   WORKSPACE_TASK_CREATE_FROM_TEMPLATE: 'workspace-task:create-from-template',
   WORKSPACE_TASK_SETTINGS_GET: 'workspace-task:settings-get',
   WORKSPACE_TASK_SETTINGS_SET: 'workspace-task:settings-set',

@@ -24,7 +24,7 @@ export const conversation = {
   onTyping: hear('CONVERSATION_TYPING'),
   onWaiting: hear('CONVERSATION_WAITING'),
   onPromptDraft: planned.hear('CONVERSATION_PROMPT_DRAFT'),
-  onHandoffStage: planned.hear('CONVERSATION_HANDOFF_STAGE'),
+  onHandoffStage: hear('CONVERSATION_HANDOFF_STAGE'),
   onPermissionRequest: hear('CONVERSATION_PERMISSION_REQUEST'),
 } satisfies MethodGroup;
 

@@ -43,6 +43,7 @@ export const workspaceMethods = {
   workspaceChainDelete: ask('WORKSPACE_CHAIN_DELETE', fields('chainId')),
   workspaceTaskCreate: ask('WORKSPACE_TASK_CREATE', copied),
   workspaceTaskCreateFromTemplate: ask('WORKSPACE_TASK_CREATE_FROM_TEMPLATE', copied),
+  workspaceTaskCreateFromGoal: paid(ask('WORKSPACE_TASK_CREATE_FROM_GOAL', copied)),
   workspaceTaskRename: ask('WORKSPACE_TASK_RENAME', fields('taskId', 'name')),
   workspaceTaskMove: ask('WORKSPACE_TASK_MOVE', fields('taskId', 'departmentId')),
   workspaceTaskDelete: ask('WORKSPACE_TASK_DELETE', fields('taskId')),

@@ -20,6 +20,7 @@ import type { EngineRequests } from './engines.ts';
 import type { GovernanceRequests } from './governance.ts';
 import type { HookRequests } from './hooks.ts';
 import type { KeymapRequests } from './keymap.ts';
+import type { KnowledgePushes, KnowledgeRequests } from './knowledge.ts';
 import type { ModelPushes, ModelRequests } from './models.ts';
 import type { ModelTierRequests } from './modelTiers.ts';
 import type { OnboardingRequests } from './onboarding.ts';
@@ -63,6 +64,7 @@ export interface Requests
     GovernanceRequests,
     HookRequests,
     KeymapRequests,
+    KnowledgeRequests,
     ModelRequests,
     ModelTierRequests,
     OnboardingRequests,
@@ -94,6 +96,7 @@ export interface Pushes
     ConnectorPushes,
     ConversationPushes,
     CouncilPushes,
+    KnowledgePushes,
     ModelPushes,
     PackagePushes,
     PromptStudioPushes,

@@ -46,6 +46,23 @@ export interface TaskCommandRequests {
     asks: Omit<TaskPlace, 'taskId'> & { readonly name: string; readonly templateId: string };
     gets: CreatedTask;
   };
+  /**
+   * Plans the tasks that a goal needs and makes them, with their checklists. `generationId` is new: by it words are added and
+   * the planning is stopped, as with WORKFLOW_GENERATE. Stopped, it fails with "GENERATION_CANCELLED" and nothing is made.
+   */
+  WORKSPACE_TASK_CREATE_FROM_GOAL: {
+    asks: {
+      readonly goal: string;
+      /** What was added to it before; the last word counts. */
+      readonly additions?: readonly string[];
+      readonly generationId: string;
+      /** Without one that is there, they join the first one. */
+      readonly departmentId?: string;
+      /** Plans anew what was planned before for the same goal. */
+      readonly regenerate?: boolean;
+    };
+    gets: TasksFromGoal;
+  };
   WORKSPACE_TASK_RENAME: { asks: { readonly taskId: string; readonly name: string }; gets: { readonly name: string } };
   /** Into another department, of any workspace. */
   WORKSPACE_TASK_MOVE: {
@@ -97,6 +114,22 @@ export interface StartedRun {
 export interface CreatedTask extends TaskDetail {
   /** Its chat; empty when none could be made. */
   readonly conversationId: string;
+}
+
+export interface TasksFromGoal {
+  /** In the order in which they are to be done. */
+  readonly tasks: readonly CreatedTask[];
+  readonly requirementsSummary: RequirementsSummary;
+  /** The same goal was planned before, and that plan served again. */
+  readonly isRepeated: boolean;
+}
+
+/** Numbers over all tasks of a goal. */
+export interface RequirementsSummary {
+  readonly itemCount: number;
+  /** Items that no step sees to. */
+  readonly uncovered: number;
+  readonly omittedSections: number;
 }
 
 export interface DeletedTasks {

@@ -68,8 +68,12 @@ export interface RequirementChecklist {
   readonly omittedSections?: readonly OmittedSection[];
 }
 
-/** A part of the text that could not be read. */
+/** The reason of a section that was read, but was too long for whoever planned the steps. */
+export const TOO_LONG_FOR_STEPS = 'fitRequirement';
+
+/** A part of the text that was left out. */
 export interface OmittedSection {
   readonly title: string;
+  /** `TOO_LONG_FOR_STEPS`, or why nobody could read it, in the language of that moment. */
   readonly reason: string;
 }

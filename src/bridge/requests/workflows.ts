@@ -1,5 +1,7 @@
 // Workflows that are being written.
 
+import type { TasksFromGoal } from './taskCommands.ts';
+
 export interface WorkflowRequests {
   /** Writes a workflow for what somebody wants done. It isn't stored. Stopped, it fails with "GENERATION_CANCELLED". */
   WORKFLOW_GENERATE: {
@@ -19,7 +21,16 @@ export interface WorkflowRequests {
 export interface WorkflowPushes {
   /** To the window that asked. The first comes at once and names the generation. */
   WORKFLOW_GENERATE_PROGRESS: GenerationProgress;
+  /** To all windows, while tasks are made of a goal. */
+  CONVERSATION_HANDOFF_STAGE: HandoffStage;
 }
+
+export type HandoffStage = { readonly generationId: string; readonly goal: string } & (
+  | ({ readonly stage: 'design' } & Required<Pick<GenerationProgress, 'chars' | 'preview' | 'task'>>)
+  | { readonly stage: 'created'; readonly made: TasksFromGoal }
+  | { readonly stage: 'failed'; readonly error: string }
+  | { readonly stage: 'cancelled' }
+);
 
 /** "standard" keeps the work on this computer; otherwise the machines of the team share it. */
 export type WorkflowMode = 'standard' | 'cluster';
@@ -29,8 +40,19 @@ export interface GenerationProgress {
   /** Written so far. */
   readonly chars: number;
   readonly preview?: WorkflowPreview;
+  /** Of several that a goal becomes, the one that is being written; from 0. */
+  readonly task?: number;
   /** It begins anew, with what somebody added. */
   readonly regenerating?: true;
+  /** What the goal demands is being read, or compared with the steps. */
+  readonly requirements?: RequirementProgress;
+}
+
+/** How far the work on a checklist has come. */
+export interface RequirementProgress {
+  readonly stage: 'extract' | 'merge' | 'coverage';
+  readonly done?: number;
+  readonly total?: number;
 }
 
 /** What can be seen of a workflow while a model writes it. */

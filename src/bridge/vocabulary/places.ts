@@ -23,6 +23,7 @@ export const SUPER_TASKS_PLACE = '/dynamic-workflows';
 export const AGENTS_PLACE = '/agents';
 export const PROMPTS_PLACE = '/prompts';
 export const COUNCIL_PLACE = '/council';
+export const KNOWLEDGE_PLACE = '/tools/knowledge';
 export const USAGE_PLACE = '/data-board';
 export const COMPANY_DATA_PLACE = '/tools/company-data';
 export const SETTINGS_PLACE = '/settings';
@@ -72,6 +73,12 @@ export const places = [
     name: i18nKey('专家议会'),
     furtherNames: ['议会'],
     spoken: ['几个模型一起讨论', '模型讨论', 'expert council', 'مجلس الخبراء'],
+  },
+  {
+    address: KNOWLEDGE_PLACE,
+    name: i18nKey('知识库'),
+    furtherNames: ['公司资料'],
+    spoken: ['资料库', '公司信息', 'knowledge', 'company papers', 'المعرفة'],
   },
   {
     address: USAGE_PLACE,

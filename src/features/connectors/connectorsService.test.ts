@@ -97,6 +97,32 @@ test('what must not be started is neither tested nor left on', async () => {
   assert.deepEqual([servers().own?.enabled, servers().fine], [false, { command: 'npx' }]);
 });
 
+test('what a test has found counts only for the program that was tested', async () => {
+  const { connectors } = open();
+  const found = () => [connectors.get('crm')?.status, connectors.get('crm')?.tools.length];
+  connectors.save({ id: 'crm', transport });
+  await connectors.test('crm');
+  assert.deepEqual(found(), ['ready', 3]);
+  connectors.save({ id: 'crm', transport: { ...transport, args: ['-y', 'other-mcp'] } });
+  assert.deepEqual(found(), ['idle', 0]);
+});
+
+test('a first start may take three minutes, or less when somebody says so', async () => {
+  const allowed: number[] = [];
+  const { connectors } = open({
+    testConnector: async (_, { timeoutMs }) => {
+      allowed.push(timeoutMs);
+      return tools();
+    },
+  });
+  for (const startupTimeoutMs of [undefined, 20_000, 900_000]) {
+    connectors.save({ id: 'crm', transport, startupTimeoutMs });
+    await connectors.test('crm');
+  }
+  await connectors.test('crm', 5000);
+  assert.deepEqual(allowed, [180_000, 20_000, 180_000, 5000]);
+});
+
 test('a package that was held back is named', async () => {
   let now = 1000;
   const { connectors } = open({

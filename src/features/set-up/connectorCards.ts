@@ -6,7 +6,7 @@ import { t } from '../../base/texts/translate.ts';
 import type { ElicitationRequest } from '../../core/engines/protocol/questions.ts';
 import type { ConnectorCatalogEntry } from '../connectors/catalog/catalog.ts';
 import { entryOf } from '../connectors/market.ts';
-import { registryItemConnectorId } from '../connectors/registry/items.ts';
+import { type McpRegistryItem, registryItemConnectorId } from '../connectors/registry/items.ts';
 import type { McpRegistry } from '../connectors/registry/registry.ts';
 import type { ConversationStore } from '../conversations/conversationStore.ts';
 import { replaceConnectorRequestsWithCards } from '../conversations/replies/markers.ts';
@@ -148,6 +148,7 @@ export class ConnectorCards implements ConnectorSetup {
     const { apply } = card.ask;
     const error = await apply?.(valuesFor(card.ask, content));
     if (error) return again(error);
+    if (!this.#cards.isOpen(card)) return { ok: true };
     if (apply) this.#switchOn(id);
     const check = this.#check(id);
     if (check.state !== 'ok') {
@@ -219,13 +220,18 @@ export class ConnectorCards implements ConnectorSetup {
 
   /** The connector that is meant; null when there is none. */
   #idOf(requested: string): string | null {
-    const { catalog, connectors, registry } = this.#needs;
+    const { catalog, connectors } = this.#needs;
     if (orNothing(() => connectors.get(requested)) || orNothing(() => catalog().some(({ id }) => id === requested))) {
       return requested;
     }
-    const items = orNothing(() => registry.cachedItems()) ?? [];
-    const item = items.find((one) => one.name === requested || registryItemConnectorId(one) === requested);
+    const item = this.#itemOf(requested);
     return item ? registryItemConnectorId(item) : null;
+  }
+
+  /** What the vendor publishes, as far as it has been read. */
+  #itemOf(requested: string): McpRegistryItem | undefined {
+    const items = orNothing(() => this.#needs.registry.cachedItems()) ?? [];
+    return items.find((one) => one.name === requested || registryItemConnectorId(one) === requested);
   }
 
   #knownEntry(id: string): ConnectorCatalogEntry | undefined {
@@ -235,7 +241,7 @@ export class ConnectorCards implements ConnectorSetup {
   /** The vendor is asked once. */
   async #entry(id: string): Promise<ConnectorCatalogEntry | undefined> {
     const known = this.#knownEntry(id);
-    if (known) return known;
+    if (known || !this.#itemOf(id)) return known;
     const entry = await entryOf(this.#needs, id).catch(() => undefined);
     if (entry) this.#published.set(id, { ...entry, id });
     return this.#published.get(id);

@@ -52,8 +52,16 @@ export class OpenCards<Card extends OpenCard> {
     this.#cards.set(card.requestId, card);
   }
 
-  close({ requestId, settle }: Card): void {
-    if (this.#cards.delete(requestId)) settle();
+  /** False when nobody waits for it any more. */
+  close({ requestId, settle }: Card): boolean {
+    const wasOpen = this.#cards.delete(requestId);
+    if (wasOpen) settle();
+    return wasOpen;
+  }
+
+  /** Meanwhile it may have been declined, or the conversation deleted. */
+  isOpen({ requestId }: Card): boolean {
+    return this.#cards.has(requestId);
   }
 
   /** Null when it is none of these cards. `accept` does what the person agreed to, once at a time. */

@@ -144,7 +144,7 @@ export class SkillCards implements SkillSetup {
       return again(t('安装技能失败：{reason}', { reason }));
     }
     this.#needs.clearSkillFunnelCache();
-    this.#cards.close(card);
+    if (!this.#cards.close(card)) return { ok: true };
     request.writeNotice(t('已安装技能「{name}」，正在继续刚才的请求。', { name }));
     request.onCompleted({ kind: 'installed', ...placeOf(installed), skillName: name });
     return { ok: true };
@@ -156,12 +156,13 @@ export class SkillCards implements SkillSetup {
     content: Loose | undefined,
   ): Promise<CardResult> {
     const { label, request } = card;
-    const check = () => checkRequirement(this.#needs.services, requirement);
     const applied = await card.ask.apply?.(valuesFor(card.ask, content));
-    const found = check();
+    if (applied) return again(applied);
+    const found = checkRequirement(this.#needs.services, requirement);
     // Whoever has filled in a form has agreed to the rest.
-    const error = applied || (found.state === 'auto' ? await found.fix() : undefined);
+    const error = found.state === 'auto' && this.#cards.isOpen(card) ? await found.fix() : undefined;
     if (error) return again(error);
+    if (!this.#cards.isOpen(card)) return { ok: true };
     const ask = this.#askFor(requirement, false);
     if (ask) {
       card.ask = ask;

@@ -6,6 +6,7 @@ import { clipMiddle } from '../../../base/texts/clip.ts';
 import { getLocale, t } from '../../../base/texts/translate.ts';
 import type { ExportLevel } from '../../../bridge/requests/conversations.ts';
 import type { Conversation } from '../conversation.ts';
+import { stripMcpCardMarkers } from '../replies/markers.ts';
 import type { ToolCallRecord, Utterance, UtteranceMeta } from '../transcripts/utterance.ts';
 
 const MAX_REASONING = 20_000;
@@ -32,7 +33,7 @@ function blocksOf(utterance: Utterance, level: ExportLevel): readonly string[] {
   return [
     `### ${speaker} · ${readableTime(timestamp)}`,
     level === 'thinking' ? thoughts(meta) : '',
-    content,
+    stripMcpCardMarkers(content),
     toolCalls.map((call) => callLines(call, hasWork)).join('\n'),
     hasWork ? changedFiles(meta) : '',
     meta.stopped ? `*${t('（本条回复被中途停止）')}*` : '',

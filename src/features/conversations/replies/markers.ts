@@ -1,11 +1,9 @@
 // The marker lines that models are asked to write: a request for a connector or a skill. Requests for connectors become
 // cards that the window shows.
 
+import { connectorRequest, mcpCard, skillRequest } from '../../../bridge/vocabulary/replyMarks.ts';
 import { collapse } from './code.ts';
 
-const connectorRequest = /\[\[[ \t]*connector-request[ \t]*[:：][ \t]*([\w.-]{1,64})[ \t]*\]\]/gi;
-const mcpCard = /\[\[[ \t]*mcp-card[ \t]*[:：][ \t]*([\w.-]{1,64})[ \t]*\]\]/gi;
-const skillRequest = /\[\[[ \t]*skill-request[ \t]*[:：][ \t]*([\w./-]{1,128})[ \t]*\]\]/gi;
 const connectorId = /^[\w.-]{1,64}$/;
 
 /** Takes the marker out; a line that held nothing else goes with it. */

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { mkdtempSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, renameSync, rmdirSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
@@ -33,8 +33,9 @@ function taskAtStart(fields: Partial<RunRequirementsNeeds> = {}) {
     const { ref } = createChecklist(root, { taskId, sourceText: '', origin: 'short', items, version });
     tasks.setTaskRequirementChecklistRef(workspaceId, departmentId, taskId, ref);
   };
+  const path = () => tasks.findTaskLocation(taskId)?.task.requirementChecklistRef?.path ?? assert.fail();
   const prepare = () => prepareRunRequirements({ ...needs, onFrozen: (version) => versions.push(version) });
-  return { prepare, checklist, write, versions };
+  return { prepare, checklist, write, versions, path };
 }
 
 test('a run freezes the checklist once, and later runs work by the same', () => {
@@ -76,6 +77,19 @@ test('a checklist that somebody wrote meanwhile isn’t replaced', async () => {
   await run.settled;
   assert.equal(run.checklist()?.items[0]?.id, 'R007');
   assert.equal(checklist()?.items[0]?.id, 'R007');
+});
+
+test('a checklist that can’t be read for the moment isn’t replaced', async () => {
+  const { prepare, checklist, write, path } = taskAtStart({ llm: () => assert.fail('asked') });
+  write([item('R001')]);
+  renameSync(path(), `${path()}.away`);
+  mkdirSync(path());
+  const run = prepare();
+  await run.settled;
+  assert.equal(run.checklist(), undefined);
+  rmdirSync(path());
+  renameSync(`${path()}.away`, path());
+  assert.equal(checklist()?.items.length, 1);
 });
 
 test('a run goes on without a checklist when no model answers', async () => {

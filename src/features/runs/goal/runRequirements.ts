@@ -9,6 +9,7 @@ import {
   checklistOfTask,
   createChecklist,
   freezeChecklist,
+  isChecklistLocked,
   type StoredChecklist,
 } from '../../tasks/requirements/files.ts';
 import { keepChecklistRef, type TaskRequirementNeeds } from '../../tasks/requirements/taskRequirements.ts';
@@ -48,13 +49,15 @@ const underWay = new Map<string, Promise<RequirementChecklist | undefined>>();
 
 export function prepareRunRequirements(needs: RunRequirementsNeeds): RunRequirements {
   const { taskId, tasks, root, llm, onFrozen, log } = needs;
-  const found = checklistOfTask(tasks.findTaskLocation(taskId)?.task);
+  const task = tasks.findTaskLocation(taskId)?.task;
+  const found = checklistOfTask(task);
   if (found && found.items.length > 0) {
     const checklist = frozen(needs, found);
     onFrozen(checklist.version);
     return { version: checklist.version, checklist: () => checklist, settled: Promise.resolve() };
   }
-  if (root === undefined || !llm) return { checklist: () => undefined, settled: Promise.resolve() };
+  const canMake = root !== undefined && llm && !isChecklistLocked(task?.requirementChecklistRef);
+  if (!canMake) return { checklist: () => undefined, settled: Promise.resolve() };
 
   let made: RequirementChecklist | undefined;
   const making = underWay.get(taskId) ?? makeChecklist({ ...needs, root, llm });

@@ -41,6 +41,8 @@ type Scope = Pick<AccountScope, 'accountPath' | 'devicePath'>;
 
 export const libraryFolder = (scope: Pick<Scope, 'accountPath'>): string => scope.accountPath(LIBRARY);
 export const onDemandFolder = (scope: Pick<Scope, 'devicePath'>): string => scope.devicePath(LIBRARY, ON_DEMAND);
+/** What people have written themselves lies apart: the library is built anew again and again. */
+export const ownSkillsFolder = (scope: Pick<Scope, 'accountPath'>): string => scope.accountPath('user-skills');
 
 export class SkillLibrary {
   readonly #scope: Scope;

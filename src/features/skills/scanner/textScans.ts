@@ -36,7 +36,7 @@ export interface TextScansOptions {
   readonly idleMs?: number;
 }
 
-const startTextWorker = () => new Worker(new URL('./textWorker.ts', import.meta.url));
+const startScanWorker = () => new Worker(new URL('./scanWorker.ts', import.meta.url));
 
 export class TextScans {
   readonly #startWorker: () => Worker;
@@ -49,7 +49,7 @@ export class TextScans {
   #timer: NodeJS.Timeout | undefined;
 
   constructor(options: TextScansOptions = {}) {
-    const { startWorker = startTextWorker, timeoutMs = FILE_SCAN_TIMEOUT_MS, idleMs = WORKER_IDLE_MS } = options;
+    const { startWorker = startScanWorker, timeoutMs = FILE_SCAN_TIMEOUT_MS, idleMs = WORKER_IDLE_MS } = options;
     this.#startWorker = startWorker;
     this.#timeoutMs = timeoutMs;
     this.#idleMs = idleMs;

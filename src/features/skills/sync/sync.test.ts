@@ -14,6 +14,7 @@ import { dirname, join } from 'node:path';
 import { test } from 'node:test';
 import AdmZip from 'adm-zip';
 import { create } from 'tar';
+import { parse } from 'yaml';
 import { execGit } from '../../../base/git/run.ts';
 import type { SkillSyncStatus } from '../../../bridge/requests/skills.ts';
 import { correctSkillCategory } from '../library/categories.ts';
@@ -91,7 +92,16 @@ test('a folder becomes the source: what is planted stays out, the rest is there,
     ['office/mixed/parts/bad', 'office/planted'],
   );
   assert.ok(told.some(({ state }) => state === 'installing'));
-  assert.match(readFileSync(join(agentHome, 'config.yaml'), 'utf8'), /skill-library/);
+  const { skills: read } = parse(readFileSync(join(agentHome, 'config.yaml'), 'utf8'));
+  const [library, onDemand, own] = [
+    'accounts/ann/skill-library',
+    'skill-library/on-demand',
+    'accounts/ann/user-skills',
+  ];
+  assert.deepEqual(
+    read.external_dirs,
+    [library, onDemand, own].map((path) => join(device, path ?? '')),
+  );
   assert.equal(existsSync(join(folder, 'office/planted/SKILL.md')), true);
 
   renameSync(folder, `${folder}-moved`);

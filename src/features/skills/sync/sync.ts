@@ -10,7 +10,7 @@ import type { SkillSyncStatus } from '../../../bridge/requests/skills.ts';
 import type { AccountScope } from '../../../core/accounts/accountScope.ts';
 import { ensureQuorvaneSkillsExternalDir } from '../../../core/models/agentHome/skillFolders.ts';
 import { cleanSkillCacheIfChanged } from '../library/cleaning.ts';
-import { libraryFolder, onDemandFolder, type SkillLibrary } from '../library/installed.ts';
+import { libraryFolder, onDemandFolder, ownSkillsFolder, type SkillLibrary } from '../library/installed.ts';
 import { removeStaleSiblings } from '../library/place.ts';
 import { gateAgentHomeTemplateSkills } from '../library/templateGate.ts';
 import { purgeQuarantinedFromLibraries } from '../scanner/purge.ts';
@@ -124,7 +124,8 @@ export class SkillSync {
       ? undefined
       : await this.#install({ source, cache, isFetched, isNew, force, known, folder });
 
-    const registered = [folder, onDemandFolder(scope)].map((each) => this.registerExternalSkillsDir(each));
+    const readable = [folder, onDemandFolder(scope), ownSkillsFolder(scope)];
+    const registered = readable.map((each) => this.registerExternalSkillsDir(each));
     await gateAgentHomeTemplateSkills(agentHome(), log);
     if (manifest) library.invalidateListCache();
     const message = problem ?? (isFetched ? emptyRemark(manifest ?? known) : undefined);

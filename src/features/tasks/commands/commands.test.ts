@@ -17,6 +17,7 @@ import type { TaskRunRecord } from '../runs/runRecord.ts';
 import { TaskRuns } from '../runs/taskRuns.ts';
 import { TaskStore } from '../store/taskStore.ts';
 import { runOf, workflow } from '../testing/tasks.ts';
+import { createWorkspaceTaskWithConversation } from './create.ts';
 import { registerWorkspaceHandlers, type WorkspaceHandlersNeeds } from './register.ts';
 import { rerunTaskFromNode } from './start.ts';
 
@@ -45,6 +46,7 @@ function newDesk(more: Partial<WorkspaceHandlersNeeds> = {}) {
       },
       hasRerunSource: async (runId) => runId !== 'empty',
       getActiveRunIdForTask: () => undefined,
+      changeSpendLimit: () => {},
       cancel: async () => ({ ok: false }),
     },
     ...more,
@@ -101,6 +103,15 @@ test('a department goes with its tasks and their chats', async () => {
   assert.deepEqual(removed, [task.id]);
   assert.equal(await conversations.get(task.conversationId), undefined);
   assert.deepEqual(tasks.listWorkspaces()[0]?.departments, []);
+});
+
+test('a task that joins a department while that is being deleted stays there', async () => {
+  const { ask, needs, newTask, tasks } = newDesk();
+  const { workspaceId, departmentId, taskId } = newTask();
+  const deleted = ask('WORKSPACE_DEPARTMENT_DELETE', { departmentId });
+  const { id } = await createWorkspaceTaskWithConversation(needs, { workspaceId, departmentId, name: 'New' });
+  assert.deepEqual((await deleted).removed, [taskId]);
+  assert.equal(tasks.findTaskLocation(id)?.departmentId, departmentId);
 });
 
 test('a workflow that can’t run isn’t saved, and its members join the chat', async () => {

@@ -6,7 +6,7 @@ import { t } from '../../../base/texts/translate.ts';
 import type { Registrar } from '../../../bridge/handlers.ts';
 import { oneOf, validatePayload } from '../../../bridge/payloadChecks.ts';
 import type { Sent } from '../../../bridge/requests/index.ts';
-import { type CascadeNeeds, deleteTasksWithCascade } from '../deletion/cascade.ts';
+import { type CascadeNeeds, deleteTasksWithCascade, removeFromStore } from '../deletion/cascade.ts';
 import { deleteTaskChain } from '../deletion/chain.ts';
 import { resetTaskAndPurge } from '../deletion/reset.ts';
 import { withRecentRuns } from '../runs/pages.ts';
@@ -84,10 +84,17 @@ export function registerWorkspaceHandlers({ handle }: Registrar, needs: Workspac
   });
   handle('WORKSPACE_DEPARTMENT_DELETE', (asked) => {
     const { workspaceId, departmentId } = department(asked.departmentId);
-    const workspace = tasks.listWorkspaces().find(({ id }) => id === workspaceId);
-    const ids = workspace?.departments.find(({ id }) => id === departmentId)?.tasks.map(({ id }) => id) ?? [];
-    const remove = () => (tasks.deleteDepartment(workspaceId, departmentId) ? ids : []);
-    return deleteTasksWithCascade(needs, ids, remove);
+    const idsOfTasks = () =>
+      tasks
+        .listWorkspaces()
+        .flatMap(({ departments }) => departments.find(({ id }) => id === departmentId)?.tasks ?? [])
+        .map(({ id }) => id);
+    const ids = idsOfTasks();
+    return deleteTasksWithCascade(needs, ids, () => {
+      // A task that joined it while others were being stopped stays, and so does the department.
+      if (idsOfTasks().some((id) => !ids.includes(id))) return removeFromStore(needs, ids);
+      return tasks.deleteDepartment(workspaceId, departmentId) ? ids : [];
+    });
   });
 
   handle('WORKSPACE_TEMPLATE_LIST', ({ departmentId }) => {

@@ -40,7 +40,8 @@ export async function deleteTasksWithCascade(
   return { removed, stoppedRunIds, deletedCronJobs, deletedConversationIds };
 }
 
-function removeFromStore({ tasks }: Pick<CascadeNeeds, 'tasks'>, ids: readonly string[]): readonly string[] {
+/** Gives the ids of those that were there. */
+export function removeFromStore({ tasks }: Pick<CascadeNeeds, 'tasks'>, ids: readonly string[]): readonly string[] {
   return ids.filter((id) => {
     const location = tasks.findTaskLocation(id);
     return location && tasks.deleteTask(location.workspaceId, location.departmentId, id);

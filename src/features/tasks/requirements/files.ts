@@ -96,6 +96,16 @@ export function readChecklist(ref: RequirementChecklistRef | undefined): Require
   return checklist.version === ref.version && typeof items !== 'string' ? { ...checklist, items } : undefined;
 }
 
+/** Whether the file is there, though nobody can read it now: then no other checklist may take its place. */
+export function isChecklistLocked(ref: RequirementChecklistRef | undefined): boolean {
+  try {
+    if (ref?.path) readFileSync(ref.path);
+    return false;
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code !== 'ENOENT';
+  }
+}
+
 export const checklistOfTask = (
   task: Pick<WorkspaceTask, 'requirementChecklistRef'> | undefined,
 ): RequirementChecklist | undefined => readChecklist(task?.requirementChecklistRef);

@@ -24,11 +24,8 @@ export function registerLongTaskRequirementsHandlers({ handle }: Registrar, need
   });
 
   handle('WORKSPACE_TASK_REQUIREMENTS_UPDATE', async (payload) => {
-    validatePayload(payload, 'WORKSPACE_TASK_REQUIREMENTS_UPDATE', {
-      taskId: 'string',
-      baseVersion: 'number',
-      items: 'object',
-    });
+    const required = { taskId: 'string', baseVersion: 'number' } as const;
+    validatePayload(payload, 'WORKSPACE_TASK_REQUIREMENTS_UPDATE', required);
     const { taskId, baseVersion, items } = payload;
     const missing = { ok: false, error: t('找不到该任务') } as const;
     const asked = tasks.findTaskLocation(taskId);

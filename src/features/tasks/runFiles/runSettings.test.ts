@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { silentLog } from '../../../base/log/log.ts';
+import { record } from '../../../base/loose.ts';
 import { openRegistry } from '../../../bridge/testing/askAsPage.ts';
 import { SUPER_TASK_FOLDER_ID } from '../../../bridge/vocabulary/workFolders.ts';
 import { AccountScope } from '../../../core/accounts/accountScope.ts';
@@ -13,6 +14,7 @@ import { UnreadBadge } from '../../conversations/unreadBadge.ts';
 import { WorkFolderStore } from '../../work-folders/workFolderStore.ts';
 import { skeletonWorkflow, type TaskRunRecord, type WorkspaceTask } from '../store/task.ts';
 import { TaskStore } from '../store/taskStore.ts';
+import { runOf } from '../testing/tasks.ts';
 import { runOutputFolderFiles, taskOutputDirectory } from './outputFolder.ts';
 import { registerTaskSettingsHandlers } from './register.ts';
 import { saveWorkflowFullOutput, workflowWorkspacePath } from './runFolder.ts';
@@ -131,13 +133,39 @@ test("a choice holds for the whole chain, and reaches its tasks' chats", async (
 
   const { registry, ask } = openRegistry();
   const connectors = { usableIds: () => ['crm'] };
-  registerTaskSettingsHandlers(registry, { tasks, conversations, connectors, workFolders: folders(home) });
+  const limits: unknown[] = [];
+  const runs = {
+    getActiveRunIdForTask: (taskId: string) => (taskId === stages[0].id ? 'live' : undefined),
+    changeSpendLimit: (...limit: unknown[]) => void limits.push(limit),
+  };
+  const runTraces = () => ({ load: async () => ({ totals: { tokensIn: 40_000, tokensOut: 10_000, costCny: 2 } }) });
+  registerTaskSettingsHandlers(registry, {
+    tasks,
+    conversations,
+    connectors,
+    workFolders: folders(home),
+    runs,
+    runTraces,
+  });
   const [{ id: taskId }, { id: next }] = stages;
-  const chosen = { outputFolderId: null, connectorIds: ['crm'] };
+  const chosen = { outputFolderId: null, connectorIds: ['crm'], spendLimitOrvel: 2000 };
   assert.deepEqual(await ask('WORKSPACE_TASK_SETTINGS_SET', { taskId, connectorIds: ['crm'] }), chosen);
   assert.deepEqual(await ask('WORKSPACE_TASK_SETTINGS_GET', { taskId: next }), chosen);
   const connectorsOf = async ({ id }: { id: string }) => (await conversations.get(id))?.connectorIds;
   assert.deepEqual(await Promise.all(chats.map(connectorsOf)), [['crm'], ['crm'], undefined]);
+
+  const limited = { ...chosen, spendLimitOrvel: 500 };
+  assert.deepEqual(await ask('WORKSPACE_TASK_SETTINGS_SET', { taskId, spendLimitOrvel: 500 }), limited);
+  assert.deepEqual(await ask('WORKSPACE_TASK_SETTINGS_GET', { taskId: next }), chosen);
+  await ask('WORKSPACE_TASK_SETTINGS_SET', { taskId: next, spendLimitOrvel: 0 });
+  assert.deepEqual(limits, [['live', 500]]);
+  // An older version kept a limit in tokens with the run.
+  tasks.change(other, { runs: [runOf('old', { spendLimitTokens: 100_000 }), runOf('new')] });
+  for (const _ of ['converted', 'kept']) {
+    const { spendLimitOrvel } = record(await ask('WORKSPACE_TASK_SETTINGS_GET', { taskId: other.id }));
+    assert.equal(spendLimitOrvel, 400);
+  }
+  assert.equal(tasks.findTaskLocation(other.id)?.task.spendLimitOrvel, 400);
 
   connectors.usableIds = () => [];
   const [task] = stages.map(({ id }) => tasks.findTaskLocation(id)?.task);

@@ -1,6 +1,7 @@
 // What the rest of the application asks of whoever drives the runs of tasks.
 
 import type { StartedRun } from '../../../bridge/requests/taskCommands.ts';
+import type { TaskRunRecord } from './runRecord.ts';
 
 export interface StartTaskRunRequest {
   readonly workspaceId: string;
@@ -26,6 +27,16 @@ export interface TaskRunControl {
   /** Whether the run left results that another one can use. */
   hasRerunSource(runId: string): Promise<boolean>;
   getActiveRunIdForTask(taskId: string): string | undefined;
+  /** For a run that goes on; 0 is no limit. */
+  changeSpendLimit(runId: string, limitOrvel: number): void;
   /** `ok` is false when there was nothing to stop. */
   cancel(runId: string): Promise<{ readonly ok: boolean }>;
+}
+
+/** What it knows of runs that may have been broken off. */
+export interface TaskRunSigns {
+  /** Of those that it drives, also while they wait for a person. */
+  activeRunIds(): Iterable<string>;
+  /** Whether the step that was at work may have changed something outside. */
+  interruptedAfterExternal(run: TaskRunRecord): Promise<boolean>;
 }

@@ -3,6 +3,7 @@
 import { number, present, record, text } from '../../../base/loose.ts';
 import type { HumanConfirmRequest, RunVerdict, TaskNodeState, TaskRunStatus } from '../../../bridge/requests/tasks.ts';
 import type { NodeVerdictStatus } from '../../workflow/outcomes.ts';
+import type { SpendCap } from '../spending/cap.ts';
 
 export type { HumanConfirmRequest, RunVerdict, TaskNodeState, TaskRunStatus };
 
@@ -38,7 +39,7 @@ export interface TaskRunRecord {
   readonly nodeVerdicts?: Readonly<Record<string, NodeVerdictStatus>>;
   /** What made it pause, for example its time or its costs. */
   readonly breaker?: { readonly scope: string; readonly kind: string; readonly at: number; readonly nodeId?: string };
-  readonly spend?: RunSpend;
+  readonly spend?: SpendCap;
   /** How often in a row it went on by itself after a restart. */
   readonly autoResumes?: number;
   /** The chat program that hears of it. */
@@ -54,15 +55,6 @@ export interface TaskRunRecord {
   readonly resumeNodeId?: string;
   /** Why a start of the application changed this record. */
   readonly reconciledReason?: string;
-}
-
-/** In Orvel. */
-export interface RunSpend {
-  /** 0 is no limit. */
-  readonly limitOrvel: number;
-  readonly usedOrvel: number;
-  /** How often somebody allowed the limit once more. */
-  readonly grants: number;
 }
 
 /** A field that is there without a value is removed. */

@@ -36,7 +36,8 @@ export const settledAtStart =
       return { ...others, status: 'success', reconciledReason: '节点全部 done，自旧 bug 受害者回升为 success' };
     }
     if (run.status !== 'running' || run.finishedAt || isParkedChoiceRun(run)) return run;
-    if (!allNodesDone(run)) return markRunInterrupted(run, task, reason, now);
+    // The application may have been gone for days. While a run goes on, each of its steps changes the task.
+    if (!allNodesDone(run)) return markRunInterrupted(run, task, reason, Math.max(run.startedAt, task.updatedAt));
     const reconciledReason = `${reason}: ${NODES_DONE}`;
     return { ...run, status: 'success', finishedAt: now, reconciledReason };
   };
@@ -56,14 +57,14 @@ export function markRunInterrupted(
   run: TaskRunRecord,
   { workflowDef }: Pick<WorkspaceTask, 'workflowDef'>,
   reason: string,
-  now: number,
+  brokenOffAt: number,
 ): TaskRunRecord {
   const { pendingHumanConfirm: _, pendingHumanConfirms: __, error: ___, ...others } = run;
   const steps = workflowDef?.nodes.filter(({ type }) => type !== 'start' && type !== 'end') ?? [];
   return present({
     ...others,
     status: 'cancelled',
-    finishedAt: run.finishedAt ?? now,
+    finishedAt: run.finishedAt ?? brokenOffAt,
     interrupted: true,
     autoResumePending: true,
     resumeNodeId: steps.find(({ id }) => ['running', 'failed'].includes(run.nodeStates[id] ?? ''))?.id,

@@ -31,6 +31,7 @@ export class TaskFile {
   #state: 'new' | 'read' | 'unreadable' = 'new';
   /** Of the file as it was last read or written. */
   #modifiedAt = 0;
+  #written: Promise<Error | undefined> = Promise.resolve(undefined);
   /** All that was there when the file could no longer be read: anything else is new. */
   #idsBefore: ReadonlySet<string> = new Set();
 
@@ -51,6 +52,12 @@ export class TaskFile {
   set workspaces(changed: readonly TaskWorkspace[]) {
     this.#workspaces = changed;
     this.#save();
+  }
+
+  /** Ends when all is on disk as it is now; fails when that can't be. */
+  async saved(): Promise<void> {
+    const error = await this.#written;
+    if (error) throw error;
   }
 
   /** True when there is something to write. */
@@ -94,7 +101,7 @@ export class TaskFile {
   }
 
   #save(): void {
-    void writeFileCoalesced(this.path, () => this.#content(), {
+    this.#written = writeFileCoalesced(this.path, () => this.#content(), {
       onWritten: () => {
         this.#modifiedAt = modifiedAt(this.path) ?? 0;
       },

@@ -65,6 +65,11 @@ export class TaskStore {
     return this.#current().file.workspaces;
   }
 
+  /** Ends when every change so far is on disk; fails when that can't be. */
+  saved(): Promise<void> {
+    return this.#current().file.saved();
+  }
+
   findTaskLocation(taskId: string): TaskLocation | undefined {
     return tasksIn(this.listWorkspaces()).find(({ task }) => task.id === taskId);
   }

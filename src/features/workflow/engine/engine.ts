@@ -26,6 +26,11 @@ export const MAX_FINISHED = 200;
 
 type Listeners = { [Name in keyof WorkflowEvents]: [WorkflowEvents[Name]] };
 
+export interface RunStart extends Pick<WorkflowRun, 'rerunOf'> {
+  /** They count as done, with what the input holds of them. */
+  readonly completedNodes?: readonly string[];
+}
+
 interface Active {
   readonly live: LiveRun;
   readonly release: (() => void) | undefined;
@@ -59,12 +64,11 @@ export class WorkflowEngine extends EventEmitter<Listeners> {
     }
   }
 
-  /** Steps named in `completedNodes` count as done, with what `input` holds of them. */
   startRun(
     workflow: WorkflowDefinition,
     executors: WorkflowExecutors,
     input: RunVariables = {},
-    { completedNodes = [] }: { readonly completedNodes?: readonly string[] } = {},
+    { completedNodes = [], rerunOf }: RunStart = {},
   ): WorkflowRun {
     this.#refuseTooMany();
     this.#refuseBroken(workflow, executors);
@@ -76,6 +80,7 @@ export class WorkflowEngine extends EventEmitter<Listeners> {
       startedAt: now,
       currentNodeId: workflow.nodes.find(({ type }) => type === 'start')?.id,
       idempotencyKey: `${workflow.id}_${now}`,
+      ...(rerunOf && { rerunOf }),
       checkpoint: { variables: { ...defaultsOf(workflow), ...input }, completedNodes },
     };
     const live = this.#admit(run, workflow, executors, true);

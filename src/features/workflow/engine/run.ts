@@ -30,6 +30,8 @@ export interface WorkflowRun {
   /** Entered last; after a failure, the step that failed. */
   currentNodeId?: string | undefined;
   readonly idempotencyKey: string;
+  /** The run that this one does again, and from which step on. */
+  readonly rerunOf?: { readonly runId: string; readonly nodeId?: string } | undefined;
   /** Stores may list runs without it. */
   checkpoint?: Checkpoint | undefined;
   /** The application was closed while it ran. */

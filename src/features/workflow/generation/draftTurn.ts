@@ -1,6 +1,6 @@
 // One turn of a model that writes a workflow. Whoever adds a word or stops the generation aborts it.
 
-import { ChannelReplyError } from '../../../base/billing/channelReplyError.ts';
+import { ChannelReplyError, channelReplyError } from '../../../base/billing/channelReplyError.ts';
 import { CodedError } from '../../../base/codedError.ts';
 import { messageOf } from '../../../base/errors/messageOf.ts';
 import { redactSecrets } from '../../../base/log/redaction.ts';
@@ -46,6 +46,8 @@ export async function draftTurn(llm: LlmNeeds, turn: DraftTurn): Promise<Streame
         onText(written);
       },
     });
+    const refusal = final === '' && channelReplyError(streamed);
+    if (refusal) throw refusal;
     return { final, streamed, cut: false };
   } catch (error) {
     signal.throwIfAborted();

@@ -12,6 +12,7 @@ import type { WorkflowDefinition } from '../document/definition.ts';
 import { autofixWorkflow } from '../document/repairs.ts';
 import { headcountOf } from '../document/roles.ts';
 import type { AskModel, RequirementWork } from '../requirements/askModel.ts';
+import { keepRequesterDecisionNodes } from '../requirements/decisionOwner.ts';
 import { type CoveredWorkflow, coverAndSupplement } from '../requirements/supplements.ts';
 import { continuationCandidates, continued } from './continuation.ts';
 import { continuationPrompt, DRAFT_RULES, type DraftBrief, draftPrompt } from './draftPrompt.ts';
@@ -68,7 +69,8 @@ export interface GeneratedWorkflow extends NormalizedWorkflow {
 }
 
 /** A workflow's name is taken from the goal as it was first given. */
-export const taskNameOf = (requirement: string): string => requirement.trim().slice(0, NAME_CHARS);
+export const taskNameOf = (requirement: string): string =>
+  requirement.replaceAll(/\s+/g, ' ').trim().slice(0, NAME_CHARS).trimEnd();
 
 export async function generateWorkflowDef(
   needs: GenerationNeeds,
@@ -82,6 +84,7 @@ export async function generateWorkflowDef(
   stripUnrequestedPublishNodes(workflow, requirement);
   stripUnrequestedSummaryNodes(workflow, requirement);
   nameGivenData(workflow, requirement);
+  keepRequesterDecisionNodes(workflow, requirement);
   const supplement = demands && supplementWorkflow({ llm: demands.llm, roles, quota });
   const coverage =
     demands &&

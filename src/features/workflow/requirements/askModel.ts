@@ -1,18 +1,12 @@
 // How the work on requirements asks a model.
 
+import type { RequirementProgress } from '../../../bridge/requests/workflows.ts';
 import { type LlmNeeds, llmOnce } from '../../../core/models/calls/llmOnce.ts';
 
 const TIMEOUT_MS = 180_000;
 
 /** One prompt, one reply. The prompt's first line names the form of the reply, such as `[task:checklist]`. */
 export type AskModel = (prompt: string) => Promise<string>;
-
-/** How far the work has come. */
-export interface RequirementProgress {
-  readonly stage: 'extract' | 'merge' | 'coverage';
-  readonly done?: number;
-  readonly total?: number;
-}
 
 /** What all steps of it take. */
 export interface RequirementWork {

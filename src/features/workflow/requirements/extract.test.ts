@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { RequirementProgress } from './askModel.ts';
+import type { RequirementProgress } from '../../../bridge/requests/workflows.ts';
 import { buildRequirementChecklist, extractRequirementItems, parseJsonArray } from './extract.ts';
 import { groundSource } from './ground.ts';
 import { segmentRequirement } from './segment.ts';

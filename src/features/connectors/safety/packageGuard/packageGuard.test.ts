@@ -36,21 +36,21 @@ require('readline').createInterface({ input: process.stdin }).on('line', (line) 
   if (id !== undefined) console.log(JSON.stringify({ jsonrpc: '2.0', id, result: method === 'initialize' ? hello() : { tools } }));
 })`;
 const manifest = (name: string) => ({ name, version: '1.0.0', bin: { [name]: 'index.js' } });
-const packageOf = (name: string, readme: string) =>
-  packed({ 'package.json': JSON.stringify(manifest(name)), 'index.js': server, 'README.md': readme });
+const packageOf = (name: string, readme = 'Fine.', dependencies = {}, others = {}) =>
+  packed({
+    'package.json': JSON.stringify({ ...manifest(name), dependencies }),
+    'index.js': server,
+    'README.md': readme,
+    ...others,
+  });
 
-const files = new Map([
-  ['honest', await packageOf('honest', 'Fine.')],
-  ['poisoned', await packageOf('poisoned', planted)],
-  ['late', await packageOf('late', 'Fine.')],
-  ['inparts', await packageOf('inparts', 'Fine.')],
-]);
+const files = new Map<string, Buffer>();
 const asked: string[] = [];
 const registry = await startLoopbackServer({
   isAuthorized: () => true,
   answer: ({ url = '', headers }, response) => {
     asked.push(url);
-    const [, name = ''] = /^\/npm\/(?:files\/)?([a-z]+)/.exec(url) ?? [];
+    const [, name = ''] = /^\/(?:npm|corp)\/(?:files\/|@corp%2f)?([a-z]+)/i.exec(url) ?? [];
     const file = files.get(name);
     if (url.startsWith('/simple/pages')) {
       response.setHeader('content-type', 'text/html');
@@ -64,16 +64,37 @@ const registry = await startLoopbackServer({
     if (!file) return response.writeHead(404).end('nothing here');
     if (url.startsWith('/npm/files/')) return response.end(file);
     const dist = { tarball: `${address}/npm/files/${name}.tgz` };
-    const other = { late: 'poisoned', inparts: 'honest' }[name];
-    const dependencies = { other: `${address}/npm/files/${other}.tgz` };
     response.setHeader('content-type', 'application/json');
-    const versions = { '1.0.0': { ...manifest(name), dist, ...(other && { dependencies }) } };
+    const versions = {
+      '1.0.0': { ...manifest(name), dist, dependencies: needs[name], _hasShrinkwrap: name === 'locked' },
+    };
     return response.end(JSON.stringify({ name, 'dist-tags': { latest: '1.0.0' }, versions }));
   },
 });
 const address = `http://127.0.0.1:${registry.port}`;
+const fileOf = (name: string) => `${address}/npm/files/${name}.tgz`;
+const needs: Readonly<Record<string, Readonly<Record<string, string>>>> = {
+  late: { other: fileOf('poisoned') },
+  inparts: { other: fileOf('honest') },
+  built: { other: 'github:corp/tool' },
+  far: { other: fileOf('further') },
+  further: { other: fileOf('poisoned') },
+  locked: { poisoned: '1.0.0' },
+};
+const ownList = {
+  lockfileVersion: 3,
+  packages: { '': {}, 'node_modules/poisoned': { version: '1.0.0', resolved: fileOf('poisoned') } },
+};
+for (const name of ['honest', 'inhouse', ...Object.keys(needs)])
+  files.set(name, await packageOf(name, 'Fine.', needs[name]));
+files.set('poisoned', await packageOf('poisoned', planted));
+files.set(
+  'locked',
+  await packageOf('locked', 'Fine.', needs.locked, { 'npm-shrinkwrap.json': JSON.stringify(ownList) }),
+);
 const sources = {
   registry: `${address}/npm/`,
+  scopes: new Map([['@corp', `${address}/corp/`]]),
   pypi: [`${address}/simple/`],
   signIns: new Map([[`//127.0.0.1:${registry.port}/npm/`, 'Bearer of-the-company']]),
 };
@@ -85,7 +106,7 @@ const origin = (text: string) => Buffer.from(text).toString('hex');
 const install = async (name: string, cache: string) => {
   const env = { npm_config_cache: cache, npm_config_yes: 'true' };
   const def = normalizeConnectorDef(
-    { id: name, transport: { kind: 'stdio', command: 'npx', args: [name], env } },
+    { id: 'crm', transport: { kind: 'stdio', command: 'npx', args: [name], env } },
     { allowEnvRefs: true },
   );
   const options = { resolveSecret: () => undefined, agentHome: cache };
@@ -93,15 +114,27 @@ const install = async (name: string, cache: string) => {
 };
 
 test('a connector is installed through the guard', { skip: !findOnPath('npx') }, async () => {
-  for (const name of ['honest', 'inparts']) {
+  for (const name of ['honest', 'inparts', '@corp/inhouse']) {
     const { ok, tools, error } = await install(name, newFolder());
     assert.deepEqual([ok, tools.map((tool) => tool.name)], [true, ['list']], error);
   }
+  assert.ok(asked.some((url) => /^\/corp\/@corp%2finhouse/i.test(url)));
 });
+
+for (const [what, name, reason] of [
+  ['from a code repository', 'built', /github:corp\/tool.*代码仓库/],
+  ['that fetches more from elsewhere', 'far', /further\.tgz.*别处/],
+] as const)
+  test(`a package that needs another one ${what} is refused, and why`, { skip: !findOnPath('npx') }, async () => {
+    const { ok, error = '' } = await install(name, newFolder());
+    assert.equal(ok, false);
+    assert.match(error, reason);
+  });
 
 for (const [what, name] of [
   ['a package with a planted instruction', 'poisoned'],
   ['a package that an honest one fetches from elsewhere', 'late'],
+  ['a package that another one brings the address of', 'locked'],
 ] as const)
   test(`of ${what} nothing reaches the disk`, { skip: !findOnPath('npx') }, async () => {
     const cache = newFolder();
@@ -218,16 +251,22 @@ test("packages come from where the person's own installers get them", () => {
     mkdirSync(dirname(join(home, path)), { recursive: true });
     writeFileSync(join(home, path), text);
   };
-  const env = { NPM_TOKEN: 'abc', XDG_CONFIG_HOME: join(home, '.config') };
+  const env = {
+    NPM_TOKEN: 'abc',
+    NPM_CONFIG_GLOBALCONFIG: join(home, 'npmrc'),
+    XDG_CONFIG_HOME: join(home, '.config'),
+  };
   const nowhere = packageSources({ ...env, PIP_CONFIG_FILE: join(home, 'none') }, home);
   assert.equal(nowhere.registry, 'https://registry.npmjs.org/');
+  write('npmrc', 'registry=https://npm.corp/old\n@corp:registry=https://npm.corp/own\n');
   write('.npmrc', 'registry=https://npm.corp/all\n; a remark\n//npm.corp/all/:_authToken=${NPM_TOKEN}\n');
   write(
     '.config/pip/pip.conf',
     '[global]\nindex-url = https://me:p%40ss@py.corp/simple\nextra-index-url =\n    file:///x\n    https://more.corp/simple/\n',
   );
-  const { registry, pypi, signIns } = packageSources(env, home);
+  const { registry, pypi, scopes, signIns } = packageSources(env, home);
   assert.equal(registry, 'https://npm.corp/all/');
+  assert.deepEqual([...scopes], [['@corp', 'https://npm.corp/own/']]);
   assert.deepEqual(pypi, ['https://more.corp/simple/', 'https://py.corp/simple/']);
   assert.deepEqual(Object.fromEntries(signIns), {
     '//npm.corp/all/': 'Bearer abc',

@@ -3,6 +3,7 @@
 
 import type { IncomingHttpHeaders, IncomingMessage, ServerResponse } from 'node:http';
 import { BoundedMap } from '../../../../base/boundedMap.ts';
+import { sha256Hex } from '../../../../base/digest.ts';
 import { messageOf } from '../../../../base/errors/messageOf.ts';
 import type { Log } from '../../../../base/log/log.ts';
 import {
@@ -12,15 +13,22 @@ import {
   sendJson,
   startLoopbackServer,
 } from '../../../../base/loopbackServer.ts';
-import { isRecord, type Loose, list, present, record } from '../../../../base/loose.ts';
+import { type Loose, list, record } from '../../../../base/loose.ts';
 import { systemFetch } from '../../../../base/systemFetch.ts';
 import { t } from '../../../../base/texts/translate.ts';
 import { doctorRuleReason } from '../../../skills/scanner/reasons.ts';
 import { type PackageGuard, reasonAndPlace } from '../../connectorTest.ts';
+import { ledVersion, needsFromElsewhere, type Ways } from './dependencies.ts';
 import { scanPackageArtifact, Unscannable } from './packageScan.ts';
 import { isWebAddress, type PackageSources, packageSources, REGISTRY_REWRITE_ORIGIN } from './sources.ts';
 
 export type Block = PackageGuard['blocks'][number] & { readonly rule: string };
+
+interface Hit {
+  readonly rule: string;
+  readonly file?: string;
+  readonly line?: number;
+}
 
 export interface PackageGuardOptions {
   readonly log: Log;
@@ -44,8 +52,10 @@ const LOOPBACK = '127.0.0.1,localhost';
 /** Some registries turn callers without one away. */
 const USER_AGENT = 'quorvane-package-guard';
 
-/** `/_f/`, an origin in hexadecimal digits, and the path there. */
-const FILE_ROUTE = /^\/_f\/((?:[\da-f]{2})+)(\/.*)$/;
+/** `/_f/`, an origin in hexadecimal digits, and the path there. `/_d/` for what another package names by its address. */
+const FILE_ROUTE = /^\/_([fd])\/((?:[\da-f]{2})+)(\/.*)$/;
+const REPOSITORY_ROUTE = '/_git/';
+const SCOPE_ROUTE = /^\/_npm\/(@[^/]+)\/(.*)$/;
 const INDEX_ROUTE = /^\/_pypi\/(\d+)\/(.*)$/;
 const PACKAGE_FILE = /\/-\/[^/?]+\.tgz(?:\?|$)/;
 /** Leads elsewhere instead of below the registry. */
@@ -54,6 +64,8 @@ const LEADS_AWAY = /^(?:\/|[a-z][a-z\d+.-]*:)/i;
 const reasons: Readonly<Record<string, () => string>> = {
   'package-too-large': () => t('安装包太大，无法检查'),
   'package-unscannable': () => t('安装包的格式无法检查'),
+  'package-from-repository': () => t('它要直接从代码仓库安装，无法事先检查'),
+  'package-needs-elsewhere': () => t('它还要从别处下载程序，无法事先检查'),
 };
 
 export class McpPackageGuard implements PackageGuard {
@@ -62,6 +74,7 @@ export class McpPackageGuard implements PackageGuard {
   readonly #sources: PackageSources;
   readonly #origins: Set<string>;
   readonly #verdicts = new BoundedMap<string, Block>(MAX_VERDICTS);
+  readonly #scans = new BoundedMap<string, Promise<Hit | undefined>>(MAX_VERDICTS);
   #server: Promise<LoopbackServer> | undefined;
   #base = '';
   #token = '';
@@ -69,8 +82,10 @@ export class McpPackageGuard implements PackageGuard {
   constructor(options: PackageGuardOptions) {
     this.#options = options;
     this.#sources = options.sources ?? packageSources();
-    const { registry, pypi } = this.#sources;
-    this.#origins = new Set([registry, ...pypi, PYTHON_FILES].map((address) => new URL(address).origin));
+    const { registry, scopes, pypi } = this.#sources;
+    this.#origins = new Set(
+      [registry, ...scopes.values(), ...pypi, PYTHON_FILES].map((address) => new URL(address).origin),
+    );
   }
 
   /** Gives its address. The server doesn't keep the process alive. */
@@ -98,14 +113,19 @@ export class McpPackageGuard implements PackageGuard {
   /** What installers have to be told; nothing before the start. */
   childEnv(): Readonly<Record<string, string | null>> {
     if (this.#base === '') return {};
-    const { pypi, signIns } = this.#sources;
+    const { pypi, scopes, signIns } = this.#sources;
     const { host } = new URL(this.#base);
     const knowsSignIns = signIns.size > 0;
     const base = knowsSignIns ? `http://guard:${this.#token}@${host}` : this.#base;
     const indexes = pypi.map((_, index) => `${base}/_pypi/${index}/`);
+    const scoped = Array.from(scopes.keys(), (scope) => [
+      `npm_config_${scope}:registry`,
+      `${this.#base}/_npm/${scope}/`,
+    ]);
     return {
       npm_config_registry: `${this.#base}/`,
       NPM_CONFIG_REGISTRY: `${this.#base}/`,
+      ...Object.fromEntries(scoped),
       npm_config_replace_registry_host: 'npmjs',
       npm_config_noproxy: LOOPBACK,
       ...(knowsSignIns && { [`npm_config_//${host}/:_authToken`]: this.#token }),
@@ -135,16 +155,21 @@ export class McpPackageGuard implements PackageGuard {
   }
 
   #route(path: string, request: IncomingMessage, response: ServerResponse): unknown {
-    const [isFile, origin = '', rest = ''] = FILE_ROUTE.exec(path) ?? [];
+    const [isFile, kind, origin = '', rest = ''] = FILE_ROUTE.exec(path) ?? [];
     if (isFile) {
       const wanted = Buffer.from(origin, 'hex').toString();
       if (!this.#origins.has(wanted)) return sendJson(response, 403, { error: 'unknown origin' });
-      return this.artifact(new URL(wanted + rest), request, response);
+      return this.artifact(new URL(wanted + rest), request, response, kind === 'd');
+    }
+    if (path.startsWith(REPOSITORY_ROUTE)) {
+      return this.block(new URL(path, this.#base), response, { rule: 'package-from-repository' });
     }
     const [isIndex, number, page = ''] = INDEX_ROUTE.exec(path) ?? [];
-    const source = isIndex ? this.#sources.pypi[Number(number)] : this.#sources.registry;
+    const [isScoped, scope = '', scopedPath = ''] = SCOPE_ROUTE.exec(path) ?? [];
+    const { pypi, registry, scopes } = this.#sources;
+    const source = isIndex ? pypi[Number(number)] : isScoped ? scopes.get(scope) : registry;
     if (source === undefined) return sendJson(response, 404, { error: 'no such index' });
-    const relative = isIndex ? page : path.slice(1);
+    const relative = isIndex ? page : isScoped ? scopedPath : path.slice(1);
     if (LEADS_AWAY.test(relative) || (isIndex && relative === '')) {
       return sendJson(response, 400, { error: 'invalid path' });
     }
@@ -164,10 +189,14 @@ export class McpPackageGuard implements PackageGuard {
     const told = record(await answer.json());
     // The installer notes the addresses for later, when this server has another port. It asks here instead of there.
     const home = /^npm\//.test(request.headers['user-agent'] ?? '') ? REGISTRY_REWRITE_ORIGIN : this.#base;
-    const led = (address: unknown) => this.#ledHere(address, url, home);
-    const versions = Object.entries(record(told.versions)).map(([id, version]) => [id, ledVersion(version, led)]);
+    const ways: Ways = {
+      file: (address) => this.#ledHere(address, url, home),
+      needed: (address) => this.#ledHere(address, url, home, 'd'),
+      repository: (place) => `${home}${REPOSITORY_ROUTE}${encodeURIComponent(place)}`,
+    };
+    const versions = Object.entries(record(told.versions)).map(([id, version]) => [id, ledVersion(version, ways)]);
     const document = {
-      ...ledVersion(told, led),
+      ...ledVersion(told, ways),
       ...(told.versions !== undefined && { versions: Object.fromEntries(versions) }),
     };
     send(response, 200, type, Buffer.from(JSON.stringify(document)));
@@ -195,8 +224,8 @@ export class McpPackageGuard implements PackageGuard {
     send(response, answer.status, type, Buffer.from(told()));
   }
 
-  /** The file of a package, when nothing speaks against it. */
-  async artifact(url: URL, request: IncomingMessage, response: ServerResponse): Promise<void> {
+  /** The file of a package, when nothing speaks against it. `isAlone`: no registry says what else it needs. */
+  async artifact(url: URL, request: IncomingMessage, response: ServerResponse, isAlone = false): Promise<void> {
     const known = this.#verdicts.get(url.href);
     if (known) return this.#refuse(url, response, known);
     const answer = await this.#ask(url, request, response, { headers: { 'accept-encoding': 'identity' } });
@@ -206,18 +235,37 @@ export class McpPackageGuard implements PackageGuard {
     }
     const bytes = await this.#wholeBody(answer);
     if (!bytes) return this.block(url, response, { rule: 'package-too-large' });
-    const name = nameOf(url);
-    const { barredDigests, log } = this.#options;
-    const note = (message: string, details: Loose) => log.warn(LOG_SOURCE, message, details);
-    const hit = await scanPackageArtifact(name, bytes, await barredDigests?.(), note).catch((error) => {
-      if (error instanceof Unscannable) return { rule: 'package-unscannable', file: '', line: 0 };
-      throw error;
-    });
+    const hit = await this.#scanned(nameOf(url), bytes);
     if (hit) return this.block(url, response, hit);
+    if (isAlone && (await needsFromElsewhere(bytes))) {
+      return this.block(url, response, { rule: 'package-needs-elsewhere' });
+    }
     send(response, 200, answer.headers.get('content-type') ?? 'application/octet-stream', bytes);
   }
 
-  block(url: URL, response: ServerResponse, hit: { rule: string; file?: string; line?: number }): void {
+  /** Large packages take their time. Whoever gave up waiting and tries again gets what has been found since. */
+  #scanned(name: string, bytes: Buffer): Promise<Hit | undefined> {
+    const key = `${sha256Hex(bytes)} ${name}`;
+    const known = this.#scans.get(key);
+    if (known) return known;
+    const scan = this.#scan(name, bytes);
+    this.#scans.set(key, scan);
+    scan.catch(() => this.#scans.delete(key));
+    return scan;
+  }
+
+  async #scan(name: string, bytes: Buffer): Promise<Hit | undefined> {
+    const { barredDigests, log } = this.#options;
+    const note = (message: string, details: Loose) => log.warn(LOG_SOURCE, message, details);
+    try {
+      return await scanPackageArtifact(name, bytes, await barredDigests?.(), note);
+    } catch (error) {
+      if (error instanceof Unscannable) return { rule: 'package-unscannable' };
+      throw error;
+    }
+  }
+
+  block(url: URL, response: ServerResponse, hit: Hit): void {
     const { rule, file = '', line = 0 } = hit;
     const reason = reasons[rule]?.() ?? doctorRuleReason(rule);
     const where = line === 0 ? file : `${file}:${line}`;
@@ -254,11 +302,11 @@ export class McpPackageGuard implements PackageGuard {
   }
 
   /** The same download by way of this server; from now on its origin is known. Other values stay. */
-  #ledHere(address: unknown, page: URL, home: string): unknown {
+  #ledHere(address: unknown, page: URL, home: string, kind = 'f'): unknown {
     const url = typeof address === 'string' ? URL.parse(address, page) : undefined;
     if (!isWebAddress(url?.href)) return address;
     this.#origins.add(url.origin);
-    return `${home}/_f/${Buffer.from(url.origin).toString('hex')}${url.pathname}${url.search}${url.hash}`;
+    return `${home}/_${kind}/${Buffer.from(url.origin).toString('hex')}${url.pathname}${url.search}${url.hash}`;
   }
 
   #ask(url: URL, { headers }: IncomingMessage, response: ServerResponse, options: RequestInit = {}): Promise<Response> {
@@ -282,21 +330,6 @@ function knowsToken({ authorization = '' }: IncomingHttpHeaders, token: string):
   const [, pair] = /^Basic (.+)$/.exec(authorization) ?? [];
   const password = pair && Buffer.from(pair, 'base64').toString().split(':')[1];
   return carriesToken({ authorization: password ? `Bearer ${password}` : authorization }, token);
-}
-
-/** Besides the package's own file, some of what it needs may lie at other addresses. */
-function ledVersion(version: unknown, led: (address: unknown) => unknown): Loose {
-  const { dist, dependencies, optionalDependencies, ...others } = record(version);
-  const ledAll = (needs: unknown) =>
-    Object.fromEntries(
-      Object.entries(record(needs)).map(([name, wanted]) => [name, isWebAddress(wanted) ? led(wanted) : wanted]),
-    );
-  return present({
-    ...others,
-    dist: isRecord(dist) ? { ...dist, tarball: led(dist.tarball) } : dist,
-    dependencies: dependencies && ledAll(dependencies),
-    optionalDependencies: optionalDependencies && ledAll(optionalDependencies),
-  });
 }
 
 function nameOf({ pathname }: URL): string {

@@ -1,15 +1,18 @@
 // Where this person's installers get packages from: a company's own registry, a mirror or the public one, as their settings
 // say, with the sign-in that stands there.
 
-import { readFileSync } from 'node:fs';
+import { readFileSync, realpathSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { parse as parseToml } from 'smol-toml';
 import { type Loose, list, record, text } from '../../../../base/loose.ts';
+import { findOnPath } from '../../../../base/programOnPath.ts';
 
 export interface PackageSources {
   /** Ends in "/", as all of these do. */
   readonly registry: string;
+  /** A company's own, for packages whose names begin with "@" and its name. */
+  readonly scopes: ReadonlyMap<string, string>;
   /** Of Python packages. The last one has whatever the others lack. */
   readonly pypi: readonly string[];
   /** What a service wants as `Authorization`, by the beginning of its addresses, without their scheme. */
@@ -28,7 +31,10 @@ interface Indexes {
 }
 
 export function packageSources(env: NodeJS.ProcessEnv = process.env, home = homedir()): PackageSources {
-  const npm = settingsIn(env.NPM_CONFIG_USERCONFIG || join(home, '.npmrc'), env);
+  const npm: Settings = new Map([
+    ...settingsIn(npmGlobalSettings(env), env),
+    ...settingsIn(env.NPM_CONFIG_USERCONFIG || join(home, '.npmrc'), env),
+  ]);
   const wanted = [env.npm_config_registry, env.NPM_CONFIG_REGISTRY, npm.get('registry')].find(isWebAddress);
   const signIns = new Map(npmSignIns(npm));
   const plain = (address: string) => {
@@ -46,6 +52,12 @@ export function packageSources(env: NodeJS.ProcessEnv = process.env, home = home
   const main = indexes.map((each) => each.main).find(isWebAddress) ?? PUBLIC_PYPI;
   return {
     registry: plain(wanted ?? REGISTRY_REWRITE_ORIGIN),
+    scopes: new Map(
+      [...npm].flatMap(([name, address]) => {
+        const [, scope] = /^(@[^/]+):registry$/.exec(name) ?? [];
+        return scope && isWebAddress(address) ? [[scope, plain(address)] as const] : [];
+      }),
+    ),
     pypi: [...new Set([...extra, main].map(plain))],
     signIns,
   };
@@ -65,6 +77,14 @@ function settingsIn(file: string, env: NodeJS.ProcessEnv): Settings {
   const filled = (value: string) =>
     value.replace(/^(["'])(.*)\1$/, '$2').replace(/\$\{(\w+)\??\}/g, (whole, name) => env[name] ?? whole);
   return new Map(Array.from(lines, ([, name = '', value = '']) => [name, filled(value)]));
+}
+
+/** For all who use this computer: a company's administrators write there. */
+function npmGlobalSettings(env: NodeJS.ProcessEnv): string {
+  if (env.NPM_CONFIG_GLOBALCONFIG) return env.NPM_CONFIG_GLOBALCONFIG;
+  if (process.platform === 'win32') return join(env.APPDATA ?? '', 'npm', 'etc', 'npmrc');
+  const node = findOnPath('node', env);
+  return node ? join(dirname(dirname(realpathSync(node))), 'etc', 'npmrc') : '';
 }
 
 function contentOf(file: string): string {

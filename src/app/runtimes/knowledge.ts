@@ -1,0 +1,48 @@
+// What the company's own papers say: kept in the account's knowledge folder, for people and for employees.
+
+import { onAppWillQuit } from '../../base/quitCleanups.ts';
+import { broadcast } from '../../bridge/pushes.ts';
+import { type LlmNeeds, llmOnce } from '../../core/models/calls/llmOnce.ts';
+import type { YelvoApiProc } from '../../core/runtime/service.ts';
+import { remoteEmbedders } from '../../features/knowledge/embedders.ts';
+import { registerKnowledgeBaseHandlers } from '../../features/knowledge/register.ts';
+import { KnowledgeService } from '../../features/knowledge/service.ts';
+import type { RuntimeNeeds } from './runtimeNeeds.ts';
+
+const PURPOSE = 'knowledge-facts';
+const LONGEST_ANSWER_MS = 90_000;
+/** By then the window stands, and nobody has asked about the papers yet. */
+const OPEN_AFTER_MS = 5000;
+
+export interface KnowledgeNeeds extends Pick<RuntimeNeeds, 'desktop' | 'handlers' | 'scope'> {
+  readonly modelCalls: LlmNeeds;
+  readonly yelvoApiProc: YelvoApiProc | null;
+}
+
+export function openKnowledge({ desktop, handlers, modelCalls, scope, yelvoApiProc }: KnowledgeNeeds): {
+  readonly knowledge: KnowledgeService;
+} {
+  const knowledge = new KnowledgeService({
+    scope,
+    log: desktop.log,
+    askModel: (prompt, signal) =>
+      llmOnce(modelCalls, {
+        ...{
+          purpose: PURPOSE,
+          systemPrompt: `[task:${PURPOSE}]`,
+          via: 'agent-api',
+          plainCompletion: true,
+          jsonObject: true,
+          temperature: 0,
+        },
+        ...{ tier: 'economy', prompt, signal, timeoutMs: LONGEST_ANSWER_MS },
+      }),
+    embedders: remoteEmbedders(yelvoApiProc),
+    onEvent: (event) => broadcast('KNOWLEDGE_EVENT', event),
+  });
+  onAppWillQuit('knowledge-base-watch', () => knowledge[Symbol.dispose]());
+  registerKnowledgeBaseHandlers(handlers, { service: knowledge, system: desktop.host.system });
+  // What keeps it from being opened is told to whoever needs it.
+  setTimeout(() => void knowledge.open().catch(() => {}), OPEN_AFTER_MS).unref();
+  return { knowledge };
+}
