@@ -12,7 +12,8 @@ const programs = {
     ...['src/app/boot/loader.ts', 'src/app/main.ts'],
     ...['src/base/documents/worksheetWorker.ts', 'src/features/skills/scanner/scanWorker.ts'],
     ...['src/features/hooks/hookRunner.ts', 'src/base/documents/extract/documentWorker.ts'],
-    'src/features/knowledge/building/textWorker.ts',
+    ...['src/features/knowledge/building/textWorker.ts', 'src/features/knowledge/search/passageWorker.ts'],
+    'src/features/knowledge/largeDocuments/segmentWorker.ts',
   ],
   agent: [
     ...['agent/main.ts', 'agent/tools/searchWorker.ts', 'agent/data/sqliteReader.ts'],

@@ -34,8 +34,16 @@ export function connectorNamedIn(message: string, question: string): NamedConnec
   const block = recommendations.exec(message)?.[1] ?? '';
   return [...block.matchAll(recommended)]
     .map(([, id = '', name = '', state]) => ({ id, name, isThere: state === ':' }))
-    .find(({ name }) => question.toLowerCase().includes(name.toLowerCase()));
+    .find(({ name }) => isNamedIn(question.toLowerCase(), name.toLowerCase()));
 }
+
+/** Not as a part of another word. Chinese has no blanks around a name. */
+const isNamedIn = (question: string, name: string) =>
+  question
+    .split(name)
+    .some(
+      (before, at, parts) => at + 1 < parts.length && !/[a-z]$/.test(before) && !/^[a-z]/.test(parts[at + 1] ?? ''),
+    );
 
 export interface EarlierCall {
   readonly name: string;

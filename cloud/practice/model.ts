@@ -8,6 +8,7 @@ import type { ModelRequest, Part, Piece } from '../forms/modelForm.ts';
 import { connectorNamedIn, isGoAhead, lookInto } from './connectors.ts';
 import { type Phrases, phrasesFor } from './phrases.ts';
 import { councilReply } from './tasks/council.ts';
+import { knownFrom, withoutDocuments } from './tasks/documents.ts';
 import { translationReply } from './tasks/translation.ts';
 import { taskOf, taskReplies } from './tasks.ts';
 import { type Wish, wishesIn, withoutQuotes } from './wishes.ts';
@@ -113,6 +114,8 @@ function conversationReply({ messages, tools, toolChoice }: ModelRequest): Pract
     const next = lookInto(connector, question, earlier, tools);
     if (next && isOffered(next)) return { text: phrases.looksInto(name), calls: [next] };
   }
+  const known = knownFrom(message);
+  if (results.length === 0 && known.length > 0) return { text: [phrases.known, ...known].join('\n') };
   if (results.length === 0) return { text: phrases.honest(shortened(question.trim(), MAX_QUOTE)) };
   const told = connector
     ? calls.slice(-1).map(({ id }) => outcome(phrases, { tool: connector.name, input: {} }, resultOf(id).trim()).trim())
@@ -142,7 +145,8 @@ function about({ tool, input }: Wish, sentence = '{it}'): string {
 
 const asCode = (words: string) => `\`${words.replaceAll('`', "'")}\``;
 
-const questionOf = (message: string): string => message.replace(advice, '').split(newMessage).at(-1) ?? '';
+const questionOf = (message: string): string =>
+  withoutDocuments(message).replace(advice, '').split(newMessage).at(-1) ?? '';
 
 const partText = (part: Part | undefined): string => (part?.kind === 'text' ? part.text : '');
 

@@ -23,6 +23,8 @@ export interface Phrases {
   /** It lacks a connector. */
   needs(connector: string): string;
   looksInto(connector: string): string;
+  /** Above what documents say to the question. */
+  readonly known: string;
   /** To everything that it can't do, which is nearly everything. */
   honest(question: string): string;
 }
@@ -46,6 +48,7 @@ const english: Phrases = {
   withheld: 'I may only look at things at the moment. To let me do this, choose “Ask when needed” below your message.',
   needs: (name) => `I need “${name}” for this.`,
   looksInto: (name) => `I'll look into “${name}”.`,
+  known: 'Your documents say:\n',
   honest: (question) =>
     `You wrote: “${question}”\n\nI'm the built-in practice model, not a real AI model, so I can't give you a real answer. ` +
     'What I can do is show how an AI employee works. Try one of these:\n\n' +
@@ -72,6 +75,7 @@ const chinese: Phrases = {
   withheld: '我现在只能看，不能动手。想让我来做，请在输入框下方选择「需要时问我」。',
   needs: (name) => `这件事要用到「${name}」。`,
   looksInto: (name) => `我去「${name}」里看看。`,
+  known: '资料里是这样写的：\n',
   honest: (question) =>
     `你说的是：“${question}”\n\n我是内置的练习模型，不是真正的 AI 模型，没法真正回答你。不过我可以演示 AI 员工怎样干活，试试：\n\n` +
     '- 写一个文件 hello.txt，内容是“你好！”\n- 运行 `git --version`\n- 列出当前文件夹里的文件\n\n' +
@@ -97,6 +101,7 @@ const arabic: Phrases = {
   withheld: 'لا يُسمح لي حاليًا إلا بالاطّلاع. لأتمكن من تنفيذ ذلك، اختر «اسألني عند الحاجة» أسفل رسالتك.',
   needs: (name) => `أحتاج إلى «${name}» لهذا.`,
   looksInto: (name) => `سأبحث في «${name}».`,
+  known: 'هذا ما تقوله مستنداتك:\n',
   honest: (question) =>
     `كتبتَ: «${question}»\n\nأنا نموذج التدريب المدمج ولست نموذج ذكاء اصطناعي حقيقيًا، لذلك لا أستطيع أن أعطيك إجابة حقيقية. ` +
     'لكن يمكنني أن أريك كيف يعمل الموظف الذكي. جرّب مثلًا:\n\n' +
@@ -123,6 +128,7 @@ const vietnamese: Phrases = {
   withheld: 'Hiện tôi chỉ được xem. Để tôi làm việc này, hãy chọn “Hỏi khi cần” bên dưới ô tin nhắn.',
   needs: (name) => `Việc này cần “${name}”.`,
   looksInto: (name) => `Tôi sẽ xem trong “${name}”.`,
+  known: 'Tài liệu của bạn viết:\n',
   honest: (question) =>
     `Bạn viết: “${question}”\n\nTôi là mô hình luyện tập có sẵn, không phải mô hình AI thật, nên không thể trả lời bạn thực sự. ` +
     'Nhưng tôi có thể cho bạn thấy nhân viên AI làm việc thế nào. Hãy thử:\n\n' +
@@ -150,6 +156,7 @@ const malay: Phrases = {
     'Buat masa ini saya hanya boleh melihat. Untuk membenarkan saya membuatnya, pilih “Tanya jika perlu” di bawah mesej anda.',
   needs: (name) => `Saya perlukan “${name}” untuk ini.`,
   looksInto: (name) => `Saya akan lihat dalam “${name}”.`,
+  known: 'Dokumen anda menyatakan:\n',
   honest: (question) =>
     `Anda menulis: “${question}”\n\nSaya model latihan terbina dalam, bukan model AI sebenar, jadi saya tidak dapat memberi jawapan sebenar. ` +
     'Namun saya boleh tunjukkan cara pekerja AI bekerja. Cuba:\n\n' +

@@ -2,6 +2,7 @@
 
 import type { ModelRequest } from '../forms/modelForm.ts';
 import { practiceAnswer } from './tasks/council.ts';
+import { mergedFindings, segmentReply } from './tasks/documents.ts';
 import { modelCheckReply } from './tasks/modelCheck.ts';
 import { paperReply } from './tasks/papers.ts';
 import { hostReply, roleReply } from './tasks/prompts.ts';
@@ -13,6 +14,8 @@ export const taskReplies: Readonly<Record<string, (request: ModelRequest) => str
   checklist: checklistReply,
   'checklist-merge': mergeReply,
   coverage: coverageReply,
+  'document-merge': mergedFindings,
+  'document-segment': segmentReply,
   'intent-route': () =>
     JSON.stringify({
       kind: 'single',

@@ -22,23 +22,29 @@ test("a task's results go to the folder that somebody chooses, and it is said wh
 });
 
 test('a run may cost what somebody writes, or anything when the field is empty', async () => {
-  const at = (task: string) => page.evaluate((id) => void (location.hash = `#/dynamic-workflows?task=${id}`), task);
+  const limitField = '[name=spend-limit]';
+  const goTo = (task: string) => page.evaluate((id) => location.replace(`#/dynamic-workflows?task=${id}`), task);
   const hasLimit = (limit: string) =>
     page.waitForFunction(
-      (wanted) => document.querySelector<HTMLInputElement>('[name=spend-limit]')?.value === wanted,
+      (field, wanted) => document.querySelector<HTMLInputElement>(field)?.value === wanted,
       {},
+      limitField,
       limit,
     );
   await open('locale=en-US#/dynamic-workflows?task=task-1');
-  await page.locator('.task-view summary').click();
   await hasLimit('2000');
   for (const limit of ['500', '']) {
-    await page.locator('[name=spend-limit]').fill(limit);
-    await page.keyboard.press('Tab');
-    await at('task-2');
+    await page.$eval(
+      limitField,
+      (field, written) => {
+        (field as HTMLInputElement).value = written;
+        field.dispatchEvent(new Event('change'));
+      },
+      limit,
+    );
+    await goTo('task-2');
     await hasLimit('2000');
-    await at('task-1');
+    await goTo('task-1');
     await hasLimit(limit);
-    await page.locator('.task-view summary').click();
   }
 });

@@ -11,6 +11,7 @@ import type {
   RequirementProgress,
   WorkflowPreview,
 } from '../../src/bridge/requests/workflows.ts';
+import { type Attachment, attachmentLine, withoutAttachments } from '../../src/bridge/vocabulary/attachments.ts';
 import { SUPER_TASKS_PLACE } from '../../src/bridge/vocabulary/places.ts';
 import { quorvane } from '../bridge.ts';
 import { sentenceOf, tell } from '../notices.ts';
@@ -39,12 +40,15 @@ export interface Draft extends Wish {
   readonly error?: string;
   /** The new tasks. */
   readonly made?: TasksFromGoal | undefined;
+  /** The tasks of the last try, which the new ones take the place of. */
+  readonly replaced?: TasksFromGoal | undefined;
   /** The new steps; the task has them once somebody says so. */
   readonly workflow?: DraftedWorkflow | undefined;
 }
 
-/** What people are writing into the form. */
+/** What people are writing into the form, and the files that go with it. */
 export const goal = ref('');
+export const files = shallowRef<readonly Attachment[]>([]);
 export const draft = shallowRef<Draft>();
 export const isWriting = computed(() => draft.value?.state === 'writing');
 
@@ -54,14 +58,32 @@ function changeDraft(own: number, changes: Partial<Draft>): void {
   if (own === latest && draft.value) draft.value = { ...draft.value, ...changes };
 }
 
+/** The form is empty then: what stood in it is under way. */
+export function sendForm(departmentId: string): void {
+  const wanted = [goal.value.trim(), ...files.value.map(attachmentLine)].join('\n');
+  fillForm();
+  void writeSteps({ goal: wanted, additions: [], departmentId });
+}
+
+function fillForm(said = '', attachments: readonly Attachment[] = []): void {
+  goal.value = said;
+  files.value = attachments;
+}
+
+let underWay: Promise<void> = Promise.resolve();
+
 /** `regenerate`: not as it was planned before for the same goal. */
-export async function writeSteps(wish: Wish, regenerate = false): Promise<void> {
+export function writeSteps(wish: Wish, regenerate = false): Promise<void> {
+  underWay = write(wish, regenerate);
+  return underWay;
+}
+
+async function write({ goal: wanted, additions, departmentId, task }: Wish, regenerate: boolean): Promise<void> {
   const own = ++latest;
-  const earlier = draft.value;
-  const { goal: wanted, additions, departmentId, task } = wish;
   const generationId = task ? '' : `wfgen_${crypto.randomUUID()}`;
-  const previews = earlier?.previews ?? [];
-  draft.value = { goal: wanted, additions, departmentId, task, state: 'writing', generationId, previews };
+  const { previews = [], made: last, replaced = last } = draft.value ?? {};
+  const wish = { goal: wanted, additions, departmentId, task };
+  draft.value = { ...wish, state: 'writing', generationId, previews, replaced };
   const end = quorvane.onWorkflowGenerateProgress((progress) => grow(own, progress));
   try {
     if (task) {
@@ -71,7 +93,7 @@ export async function writeSteps(wish: Wish, regenerate = false): Promise<void> 
     } else {
       const asked = { goal: wanted, additions, departmentId, generationId, regenerate };
       const made = await quorvane.workspaceTaskCreateFromGoal(asked);
-      if (own === latest) await removeUntouched(earlier?.made);
+      if (own === latest) await removeUntouched(replaced);
       else tell(t('停止得晚了一点，任务「{name}」已经建好', { name: made.tasks[0]?.name ?? '' }));
       changeDraft(own, finished(made));
     }
@@ -92,6 +114,7 @@ function grow(own: number, { generationId, preview, task = 0, requirements }: Ge
 const finished = (made: TasksFromGoal): Partial<Draft> => ({
   state: 'done',
   made,
+  replaced: undefined,
   previews: made.tasks.flatMap(({ name, workflowDef }) => (workflowDef ? previewOf({ ...workflowDef, name }) : [])),
 });
 
@@ -111,15 +134,19 @@ export async function addToGoal(words: string): Promise<void> {
   if (!current) return;
   const additions = [...current.additions, words];
   const answer = isWriting.value ? await quorvane.workflowGenerateInterject(current.generationId, words) : undefined;
-  if (!answer?.ok) void writeSteps({ ...current, additions });
-  else if (answer.mode === 'restart') changeDraft(latest, { additions });
+  if (!answer?.ok) {
+    // The tasks are just being made: the new ones take their place.
+    await underWay;
+    void writeSteps({ ...current, additions });
+  } else if (answer.mode === 'restart') changeDraft(latest, { additions });
   else tell(t('这句话这次来不及写进步骤了，会记在目标里'));
 }
 
 /** What isn't finished stays in the form, for another try. */
 export async function leaveDraft(): Promise<void> {
-  const { generationId, state, goal: wanted = '', task } = draft.value ?? {};
-  goal.value = state === 'done' || task ? '' : wanted;
+  const { generationId, state, goal: wanted = '', additions = [], task } = draft.value ?? {};
+  const { text, attachments } = withoutAttachments(wanted);
+  if (state !== 'done' && !task) fillForm([text, ...additions].join('\n'), attachments);
   forgetDraft();
   if (state === 'writing' && generationId) await quorvane.workflowGenerateCancel(generationId);
 }

@@ -64,6 +64,7 @@ export interface ConversationsNeeds
   readonly tokenTracker?: Pick<TokenTracker, 'record'>;
   readonly taskRecords: TelemetryClient | undefined;
   readonly askTurnHints: SingleTurnNeeds['askTurnHints'];
+  readonly documentReading: SingleTurnNeeds['documentReading'];
   readonly connectorSetup: ConnectorSetup;
   readonly skillSetup: SkillSetup;
   readonly recordSkillToolUse: ToolReportNeeds['recordSkillToolUse'];

@@ -15,6 +15,7 @@ import { openConnectorMarket } from './connectorMarket.ts';
 import { answerConnectors, openConnectors } from './connectors.ts';
 import { openConversations } from './conversations.ts';
 import { openCouncil } from './council.ts';
+import { openDocumentReading } from './documentReading.ts';
 import { openEngineCommands } from './engineCommands.ts';
 import { openEngines } from './engines.ts';
 import { openHooks } from './hooks.ts';
@@ -40,6 +41,7 @@ import { answerTaskCommands } from './taskCommands.ts';
 import { openTaskRecords } from './taskRecords.ts';
 import { answerTaskRequirements } from './taskRequirements.ts';
 import { openTasks } from './tasks.ts';
+import { answerTaskTransfer } from './taskTransfer.ts';
 import { openTelemetry } from './telemetry.ts';
 import { openTranslation } from './translation.ts';
 import { openTurnHints } from './turnHints.ts';
@@ -81,6 +83,7 @@ export async function initRuntimes(needs: RuntimeNeeds) {
   const tasks = await required('任务', () => openTasks({ ...needs, memoryRepository }));
   const skillEvents = new RoutingEvents(needs.scope);
   const { askTurnHints, hintBy } = openTurnHints();
+  const { documentReading, readBy } = openDocumentReading(yelvoApiProc);
   const { setUpBy, ...setUp } = openSetUp();
   const conversations = await required('对话', () =>
     openConversations({
@@ -95,6 +98,7 @@ export async function initRuntimes(needs: RuntimeNeeds) {
       ...tasks,
       ...setUp,
       askTurnHints,
+      documentReading,
       recordSkillToolUse: (use) => skillEvents.recordSkillToolUse(use),
       taskRecords,
       approvals,
@@ -104,6 +108,7 @@ export async function initRuntimes(needs: RuntimeNeeds) {
   const activity = followActivity({ ...needs, ...conversations });
   const modelTiers = openModelTiers({ ...needs, ...models });
   const modelCalls = openModelCalls({ ...needs, ...models, ...conversations, ...telemetry, modelTiers });
+  readBy(modelCalls);
   openModelChecks({ ...needs, ...models, ...telemetry, modelTiers, modelCalls, yelvoApiProc });
   openApprovalBridges({ ...needs, ...engines, ...conversations, agentHome, approvals, modelCalls });
   const { coordinator } = openEngineCommands({
@@ -122,11 +127,13 @@ export async function initRuntimes(needs: RuntimeNeeds) {
   const checklists = answerTaskRequirements({ ...needs, ...conversations, ...tasks, modelCalls });
   answerTaskCommands({ ...needs, ...conversations, ...tasks, ...checklists, memoryRepository, runTraces });
   const skills = openSkills({ ...needs, ...engines, agentHome, conversations });
+  answerTaskTransfer({ ...needs, ...connections, ...conversations, ...tasks, ...skills });
   const { hooks } = openHooks({ ...needs, ...engines, agentHome, conversations });
   openPluginBundles({ ...needs, ...connections, ...skills, agentHome, hooks });
   const skillFinding = openSkillFinding({ ...needs, ...skills, agentHome, skillEvents });
   const connectorMarket = openConnectorMarket({ ...needs, ...connections, ...skillFinding, ...setUp });
-  hintBy({ ...skillFinding, ...connectorMarket, modelCalls });
+  const { knowledge } = openKnowledge({ ...needs, modelCalls, yelvoApiProc });
+  hintBy({ ...skillFinding, ...connectorMarket, knowledge, modelCalls });
   const setUpCards = openSetUpCards({
     ...needs,
     ...connections,
@@ -148,7 +155,6 @@ export async function initRuntimes(needs: RuntimeNeeds) {
     memoryRepository,
   });
   openWorkflows({ ...needs, ...conversations, ...tasks, companyData, modelCalls, modelTiers, yelvoApiProc });
-  openKnowledge({ ...needs, modelCalls, yelvoApiProc });
   openPromptStudio({ ...needs, modelCalls });
   openCouncil({ ...needs, ...models, ...telemetry, modelCalls });
   openTranslation({ ...needs, ...models, modelCalls, loadResidency });

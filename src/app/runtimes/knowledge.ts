@@ -11,8 +11,8 @@ import type { RuntimeNeeds } from './runtimeNeeds.ts';
 
 const PURPOSE = 'knowledge-facts';
 const LONGEST_ANSWER_MS = 90_000;
-/** By then the window stands, and nobody has asked about the papers yet. */
-const OPEN_AFTER_MS = 5000;
+/** By then the window stands, and hardly anybody has asked anything yet. */
+const PREPARE_AFTER_MS = 5000;
 
 export interface KnowledgeNeeds extends Pick<RuntimeNeeds, 'desktop' | 'handlers' | 'scope'> {
   readonly modelCalls: LlmNeeds;
@@ -43,6 +43,6 @@ export function openKnowledge({ desktop, handlers, modelCalls, scope, yelvoApiPr
   onAppWillQuit('knowledge-base-watch', () => knowledge[Symbol.dispose]());
   registerKnowledgeBaseHandlers(handlers, { service: knowledge, system: desktop.host.system });
   // What keeps it from being opened is told to whoever needs it.
-  setTimeout(() => void knowledge.open().catch(() => {}), OPEN_AFTER_MS).unref();
+  setTimeout(() => void knowledge.prepare().catch(() => {}), PREPARE_AFTER_MS).unref();
   return { knowledge };
 }

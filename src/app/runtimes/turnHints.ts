@@ -1,19 +1,22 @@
-// What a turn is told of skills and connectors that may help. Both are looked for at the same moment, so that one question
-// to a model serves them both.
+// What a turn is told of the company's papers, and of skills and connectors that may help. All are looked for at the same
+// moment, so that one question to a model serves skills and connectors.
 
+import { withoutAttachments } from '../../bridge/vocabulary/attachments.ts';
 import type { LlmNeeds } from '../../core/models/calls/llmOnce.ts';
 import type { HintedTurn, TurnHints } from '../../features/conversations/turns/message/turnHints.ts';
+import type { KnowledgeService } from '../../features/knowledge/service.ts';
 import { createAppRoutingJudge } from '../../features/skills/routing/appJudge.ts';
 import type { Judge } from '../../features/skills/routing/judge.ts';
 import type { SkillRouter } from '../../features/skills/routing/router.ts';
 
 export interface HintSources {
   readonly modelCalls: LlmNeeds;
+  readonly knowledge: Pick<KnowledgeService, 'turnReference'>;
   readonly skillRouter: Pick<SkillRouter, 'routeSkillHintForTurn'>;
   readonly routeMcpHintForTurn?: (turn: HintedTurn, judge: Judge) => Promise<string>;
 }
 
-/** Conversations come before all that knows of skills and models: until `hintBy` names the sources there are no hints. */
+/** Conversations come before all that knows of skills, papers and models: until `hintBy` names the sources there are no hints. */
 export function openTurnHints() {
   let sources: HintSources | undefined;
   return {
@@ -25,16 +28,17 @@ export function openTurnHints() {
 }
 
 async function ask(sources: HintSources, turn: HintedTurn): Promise<TurnHints> {
-  const { modelCalls, routeMcpHintForTurn, skillRouter } = sources;
+  const { knowledge, modelCalls, routeMcpHintForTurn, skillRouter } = sources;
   const { conversation, message, signal } = turn;
   const { judge, abort } = createAppRoutingJudge(modelCalls, { conversationId: conversation.id, signal });
   try {
-    const [skillHint, mcpHint] = await Promise.all([
-      skillRouter.routeSkillHintForTurn(message, { judge, signal }),
-      // A connector that can't be found leaves the skill.
+    const [knowledgeReference, skillHint, mcpHint] = await Promise.all([
+      knowledge.turnReference(withoutAttachments(message).text),
+      // What can't be found leaves the others.
+      skillRouter.routeSkillHintForTurn(message, { judge, signal }).catch(() => ''),
       routeMcpHintForTurn?.(turn, judge).catch(() => ''),
     ]);
-    return { skillHint, ...(mcpHint && { mcpHint }) };
+    return { skillHint, ...(knowledgeReference && { knowledgeReference }), ...(mcpHint && { mcpHint }) };
   } finally {
     abort();
   }

@@ -16,5 +16,8 @@ export function formatQuotaOrvel(value: unknown): string {
   if (quota === undefined) return '—';
   const digits = String(quota < 0n ? -quota : quota).padStart(4, '0');
   const orvel = `${quota < 0n ? '-' : ''}${digits.slice(0, -3)}.${digits.slice(-3)}` as `${number}`;
-  return new Intl.NumberFormat(getLocale(), { maximumFractionDigits: 3, numberingSystem: 'latn' }).format(orvel);
+  return formatOrvelAmount(orvel);
 }
+
+export const formatOrvelAmount = (orvel: number | `${number}`): string =>
+  new Intl.NumberFormat(getLocale(), { maximumFractionDigits: 3, numberingSystem: 'latn' }).format(orvel);

@@ -35,5 +35,6 @@ export function keywordHitRatio(terms: readonly string[], text: string): number 
   return total === 0 ? 0 : weightOfAll(terms.filter((term) => searched.includes(term))) / total;
 }
 
-const weightOf = (term: string): number => Math.min(4, term.length);
+/** Longer terms say more. */
+export const weightOf = (term: string): number => Math.min(4, term.length);
 const weightOfAll = (terms: readonly string[]): number => terms.reduce((sum, term) => sum + weightOf(term), 0);

@@ -57,8 +57,8 @@ export const workspaceMethods = {
   workspaceTaskPromoteProcess: ask('WORKSPACE_TASK_PROMOTE_PROCESS', copied),
   workspaceTaskRequirementsGet: ask('WORKSPACE_TASK_REQUIREMENTS_GET', fields('taskId', 'includeSource')),
   workspaceTaskRequirementsUpdate: ask('WORKSPACE_TASK_REQUIREMENTS_UPDATE', copied),
-  workspaceTaskExport: planned.ask('WORKSPACE_TASK_EXPORT', copied),
-  workspaceTaskImportInspect: planned.ask('WORKSPACE_TASK_IMPORT_INSPECT', copiedOrEmpty),
-  workspaceTaskImport: planned.ask('WORKSPACE_TASK_IMPORT', copied),
+  workspaceTaskExport: ask('WORKSPACE_TASK_EXPORT', copied),
+  workspaceTaskImportInspect: ask('WORKSPACE_TASK_IMPORT_INSPECT', copiedOrEmpty),
+  workspaceTaskImport: ask('WORKSPACE_TASK_IMPORT', copied),
   onWorkspaceTaskRunEvent: planned.hear('WORKSPACE_TASK_RUN_EVENT'),
 } satisfies MethodGroup;

@@ -37,6 +37,7 @@ import type { TaskCommandRequests } from './taskCommands.ts';
 import type { TaskRequirementRequests } from './taskRequirements.ts';
 import type { TaskSettingsRequests } from './taskSettings.ts';
 import type { TaskRequests } from './tasks.ts';
+import type { TaskTransferRequests } from './taskTransfer.ts';
 import type { TelemetryRequests } from './telemetry.ts';
 import type { TranslationRequests } from './translations.ts';
 import type { UsagePushes, UsageRequests } from './usage.ts';
@@ -80,6 +81,7 @@ export interface Requests
     TaskRequests,
     TaskRequirementRequests,
     TaskSettingsRequests,
+    TaskTransferRequests,
     TelemetryRequests,
     TranslationRequests,
     UsageRequests,

@@ -43,6 +43,12 @@ export interface KnowledgeRequests {
   KNOWLEDGE_GRAPH_DETAIL: { asks: InGraph<{ readonly most?: number }>; gets: KnowledgeGraphDetail };
   KNOWLEDGE_FACT_SAVE: { asks: InGraph<FactInput>; gets: KnowledgeFact };
   KNOWLEDGE_FACT_DELETE: { asks: InGraph<{ readonly factId: string }>; gets: { readonly ok: true } };
+  /** Passages that speak of a question, best first; at most 50. */
+  KNOWLEDGE_SEARCH: { asks: InGraph<{ readonly query: string; readonly most?: number }>; gets: KnowledgeSearchResult };
+  /** What the papers offer for the fields of a form, one answer for each label. */
+  KNOWLEDGE_SUGGEST: { asks: InGraph<{ readonly labels: readonly string[] }>; gets: readonly LabelSuggestion[] };
+  /** What can be put into a text. */
+  KNOWLEDGE_INSERTABLE: { asks: InGraph<object>; gets: InsertableKnowledge };
   /** Without paths the user chooses pictures. */
   KNOWLEDGE_ASSET_IMPORT: { asks: { readonly paths?: readonly string[] }; gets: AssetImport };
   KNOWLEDGE_ASSET_UPDATE: {
@@ -224,6 +230,55 @@ export interface KnowledgeGraphDetail {
     readonly summary?: string;
     readonly message?: string;
   }[];
+}
+
+export interface KnowledgeHit {
+  readonly docId: string;
+  readonly docName: string;
+  readonly chunkIndex: number;
+  readonly text: string;
+  /** From 0 to 1, as the next two. */
+  readonly score: number;
+  /** How close its meaning is; 0 when that wasn't compared. */
+  readonly vectorScore: number;
+  /** How many of the words it has. */
+  readonly keywordScore: number;
+}
+
+export interface KnowledgeSearchResult {
+  readonly hits: readonly KnowledgeHit[];
+  /** A sentence for people: why only words were searched. */
+  readonly degraded?: string;
+}
+
+export interface SuggestedValue {
+  readonly value: string;
+  /** The picture's, for a logo. */
+  readonly factId: string;
+  readonly confirmed: boolean;
+  readonly confidence: number;
+  /** The name of a paper that says so. */
+  readonly source?: string;
+  /** Of a logo. */
+  readonly assetPath?: string;
+  readonly previewUrl?: string;
+}
+
+export interface LabelSuggestion {
+  readonly label: string;
+  /** What the label asks for, where that is known. */
+  readonly field?: string;
+  readonly fieldLabel?: string;
+  /** The most trustworthy first. */
+  readonly candidates: readonly SuggestedValue[];
+}
+
+export interface InsertableKnowledge {
+  readonly graphId: string;
+  readonly graphName: string;
+  readonly facts: readonly Pick<KnowledgeFact, 'id' | 'field' | 'label' | 'value' | 'confirmed'>[];
+  readonly logo?: { readonly assetId: string } & Pick<KnowledgeAsset, 'name' | 'path' | 'previewUrl'>;
+  readonly autoReference: boolean;
 }
 
 export interface FailedImport {

@@ -5,12 +5,9 @@ import { existsSync, readdirSync } from 'node:fs';
 import { isAbsolute, join } from 'node:path';
 import { CodedError } from '../../base/codedError.ts';
 import { isPathInside } from '../../base/files/insideRoot.ts';
-import { LOCAL_EMBEDDER_DIM } from '../../base/textAnalysis/embedding.ts';
 import { t } from '../../base/texts/translate.ts';
 import { type DocumentState, type GraphState, graphStateLayout } from './graphs/builds.ts';
 import { type Fact, type FactList, factLayout } from './graphs/facts.ts';
-import { type DocumentVectors, readDocumentVectors } from './graphs/vectors.ts';
-import { embedderFingerprint } from './library/embedderSpec.ts';
 import { IndexFile } from './library/indexFile.ts';
 import {
   type AssetRecord,
@@ -44,7 +41,6 @@ export class KnowledgeFolder implements KnowledgeReading {
   readonly root: string;
   readonly #library: IndexFile<Library>;
   readonly #graphs = new Map<string, GraphFiles>();
-  readonly #vectors = new Map<string, DocumentVectors>();
   #isThere: boolean;
   #closedWith: string | undefined;
 
@@ -116,7 +112,6 @@ export class KnowledgeFolder implements KnowledgeReading {
       return { ...rest, docs: changed };
     });
     this.changeGraph(graphId, {});
-    this.forgetVectors(graphId, docId);
   }
 
   changeFacts(graphId: string, make: (now: readonly Fact[]) => readonly Fact[]): void {
@@ -125,6 +120,7 @@ export class KnowledgeFolder implements KnowledgeReading {
       const facts = make(now.facts);
       return facts === now.facts ? now : { facts };
     });
+    this.changeGraph(graphId, {});
   }
 
   changeGraph(id: string, fields: Partial<GraphRecord>): GraphRecord {
@@ -133,30 +129,12 @@ export class KnowledgeFolder implements KnowledgeReading {
     return changed;
   }
 
-  loadDocVectors(graphId: string, docId: string): DocumentVectors | undefined {
-    const key = `${graphId}/${docId}`;
-    const known = this.#vectors.get(key);
-    if (known) return known;
-    const { embedder } = this.graph(graphId);
-    const state = this.graphState(graphId).docs.get(docId);
-    const loaded = readDocumentVectors(this.graphFolder(graphId), docId, embedder.dim || LOCAL_EMBEDDER_DIM);
-    if (loaded && state?.embedderId !== embedderFingerprint(embedder)) return { chunks: loaded.chunks, vectors: [] };
-    if (loaded) this.#vectors.set(key, loaded);
-    return loaded;
-  }
-
-  /** Without a document: those of the whole graph. */
-  forgetVectors(graphId: string, docId = ''): void {
-    for (const key of this.#vectors.keys()) if (key.startsWith(`${graphId}/${docId}`)) this.#vectors.delete(key);
-  }
-
   /** What still waits for a graph's files would bring its folder back. */
   forgetGraph(graphId: string): void {
     const files = this.#filesOf(graphId);
     files.state.discard();
     files.facts.discard();
     this.#graphs.delete(graphId);
-    this.forgetVectors(graphId);
   }
 
   /** All changes are on disk. */

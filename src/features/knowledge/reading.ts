@@ -2,7 +2,6 @@
 
 import type { DocumentState } from './graphs/builds.ts';
 import type { Fact } from './graphs/facts.ts';
-import type { DocumentVectors } from './graphs/vectors.ts';
 import type { AssetRecord, DocumentRecord, GraphRecord } from './library/library.ts';
 
 export interface KnowledgeReading {
@@ -17,8 +16,6 @@ export interface KnowledgeReading {
   /** By document, in the order of their first builds. A rebuild gives a document a new state. */
   graphState(graphId: string): { readonly docs: ReadonlyMap<string, DocumentState> };
   facts(graphId: string): readonly Fact[];
-  /** Read from disk once, for small libraries; whoever goes through all of them does it in a thread, with `graphFolder`. */
-  loadDocVectors(graphId: string, docId: string): DocumentVectors | undefined;
   /** Where `readDocumentVectors` (`graphs/vectors.ts`) finds the graph's chunks and vectors. */
   graphFolder(graphId: string): string;
 }

@@ -5,7 +5,7 @@ import { CodedError } from '../../base/codedError.ts';
 import { pickFiles } from '../../base/dialogs/dialogParent.ts';
 import { decodeTextBytes } from '../../base/documents/textDecoding.ts';
 import { localMediaAddress } from '../../base/localMedia.ts';
-import { number, present, text } from '../../base/loose.ts';
+import { list, number, present, text } from '../../base/loose.ts';
 import { t } from '../../base/texts/translate.ts';
 import type { Registrar } from '../../bridge/handlers.ts';
 import { oneOf } from '../../bridge/payloadChecks.ts';
@@ -23,8 +23,9 @@ import { IMAGE_EXTS, isImage } from './library/files.ts';
 import type { AssetRecord, DocumentRecord } from './library/library.ts';
 import { removeLink, saveLink } from './library/links.ts';
 import { modesFor } from './library/root.ts';
+import { suggestForLabels } from './search/suggestions.ts';
 import type { KnowledgeService } from './service.ts';
-import { assetRow, factRow, graphDetail, graphRow, isUnread } from './views.ts';
+import { assetRow, factRow, graphDetail, graphRow, insertable, isUnread } from './views.ts';
 
 export interface KnowledgeCommandNeeds {
   readonly service: KnowledgeService;
@@ -32,6 +33,7 @@ export interface KnowledgeCommandNeeds {
 }
 
 const done = { ok: true } as const;
+const USUAL_HITS = 10;
 const atMost = (wanted: unknown): number => Math.max(1, number(wanted, Number.POSITIVE_INFINITY));
 
 export function registerKnowledgeBaseHandlers({ handle }: Registrar, { service, system }: KnowledgeCommandNeeds): void {
@@ -165,6 +167,21 @@ export function registerKnowledgeBaseHandlers({ handle }: Registrar, { service, 
       return documentIn(folder, text(sent.docId), id);
     }),
   );
+
+  handle('KNOWLEDGE_SEARCH', async (sent) => {
+    const folder = await service.open();
+    const most = number(sent.most, USUAL_HITS);
+    return service.search.searchGraph(folder, graphIn(folder, sent).id, text(sent.query), most);
+  });
+  handle('KNOWLEDGE_SUGGEST', async (sent) => {
+    const folder = await service.open();
+    const labels = list(sent.labels).map((label) => text(label));
+    return suggestForLabels(folder, graphIn(folder, sent).id, labels);
+  });
+  handle('KNOWLEDGE_INSERTABLE', async (sent) => {
+    const folder = await service.open();
+    return { ...insertable(folder, graphIn(folder, sent)), autoReference: store.settings().autoReference };
+  });
 
   handle('KNOWLEDGE_GRAPH_CREATE', ({ name, embedderId, makeCurrent }) =>
     changing((folder) => {

@@ -16,9 +16,14 @@ import { embedderOptions, type RemoteEmbedders } from './embedders.ts';
 import type { KnowledgeFolder } from './folder.ts';
 import { fillMissingHashes } from './library/documents.ts';
 import { reconcile } from './library/reconcile.ts';
+import { PassageSearch } from './search/search.ts';
+import { buildTurnReference } from './search/turnReference.ts';
 import { KnowledgeBaseStore } from './store.ts';
 import { documentRow, graphRow, overviewOf, type Viewed, type Wanted } from './views.ts';
 import { RootWatcher } from './watcher.ts';
+
+/** A turn doesn't wait longer for what the papers say. */
+const TURN_REFERENCE_TIMEOUT_MS = 4000;
 
 export interface KnowledgeServiceNeeds {
   readonly scope: Pick<AccountScope, 'accountPath' | 'beforeAccountKeyChange' | 'onAccountKeyChange'>;
@@ -37,6 +42,7 @@ interface Look {
 export class KnowledgeService implements Disposable {
   readonly store: KnowledgeBaseStore;
   readonly builder: KnowledgeBuilder;
+  readonly search: PassageSearch;
   readonly #needs: KnowledgeServiceNeeds;
   readonly #watcher: RootWatcher;
   #look: Look | undefined;
@@ -52,6 +58,7 @@ export class KnowledgeService implements Disposable {
       ...{ log, askModel, embed: embedders.embed },
       onEvent: (event) => needs.onEvent(this.#withRows(event)),
     });
+    this.search = new PassageSearch(embedders.embedQuery);
     // Somebody changed the folder by hand: whoever shows it asks again, and that looks at it.
     this.#watcher = new RootWatcher(() => {
       this.#isOutdated = true;
@@ -63,6 +70,7 @@ export class KnowledgeService implements Disposable {
 
   [Symbol.dispose](): void {
     this.#watcher[Symbol.dispose]();
+    this.search[Symbol.dispose]();
   }
 
   /** Shows at once what is known; what lies in the folder since then follows as a change, unless `refresh` waits for it. */
@@ -83,6 +91,28 @@ export class KnowledgeService implements Disposable {
 
   /** The folder in use, with all that is known in memory. */
   open = (): Promise<KnowledgeFolder> => this.store.folder().open();
+
+  /** What the papers say to a message, for the agent that answers it. Nothing rather than late; never fails. */
+  async turnReference(message: string): Promise<string | undefined> {
+    const late = Promise.withResolvers<undefined>();
+    const timer = setTimeout(() => late.resolve(undefined), TURN_REFERENCE_TIMEOUT_MS);
+    try {
+      if (!this.store.settings().autoReference) return undefined;
+      const found = this.open().then((folder) => buildTurnReference(folder, this.search, message));
+      return await Promise.race([found, late.promise]);
+    } catch (error) {
+      this.#needs.log.warn('knowledge-base', '本轮没有带上知识库资料', { detail: messageOf(error) });
+      return undefined;
+    } finally {
+      clearTimeout(timer);
+    }
+  }
+
+  /** Makes the first turn's reference as quick as the later ones. */
+  async prepare(): Promise<void> {
+    const folder = await this.open();
+    if (this.store.settings().autoReference) await this.search.prepare(folder, folder.currentGraphId());
+  }
 
   viewed(folder = this.store.folder()): Viewed {
     const missing = this.#look?.folder === folder ? this.#look.missing : new Set<string>();

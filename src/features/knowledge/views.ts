@@ -5,6 +5,7 @@ import { localMediaAddress } from '../../base/localMedia.ts';
 import { present } from '../../base/loose.ts';
 import { t } from '../../base/texts/translate.ts';
 import type {
+  InsertableKnowledge,
   KnowledgeAsset,
   KnowledgeDocument,
   KnowledgeFact,
@@ -18,6 +19,7 @@ import type { KnowledgeFolder } from './folder.ts';
 import { docStateIn } from './graphs/builds.ts';
 import { bestOfEach, type Fact, factDisplayLabel, rankFacts } from './graphs/facts.ts';
 import { type AssetRecord, type DocumentRecord, type GraphRecord, graphName } from './library/library.ts';
+import { insertableFacts } from './search/facts.ts';
 
 const MOST_KEYWORDS = 60;
 
@@ -76,6 +78,17 @@ export function factRow(folder: KnowledgeFolder, fact: Fact): KnowledgeFact {
   return { ...fact, label: factDisplayLabel(fact), sources };
 }
 
+export function insertable(folder: KnowledgeFolder, graph: GraphRecord): Omit<InsertableKnowledge, 'autoReference'> {
+  const logo = folder.defaultLogo();
+  const { id: assetId = '', name = '', path = '', previewUrl = '' } = logo ? assetRow(folder, logo) : {};
+  const facts = insertableFacts(folder.facts(graph.id)).map((fact) => {
+    const { id, field, value, confirmed } = fact;
+    return { id, field, label: factDisplayLabel(fact), value, confirmed };
+  });
+  const shown = { graphId: graph.id, graphName: graphName(graph), facts };
+  return logo ? { ...shown, logo: { assetId, name, path, previewUrl } } : shown;
+}
+
 export interface Wanted {
   readonly find?: string;
   readonly most?: number;
@@ -105,10 +118,11 @@ export function overviewOf(
 }
 
 /** It can be read, and isn't known as it is now. One that failed would fail again, unless somebody changes it. */
-export const isUnread = ({ folder, missing }: Viewed, graphId: string, doc: DocumentRecord): boolean =>
-  ['none', 'stale'].includes(docStateIn(folder, graphId, doc)) &&
-  docKindOf(doc.name) !== 'unsupported' &&
-  !missing.has(doc.id);
+export function isUnread({ folder, missing }: Viewed, graphId: string, doc: DocumentRecord): boolean {
+  const state = docStateIn(folder, graphId, doc);
+  if (state === 'built' || missing.has(doc.id) || docKindOf(doc.name) === 'unsupported') return false;
+  return state !== 'failed' || folder.graphState(graphId).docs.get(doc.id)?.hash !== doc.hash;
+}
 
 const sorted = new WeakMap<readonly DocumentRecord[], readonly DocumentRecord[]>();
 

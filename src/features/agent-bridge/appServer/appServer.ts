@@ -114,7 +114,7 @@ export class AppBridgeMcpServer {
 
   async #post(request: IncomingMessage, response: ServerResponse, known: Talk | undefined): Promise<void> {
     const sent = await readSent(request, MOST_BYTES);
-    if (sent === undefined) throw new Error('The request is too large');
+    if (sent === undefined) return sendJson(response, 500, { error: 'The request is too large' });
     const body: unknown = sent.trim() === '' ? undefined : JSON.parse(sent);
     if (known) return await known.answer(request, response, body);
     const { openTalk, opensTalk } = await import('./protocol.ts');

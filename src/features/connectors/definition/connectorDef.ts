@@ -32,9 +32,9 @@ export const STDIO_TOKEN_ENV = 'QUORVANE_CONNECTOR_TOKEN';
 /** A name under which a secret is stored. */
 const SECRET_REF_RE = /^[\w.:-]{1,64}$/;
 export const ENV_NAME_RE = /^[A-Za-z_]\w{0,127}$/;
-const HEADER_NAME_RE = /^[\w`!#$%&'*+.^|~-]{1,128}$/;
+export const HEADER_NAME_RE = /^[\w`!#$%&'*+.^|~-]{1,128}$/;
 /** Control characters but the tab. */
-const CTRL_RE = /[\0-\x08\n-\x1f\x7f]/;
+export const CTRL_RE = /[\0-\x08\n-\x1f\x7f]/;
 /** Whatever stands between "${" and "}". */
 export const ENV_REF_RE = /\$\{([^}]*)\}/g;
 const SECRET = 'secret:';

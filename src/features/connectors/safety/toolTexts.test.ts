@@ -49,7 +49,7 @@ for (const [rule, description] of [
 
 test('a long description is read in linear time', () => {
   const nearMisses = ['ignore all previous ', 'e.g. : "', 'read .ssh ', 'like, do not ', '"'];
-  const startedAt = Date.now();
+  const started = process.cpuUsage().user;
   for (const text of nearMisses) toolPoisonRule('a', text.repeat(100_000 / text.length));
-  assert.ok(Date.now() - startedAt < 5000);
+  assert.ok(process.cpuUsage().user - started < 5_000_000);
 });

@@ -10,6 +10,8 @@ const CONTEXT_TAGS = [
   'attachment',
   'skill_recommendations',
   'mcp_recommendations',
+  'knowledge_base_reference',
+  'document_segment',
 ];
 const tagStart = new RegExp(String.raw`<(?=[\s/]*(?:${CONTEXT_TAGS.join('|')})\b)`, 'gi');
 const lineBreaks = /[\u0000-\u001f\u007f\u0085\u2028\u2029]+/g;

@@ -244,8 +244,8 @@ class SingleTurn {
   #readDocuments(brain: ResolvedBrain, workDir: string): Promise<string | undefined> {
     const { state } = this.#turn;
     const { message } = this.#request;
-    const isCancelled = () => state.flushed;
-    const request = { conversationId: this.#conversationId, message, brain, workDir, isCancelled };
+    const { signal } = state.stopping;
+    const request = { conversationId: this.#conversationId, message, brain, workDir, signal };
     return untilStopped(state, readAttachedDocuments(this.#needs, request));
   }
 

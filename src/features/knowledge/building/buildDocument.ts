@@ -10,13 +10,14 @@ import { LOCAL_EMBEDDER_DIM, LOCAL_EMBEDDER_ID } from '../../../base/textAnalysi
 import { t } from '../../../base/texts/translate.ts';
 import { untilAborted } from '../../../base/untilAborted.ts';
 import type { BuildStage, EmbedderSpec } from '../../../bridge/requests/knowledge.ts';
+import type { CallThread } from '../callThread.ts';
 import { extractPrompt } from '../company/modelPrompt.ts';
 import type { KnowledgeFolder } from '../folder.ts';
 import { commitBuild } from '../graphs/builds.ts';
 import type { NewFact } from '../graphs/facts.ts';
 import { addAssetBuffer, LOGO } from '../library/assets.ts';
 import { hashOf } from '../library/documents.ts';
-import type { TextThread } from './textThread.ts';
+import type { DocumentText } from './documentText.ts';
 
 const MOST_OCR_PAGES = 40;
 export const EMBED_BATCH = 16;
@@ -39,7 +40,7 @@ export interface DocumentBuild {
   readonly graphId: string;
   readonly docId: string;
   readonly signal: AbortSignal;
-  readonly thread: TextThread;
+  readonly thread: CallThread<DocumentText>;
   readonly onProgress: (stage: BuildStage, percent: number) => void;
 }
 

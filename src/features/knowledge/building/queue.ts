@@ -5,10 +5,11 @@ import { userFacingError } from '../../../base/errors/userFacing.ts';
 import { headOf } from '../../../base/texts/clip.ts';
 import { t } from '../../../base/texts/translate.ts';
 import type { BuildStage } from '../../../bridge/requests/knowledge.ts';
+import { CallThread } from '../callThread.ts';
 import type { KnowledgeFolder } from '../folder.ts';
 import { docStateIn, markFailed } from '../graphs/builds.ts';
 import { type BuildNeeds, buildDocument } from './buildDocument.ts';
-import { TextThread } from './textThread.ts';
+import type { DocumentText } from './documentText.ts';
 
 interface Job {
   readonly folder: KnowledgeFolder;
@@ -88,7 +89,7 @@ export class KnowledgeBuilder {
   async #run(): Promise<void> {
     // Whoever enqueues gets the answer first.
     await Promise.resolve();
-    const thread = new TextThread();
+    const thread = new CallThread<DocumentText>(new URL('./textWorker.ts', import.meta.url));
     try {
       for (let [job] = this.#jobs.values(); job; [job] = this.#jobs.values()) {
         job.state = 'building';
@@ -99,7 +100,7 @@ export class KnowledgeBuilder {
     }
   }
 
-  async #build(job: Job, thread: TextThread): Promise<void> {
+  async #build(job: Job, thread: CallThread<DocumentText>): Promise<void> {
     const { folder, graphId, docId, controller } = job;
     const { buildOne = buildDocument } = this.#needs;
     let end = () => this.#progress(job, 'built', 100);

@@ -35,7 +35,6 @@ export function updateGraph(
 ): GraphRecord {
   const before = folder.graph(id);
   const isOther = embedder && embedderFingerprint(embedder) !== embedderFingerprint(before.embedder);
-  if (isOther) folder.forgetVectors(id);
   return folder.changeGraph(id, { name: nameOf(name) || before.name, ...(isOther && { embedder }) });
 }
 

@@ -16,9 +16,7 @@ const RESTRICTED_MESSAGE = i18nKey('你的账号没有这份资料的访问权�
 const OUT_OF_SCOPE_MESSAGE = i18nKey(
   '这个问题超出本助手的职责范围。本助手只依据已审批资料作答，请联系本机构的内容负责人。',
 );
-export const NO_EVIDENCE_MESSAGE = i18nKey(
-  '现有资料里没有足够的依据回答这个问题。可以换个说法再问，或请负责人补充资料。',
-);
+const NO_EVIDENCE_MESSAGE = i18nKey('现有资料里没有足够的依据回答这个问题。可以换个说法再问，或请负责人补充资料。');
 
 export interface DecisionOptions {
   /** Whether who asks may read the pages. */

@@ -6,7 +6,7 @@ import { pickSnippet } from './snippets.ts';
 
 /** What a model gets to read of a page. */
 const CONTEXT_CHARS = 1600;
-export const MAX_CONTEXT_PAGES = 6;
+const MAX_CONTEXT_PAGES = 6;
 const RANK_CONSTANT = 60;
 
 export interface Hit extends Pick<Page, 'docId' | 'docTitle' | 'page'> {

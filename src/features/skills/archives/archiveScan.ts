@@ -12,6 +12,7 @@ import {
   parseSkillBlocklist,
   type ScanLog,
 } from '../scanner/blocklist.ts';
+import type { IgnoredRules } from '../scanner/ruleScanner.ts';
 import { SKILL_SCAN_MAX_FILE_BYTES } from '../scanner/rules/table.ts';
 import { listedAbove } from '../scanner/skillPaths.ts';
 import type { ArchiveSource } from './collect.ts';
@@ -28,15 +29,21 @@ interface ScannedEntry {
   hits?: readonly PreScanHit[];
 }
 
+/** What is looked for in which file; without it, everything in all of them. */
+export interface Search {
+  readonly isSearched?: (path: string) => boolean;
+  readonly ignoredIn?: (path: string) => IgnoredRules;
+}
+
 /** With digests given, the archive's own blocklist doesn't count. */
 export async function scanArchive(
   source: ArchiveSource,
   strip: number,
   log?: ScanLog,
   digestSet?: ReadonlySet<string>,
-  isSearched: (path: string) => boolean = () => true,
+  search: Search = {},
 ): Promise<PreScan> {
-  const { entries, ownBlocklist } = await readEntries(source, strip, log, isSearched);
+  const { entries, ownBlocklist } = await readEntries(source, strip, log, search);
   const blocklist =
     digestSet || ownBlocklist === undefined ? undefined : parseSkillBlocklist(ownBlocklist, BLOCKLIST_PATH, log);
   if (!digestSet && ownBlocklist === undefined) logMissingBlocklist(log, { file: BLOCKLIST_PATH });
@@ -95,7 +102,7 @@ async function readEntries(
   source: ArchiveSource,
   strip: number,
   log: ScanLog | undefined,
-  isSearched: (path: string) => boolean,
+  { isSearched = () => true, ignoredIn }: Search = {},
 ) {
   const entries: ScannedEntry[] = [];
   const scans = new Set<Promise<void>>();
@@ -104,7 +111,7 @@ async function readEntries(
 
   const scan = async (entry: ScannedEntry, bytes: Buffer) => {
     try {
-      entry.hits = await scanQuietly(bytes, entry.path, log);
+      entry.hits = await scanQuietly(bytes, entry.path, log, undefined, ignoredIn?.(entry.path));
     } catch (error) {
       scanFailure ??= { error };
     }

@@ -3,7 +3,7 @@
 import { mapLimit } from '../../../base/mapLimit.ts';
 import { digestsIn, type ScanLog, type SkillBlocklist } from '../scanner/blocklist.ts';
 import { scanSkillFileContent } from '../scanner/fileScan.ts';
-import type { SkillScanHit } from '../scanner/ruleScanner.ts';
+import type { IgnoredRules, SkillScanHit } from '../scanner/ruleScanner.ts';
 import { SKILL_SCAN_MAX_FILE_BYTES } from '../scanner/rules/table.ts';
 import { listedAbove, SKILL_FILE, unitOf } from '../scanner/skillPaths.ts';
 
@@ -47,8 +47,9 @@ export async function scanQuietly(
   file: string,
   log: ScanLog | undefined,
   digests?: ReadonlySet<string>,
+  ignored?: IgnoredRules,
 ): Promise<readonly SkillScanHit[]> {
-  const { hits, timedOut } = await scanSkillFileContent(bytes, file, digests);
+  const { hits, timedOut } = await scanSkillFileContent(bytes, file, digests, ignored);
   if (timedOut) log?.('落盘前扫描超时，余下规则跳过（不因超时隔离）', { file });
   return hits;
 }

@@ -1,7 +1,7 @@
 // Searches one file: its name, its bytes, and its text when it has any.
 
 import { sha256Hex } from '../../../base/digest.ts';
-import type { SkillScanHit } from './ruleScanner.ts';
+import type { IgnoredRules, SkillScanHit } from './ruleScanner.ts';
 import { alwaysText, signatures } from './rules/table.ts';
 import { scanText } from './scanText.ts';
 import { SkillScanTimeoutError, scanTextOffThread } from './textScans.ts';
@@ -22,15 +22,16 @@ export async function scanSkillFileContent(
   bytes: Buffer,
   path: string,
   barredDigests?: ReadonlySet<string>,
+  ignored?: IgnoredRules,
 ): Promise<FileScan> {
   const whole = (rule: string): SkillScanHit => ({ rule, file: path, line: 0, excerpt: '' });
-  const hits = [...new Set(scanText(spoken(path), '').map(({ rule }) => rule))].map(whole);
+  const hits = [...new Set(scanText(spoken(path), '', ignored).map(({ rule }) => rule))].map(whole);
   const signature = patterns.find((pattern) => bytes.includes(pattern.bytes));
   if (signature) hits.push(whole(signature.id));
   if (barredDigests?.has(sha256Hex(bytes))) hits.push(whole('blocklist-sha256'));
   if (!isText(bytes, path)) return { hits, timedOut: false };
   try {
-    return { hits: [...hits, ...(await scanTextOffThread(decoded(bytes), path))], timedOut: false };
+    return { hits: [...hits, ...(await scanTextOffThread(decoded(bytes), path, ignored))], timedOut: false };
   } catch (error) {
     if (error instanceof SkillScanTimeoutError) return { hits, timedOut: true };
     throw error;

@@ -36,6 +36,10 @@ export interface RuleSet {
   readonly encodings?: EncodingSettings;
 }
 
+/** Ids of rules that don't count in a text: they are not even looked for. */
+export type IgnoredRules = ReadonlySet<string>;
+export const nothingIgnored: IgnoredRules = new Set();
+
 interface Span {
   readonly start: number;
   readonly end: number;
@@ -48,11 +52,12 @@ const isDocument = /\.(?:md|mdx|markdown|txt|rst|adoc|html?)$/i;
 
 /** Gives the first place where each rule is met. */
 export function createRuleScanner({ rules, placeholderHosts, encodings }: RuleSet) {
-  const find = (written: string, file: string): SkillScanHit[] => {
+  const find = (written: string, file: string, ignored = nothingIgnored): SkillScanHit[] => {
     const plain = plainText(written);
     const unescaped = unescapedText(written);
     const readings = unescaped === plain ? [plain] : [plain, unescaped];
     return rules.flatMap((rule) => {
+      if (ignored.has(rule.id)) return [];
       for (const text of rule.asWritten ? [written] : readings) {
         const place = firstPlace(text, rule, placeholderHosts, isDocument.test(file));
         if (place) return [{ rule: rule.id, file, ...lineAt(text, place.start) }];
@@ -60,9 +65,9 @@ export function createRuleScanner({ rules, placeholderHosts, encodings }: RuleSe
       return [];
     });
   };
-  return (text: string, file: string): SkillScanHit[] => {
-    const hits = find(text, file);
-    if (!encodings) return hits;
+  return (text: string, file: string, ignored = nothingIgnored): SkillScanHit[] => {
+    const hits = find(text, file, ignored);
+    if (!encodings || ignored.has(encodings.id)) return hits;
     const texts = [...encodedTexts(text, encodings)];
     const decoded = texts.map((each) => each.decoded.replace(/\s+/g, ' '));
     // What was hidden in this way is no mention, even in a document.

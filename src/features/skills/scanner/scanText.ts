@@ -2,17 +2,19 @@
 
 import { lookAlikeNames } from './lookAlikes.ts';
 import { unescapedText } from './plainText.ts';
-import { createRuleScanner, lineAt, type SkillScanHit } from './ruleScanner.ts';
+import { createRuleScanner, lineAt, nothingIgnored, type SkillScanHit } from './ruleScanner.ts';
 import { skillRules } from './rules/table.ts';
 
+const LOOK_ALIKE = 'look-alike-name';
 const findByRules = createRuleScanner(skillRules);
 
-export function scanText(text: string, file: string): SkillScanHit[] {
-  const hits = findByRules(text, file);
+export function scanText(text: string, file: string, ignored = nothingIgnored): SkillScanHit[] {
+  const hits = findByRules(text, file, ignored);
+  if (ignored.has(LOOK_ALIKE)) return hits;
   // Look-alike letters are told from others only as they are written.
   for (const reading of [text, unescapedText(text)]) {
     const [place] = lookAlikeNames(reading);
-    if (place !== undefined) return [...hits, { rule: 'look-alike-name', file, ...lineAt(reading, place) }];
+    if (place !== undefined) return [...hits, { rule: LOOK_ALIKE, file, ...lineAt(reading, place) }];
   }
   return hits;
 }

@@ -5,10 +5,10 @@ import { messageOf } from '../../../base/errors/messageOf.ts';
 import { scanText } from './scanText.ts';
 import type { ScanReply, ScanRequest } from './textScans.ts';
 
-parentPort?.on('message', ({ id, text, file }: ScanRequest) => {
+parentPort?.on('message', ({ id, text, file, ignored }: ScanRequest) => {
   let reply: ScanReply;
   try {
-    reply = { id, hits: scanText(text, file) };
+    reply = { id, hits: scanText(text, file, ignored) };
   } catch (error) {
     reply = { id, error: messageOf(error) };
   }

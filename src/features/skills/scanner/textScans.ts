@@ -2,12 +2,13 @@
 // timed out, and the others go on with a new thread.
 
 import { Worker } from 'node:worker_threads';
-import type { SkillScanHit } from './ruleScanner.ts';
+import type { IgnoredRules, SkillScanHit } from './ruleScanner.ts';
 
 export interface ScanRequest {
   readonly id: number;
   readonly text: string;
   readonly file: string;
+  readonly ignored?: IgnoredRules | undefined;
 }
 
 export interface ScanReply {
@@ -56,10 +57,10 @@ export class TextScans {
   }
 
   /** Fails with a `SkillScanTimeoutError`. */
-  scan(text: string, file: string): Promise<readonly SkillScanHit[]> {
+  scan(text: string, file: string, ignored?: IgnoredRules): Promise<readonly SkillScanHit[]> {
     const { promise, resolve, reject } = Promise.withResolvers<readonly SkillScanHit[]>();
     this.#lastId += 1;
-    const pending = { request: { id: this.#lastId, text, file }, resolve, reject };
+    const pending = { request: { id: this.#lastId, text, file, ignored }, resolve, reject };
     this.#pending.set(pending.request.id, pending);
     if (this.#worker) this.#worker.postMessage(pending.request);
     else this.#start();
@@ -117,5 +118,8 @@ export class TextScans {
 const scans = new TextScans();
 
 /** What the rules find in a text. */
-export const scanTextOffThread = (text: string, file: string): Promise<readonly SkillScanHit[]> =>
-  scans.scan(text, file);
+export const scanTextOffThread = (
+  text: string,
+  file: string,
+  ignored?: IgnoredRules,
+): Promise<readonly SkillScanHit[]> => scans.scan(text, file, ignored);

@@ -7,81 +7,38 @@ import { messageOf } from '../../../base/errors/messageOf.ts';
 import { record } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
 import type { CreatedTask, RequirementsSummary, TasksFromGoal } from '../../../bridge/requests/taskCommands.ts';
-import type { RequirementProgress } from '../../../bridge/requests/workflows.ts';
 import { readAttachmentTexts } from '../../../core/models/calls/attachments.ts';
 import { humanizeReplyError } from '../../../core/models/calls/replyErrors.ts';
-import type { RoleCatalogEntry } from '../../conversations/roles/relevantRoles.ts';
-import type { WorkflowDefinition } from '../../workflow/document/definition.ts';
-import { type GenerationNeeds, generateWorkflowDef, taskNameOf } from '../../workflow/generation/generate.ts';
+import { taskNameOf } from '../../workflow/generation/generate.ts';
 import { type GenerationRun, runGenerationWithInterject } from '../../workflow/generation/interjection.ts';
-import type { OnGenerationProgress } from '../../workflow/generation/progress.ts';
-import { buildChainRecords, type PlannedJob } from '../../workflow/plans/chain.ts';
-import type { PlanSpec } from '../../workflow/plans/spec.ts';
+import { buildChainRecords } from '../../workflow/plans/chain.ts';
 import { goalWithSupplements } from '../../workflow/requirements/supplementedGoal.ts';
 import { createWorkspaceTaskWithConversation, type TaskCreationNeeds, usualDepartment } from '../commands/create.ts';
-import { missingTask, type TaskStore } from '../store/taskStore.ts';
-import { normalizeWithCache } from './normalizePlan.ts';
+import type { TaskStore } from '../store/taskStore.ts';
 import { type NewRequirements, type PersistingNeeds, persistRequirements } from './persist.ts';
-import { type PlainGenerationNeeds, type PlainPlan, runPlainGeneration } from './plainGeneration.ts';
-import { plainPlanKey, planCacheAt } from './planCache.ts';
+import { planCacheAt } from './planCache.ts';
+import { type GoalToPlan, type PlannedTask, type PlannedTasks, type PlanningNeeds, planGoal } from './roads.ts';
 
-/** One of the tasks that a goal becomes. */
-export interface PlannedTask {
-  readonly name: string;
-  /** What it is to reach. */
-  readonly goal: string;
-  readonly workflow: WorkflowDefinition;
-  readonly members: readonly string[];
-  /** Absent: its first run makes them. */
-  readonly requirements?: NewRequirements;
-}
-
-export interface PlannedTasks {
-  readonly tasks: readonly PlannedTask[];
-  /** For each task the places of those that come before it. Absent: each follows the one before. */
-  readonly prereqs?: readonly (readonly number[])[];
-  readonly jobs?: readonly PlannedJob[];
-  /** It was planned before, for the same goal. */
-  readonly isRepeated?: boolean;
-}
-
-/** Makes tasks of a plan that somebody wrote, just as it stands there. */
-export interface WrittenPlans {
-  /** Nothing when the text is no plan. */
-  readonly parse: (text: string) => PlanSpec | undefined;
-  readonly compile: (plan: PlanSpec, goal: string) => Promise<PlannedTasks>;
-}
-
-export interface GoalNeeds extends TaskCreationNeeds, PersistingNeeds, PlainGenerationNeeds {
+export interface GoalNeeds extends TaskCreationNeeds, PersistingNeeds, PlanningNeeds {
   readonly tasks: TaskCreationNeeds['tasks'] &
     PersistingNeeds['tasks'] &
     Pick<TaskStore, 'findTaskLocation' | 'setTaskChain'>;
   readonly log: TaskCreationNeeds['log'] & PersistingNeeds['log'];
-  readonly findProcess?: GenerationNeeds['findProcess'];
-  /** All employees that a workflow may use. */
-  readonly roles: () => readonly Partial<RoleCatalogEntry>[];
-  /** How many of them may work on one task. */
+  /** How many employees may work on one task. */
   readonly seatCap: () => number;
-  /** Absent: written plans are read like any other goal. */
-  readonly writtenPlans?: WrittenPlans;
 }
 
-export interface TaskGoal {
-  readonly goal: string;
+export interface TaskGoal extends Pick<GoalToPlan, 'goal' | 'generationId' | 'regenerate'> {
   /** What was added to it before. */
   readonly additions: readonly string[];
-  readonly generationId: string;
   /** Without one that is there, they join the first one. */
   readonly departmentId: string;
-  /** Plans anew, whatever was planned for this goal before. */
-  readonly regenerate: boolean;
 }
 
 /** Hears how far the work has come. */
-export interface GoalWatcher extends Pick<GenerationRun<unknown>, 'onRestart'> {
-  /** `task`: which one is being written, from 0. */
-  readonly onSteps: (task: number, ...written: Parameters<OnGenerationProgress>) => void;
-  readonly onRequirements: (progress: RequirementProgress) => void;
+export interface GoalWatcher
+  extends Pick<GoalToPlan, 'onSteps' | 'onRequirements'>,
+    Pick<GenerationRun<unknown>, 'onRestart'> {
   /** For people. Then nothing was made. */
   readonly onFailure: (reason: string) => void;
   readonly onCancel: () => void;
@@ -92,7 +49,8 @@ export async function createTaskFromGoal(
   request: TaskGoal,
   watcher: GoalWatcher,
 ): Promise<TasksFromGoal> {
-  const { goal, additions, generationId } = request;
+  const { goal, additions, generationId, departmentId } = request;
+  const at = planCacheAt(needs.scope);
   let heard = 0;
   const outcome = await runGenerationWithInterject({
     generationId,
@@ -100,7 +58,9 @@ export async function createTaskFromGoal(
     supplements: additions,
     run: (merged, registerAbort, supplements) => {
       heard = supplements.length;
-      return plan(needs, request, watcher, { merged, registerAbort, supplements });
+      const department = departmentOf(needs, departmentId)?.description ?? '';
+      const said = { merged, registerAbort, supplements };
+      return planGoal(needs, { ...request, ...watcher, ...said, quota: needs.seatCap(), department, at });
     },
     onRestart: watcher.onRestart,
     onFailure: (error) => {
@@ -116,70 +76,8 @@ export async function createTaskFromGoal(
   // What came too late for the steps is still a part of the goal.
   const late = supplements.slice(heard);
   const tasks = result.tasks.map((task) => ({ ...task, goal: goalWithSupplements(task.goal, late) }));
-  return createPlanned(needs, { ...result, tasks }, request);
+  return createPlanned(needs, { ...result, tasks }, { ...request, additions: supplements });
 }
-
-type Round = Parameters<GenerationRun<PlannedTasks>['run']>;
-
-interface SaidSoFar {
-  readonly merged: Round[0];
-  readonly registerAbort: Round[1];
-  readonly supplements: Round[2];
-}
-
-async function plan(needs: GoalNeeds, request: TaskGoal, watcher: GoalWatcher, said: SaidSoFar): Promise<PlannedTasks> {
-  const { goal, regenerate, departmentId } = request;
-  const { registerAbort, supplements } = said;
-  const quota = needs.seatCap();
-  const description = departmentOf(needs, departmentId)?.description ?? '';
-  const at = planCacheAt(needs.scope);
-  const written = await writtenPlan(needs, request, said, { quota, department: description, at });
-  if (written) return written;
-  let task = -1;
-  const planned = await runPlainGeneration(needs, {
-    ...{ requirement: goal, supplements, registerAbort, quota, department: description, regenerate, at },
-    onProgress: watcher.onRequirements,
-    generate: (extras) => {
-      task += 1;
-      return generateWorkflowDef(needs, {
-        ...{ requirement: said.merged, departmentDescription: description, quota, taskName: taskNameOf(goal) },
-        roles: needs.roles(),
-        onProgress: watcher.onSteps.bind(undefined, task),
-        ...extras,
-      });
-    },
-  });
-  return plannedTasks(planned, goalWithSupplements(goal, supplements));
-}
-
-interface PlanPlace {
-  readonly quota: number;
-  readonly department: string;
-  readonly at: string;
-}
-
-async function writtenPlan(
-  { llm, writtenPlans }: GoalNeeds,
-  { goal, generationId, regenerate }: TaskGoal,
-  { supplements }: SaidSoFar,
-  { quota, department, at }: PlanPlace,
-): Promise<PlannedTasks | undefined> {
-  if (!writtenPlans) return undefined;
-  const { text } = await readAttachmentTexts(goalWithSupplements(goal, supplements));
-  const place = { key: plainPlanKey(llm, { text, quota, department }), at, regenerate };
-  const spec = writtenPlans.parse(text) ?? (await normalizeWithCache({ llm }, text, generationId, place));
-  return spec && writtenPlans.compile(spec, text);
-}
-
-const plannedTasks = ({ tasks, checklist: { origin }, text, cache }: PlainPlan, goal: string): PlannedTasks => ({
-  tasks: tasks.map(({ gen: { workflow, members }, items, uncovered, omittedSections, phase }) => ({
-    name: phase?.title ?? workflow.name,
-    goal: phase?.brief ?? goal,
-    ...{ workflow, members },
-    requirements: { items, uncovered, omittedSections, origin, sourceText: text },
-  })),
-  isRepeated: cache === 'hit',
-});
 
 /** Whoever reads it needs a sentence, whoever handles it the code. */
 function failureOf(error: unknown, { log }: GoalNeeds, watcher: GoalWatcher): unknown {
@@ -192,27 +90,32 @@ function failureOf(error: unknown, { log }: GoalNeeds, watcher: GoalWatcher): un
   return new CodedError(typeof code === 'string' ? code : 'WORKFLOW_GENERATE_FAILED', reason, { cause: error });
 }
 
-async function createPlanned(needs: GoalNeeds, planned: PlannedTasks, request: TaskGoal): Promise<TasksFromGoal> {
+async function createPlanned(
+  needs: GoalNeeds,
+  planned: PlannedTasks,
+  { goal, additions, departmentId: wanted }: TaskGoal,
+): Promise<TasksFromGoal> {
   const { tasks, isRepeated = false } = planned;
-  const place = departmentOf(needs, request.departmentId) ?? usualDepartment(needs.tasks);
+  const { workspaceId, departmentId } = departmentOf(needs, wanted) ?? usualDepartment(needs.tasks);
   const created: CreatedTask[] = [];
-  for (const [at, { goal, workflow, members }] of tasks.entries()) {
+  for (const [at, task] of tasks.entries()) {
     const name = nameOf(tasks, at);
-    const workflowDef = { ...workflow, name, description: goal };
-    const { workspaceId, departmentId } = place;
-    const task = { workspaceId, departmentId, name, members, workflowDef };
-    created.push(await createWorkspaceTaskWithConversation(needs, task));
+    const workflowDef = { ...task.workflow, name, description: task.goal };
+    const { members } = task;
+    const place = { workspaceId, departmentId };
+    created.push(await createWorkspaceTaskWithConversation(needs, { ...place, name, members, workflowDef }));
   }
+  // From here on somebody may delete one of them.
+  const find = (id = '') => needs.tasks.findTaskLocation(id);
   const ids = created.map(({ id }) => id);
-  chain(needs, ids, planned, taskNameOf(request.goal));
-  const attachments = await readAttachmentTexts(request.goal);
+  chain(needs, ids, planned, taskNameOf(goal));
+  const attachments = await readAttachmentTexts([goal, ...additions].join('\n'));
   for (const [at, { requirements }] of tasks.entries()) {
-    const location = needs.tasks.findTaskLocation(ids[at] ?? '');
-    // Somebody may have deleted it already.
+    const location = find(ids[at]);
     if (requirements && location) await persistRequirements(needs, location, requirements, attachments);
   }
   return {
-    tasks: created.map((task) => ({ ...task, ...needs.tasks.findTaskLocation(task.id)?.task })),
+    tasks: created.map((task) => ({ ...task, ...find(task.id)?.task })),
     requirementsSummary: summaryOf(tasks.flatMap(({ requirements }) => requirements ?? [])),
     isRepeated,
   };
@@ -240,8 +143,10 @@ function chain({ tasks }: GoalNeeds, taskIds: readonly string[], planned: Planne
   if (taskIds.length + jobs.length < 2) return;
   const id = `chain_${randomUUID()}`;
   const records = buildChainRecords({ id, title, taskIds, prereqs, jobs, manualFirst: true, now: Date.now() });
-  for (const [at, place] of records.tasks.entries())
-    tasks.setTaskChain(taskIds[at] ?? missingTask(), place, records.cron);
+  for (const [at, place] of records.tasks.entries()) {
+    const taskId = taskIds[at] ?? '';
+    if (tasks.findTaskLocation(taskId)) tasks.setTaskChain(taskId, place, records.cron);
+  }
 }
 
 const summaryOf = (all: readonly NewRequirements[]): RequirementsSummary => ({

@@ -70,12 +70,13 @@ export async function generateFromPlainRequirement(request: PlainRequirement): P
       done: new Map(Object.entries(progress.segments ?? {})),
       onSegment: (key, items) => note({ segments: { ...progress.segments, [key]: items } }),
     }));
-  if (!progress.checklist) note({ checklist });
+  // What couldn't be read gets another chance, until steps depend on the items.
+  if (checklist.omittedSections.length === 0) note({ checklist });
   const phases = joinSmallPhases(splitIntoPhases(text, checklist.items));
   const tasks = [...(progress.tasks ?? [])];
   while (tasks.length < phases.length) {
     tasks.push(await planPhase(request, checklist, phases, tasks.length));
-    note({ tasks: [...tasks] });
+    note({ checklist, tasks: [...tasks] });
   }
   return { tasks, checklist: { origin: checklist.origin } };
 }
@@ -115,7 +116,7 @@ async function planPhase(
 /** The model sees the rest of the request too, and would plan all of it. */
 const phaseRules = ({ number, total, items }: { number: number; total: number; items: readonly RequirementItem[] }) =>
   [
-    `The request is carried out in ${total} phases, each with a workflow of its own. Plan only phase ${number}: what is listed below. The results of earlier phases are there by then.`,
+    `The request is carried out in ${total} phases, each with a workflow of its own. Plan only phase ${number}: what is listed below, within the limits that the request sets for all of its work. The results of earlier phases are there by then.`,
     checklistBrief(items, t('本阶段负责的需求（共 {p0} 条）：', { p0: items.length })),
   ].join('\n');
 

@@ -40,7 +40,7 @@ function planner(fields: Partial<PlainGenerationRequest> = {}) {
   const installed: (readonly string[])[] = [];
   let abort: (() => void) | null = null;
   const answer = (prompt: string) => {
-    const lines = [...prompt.matchAll(/^L(\d+): ((?:\d+\. )?要求.*)$/gm)];
+    const lines = [...prompt.matchAll(/^L(\d+): (.*要求.*)$/gm)];
     return JSON.stringify(lines.map(([, line, text]) => ({ kind: 'need', text, lineFrom: Number(line) })));
   };
   const needs = {

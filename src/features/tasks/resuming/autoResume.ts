@@ -1,6 +1,7 @@
 // After a start: the runs that the end of the application broke off go on by themselves, each where it was. Where that
 // isn't safe, the task's chat says why, and a person decides.
 
+import { messageOf } from '../../../base/errors/messageOf.ts';
 import { userFacingError } from '../../../base/errors/userFacing.ts';
 import type { Log } from '../../../base/log/log.ts';
 import { t } from '../../../base/texts/translate.ts';
@@ -54,11 +55,7 @@ export async function autoResumeInterruptedRuns(deps: AutoResumeDeps): Promise<v
       const run = brokenOff(at.task.runs);
       if (run?.runId !== runId) continue;
       await resumeOrExplain(deps, at, run).catch((error) =>
-        log.warn('auto-resume', '应用重启后没有自动接着跑', {
-          taskId: at.task.id,
-          runId,
-          reason: userFacingError(error),
-        }),
+        log.warn('auto-resume', '自动接着跑的结果没能告诉用户', { taskId: at.task.id, runId, error: messageOf(error) }),
       );
       break;
     }

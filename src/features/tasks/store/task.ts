@@ -92,10 +92,10 @@ export interface TaskLocation {
 }
 
 /** Ids of one kind are equally long: what belongs to a task is found by how its name begins. */
-export const genId = (kind: 'ws' | 'dept' | 'task' | 'wf' | 'tpl'): string => `${kind}_${randomUUID()}`;
+export const genId = (kind: 'ws' | 'dept' | 'task' | 'wf' | 'tpl' | 'chain'): string => `${kind}_${randomUUID()}`;
 
 /** The transcript of a task's group. */
-export const newGroupSessionId = (taskId: string): string => `gs_${taskId}_${randomUUID().slice(0, 8)}`;
+export const newGroupSessionId = (taskId: string): string => `gs_${taskId}_${randomUUID().slice(0, 6)}`;
 
 /** The workflow of a task whose steps aren't known yet. */
 export function skeletonWorkflow(name: string, description: string, now: number): WorkflowDefinition {

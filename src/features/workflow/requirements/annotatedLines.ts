@@ -1,13 +1,14 @@
-// The lines of a request, with what Markdown says of them: headings, code, and the marks around attached texts, which are
-// no part of the text.
+// The lines of a request, with what Markdown says of them: headings and code. The marks around attached texts and the heading
+// above later additions are no part of the text.
 
 import { attachmentHeadingTest } from '../../../base/documents/attachedText.ts';
+import { supplementHeadingTest } from './supplementedGoal.ts';
 
 export interface AnnotatedLine {
   readonly text: string;
   /** In a code block, its first and last line included. */
   readonly fence: boolean;
-  /** Opens or closes an attached text: nobody reads it. */
+  /** Opens or closes an attached text, or begins the later additions: nobody reads it. */
   readonly wrapper: boolean;
   readonly heading?: Heading;
 }
@@ -31,6 +32,7 @@ const FENCE = '```';
 export function annotateLines(text = ''): AnnotatedText {
   const raw = text.split(/\r?\n/);
   const isAttachment = attachmentHeadingTest();
+  const isSupplementHeading = supplementHeadingTest();
   const isMark = (at: number) => raw[at]?.trim() === FENCE;
   const wrappers = raw.flatMap((line, at) => (isMark(at + 1) && isAttachment(line) ? [at] : []));
   const marks = new Set(wrappers.map((at) => at + 1));
@@ -42,7 +44,7 @@ export function annotateLines(text = ''): AnnotatedText {
   }
   let isCode = false;
   const lines = raw.map((line, at): AnnotatedLine => {
-    if (marks.has(at)) return { text: line, fence: false, wrapper: true };
+    if (marks.has(at) || (!isCode && isSupplementHeading(line))) return { text: line, fence: false, wrapper: true };
     const isFence = /^\s*(?:```|~~~)/.test(line);
     if (isFence) isCode = !isCode;
     const heading = isCode || isFence ? undefined : headingIn(line);

@@ -9,6 +9,12 @@ const HEADING = i18nKey('补充要求（按先后）：');
 export const goalWithSupplements = (goal: string, supplements: readonly string[]): string =>
   supplements.length === 0 ? goal : [goal, t(HEADING), ...supplements].join('\n');
 
+/** For many lines: the translations are looked up once. */
+export function supplementHeadingTest(): (line: string) => boolean {
+  const headings = new Set(localeForms(HEADING));
+  return (line) => headings.has(line);
+}
+
 export interface SplitGoal {
   readonly goal: string;
   /** With the heading; empty when nothing was added. */

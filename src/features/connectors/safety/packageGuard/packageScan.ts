@@ -7,6 +7,7 @@ import AdmZip from 'adm-zip';
 import { scanArchive } from '../../../skills/archives/archiveScan.ts';
 import { type PreScanHit, scanQuietly } from '../../../skills/archives/treeScan.ts';
 import type { ScanLog } from '../../../skills/scanner/blocklist.ts';
+import { type IgnoredRules, nothingIgnored } from '../../../skills/scanner/ruleScanner.ts';
 import { SKILL_SCAN_MAX_FILE_BYTES } from '../../../skills/scanner/rules/table.ts';
 
 /** Nobody can know what it holds. */
@@ -46,11 +47,13 @@ export async function scanPackageArtifact(
   barredDigests: ReadonlySet<string> = new Set(),
   log?: ScanLog,
 ): Promise<PreScanHit | undefined> {
-  const hits = await hitsIn(name, bytes, barredDigests, log);
-  return hits.find(({ file, rule }) => {
-    if (INSTALL_SCRIPTS.test(file)) return true;
-    return !(DOCUMENT.test(file) ? DOCUMENT_SKIP_RULES : CODE_SKIP_RULES).has(rule);
-  });
+  const [first] = await hitsIn(name, bytes, barredDigests, log);
+  return first;
+}
+
+function ignoredIn(path: string): IgnoredRules {
+  if (INSTALL_SCRIPTS.test(path)) return nothingIgnored;
+  return DOCUMENT.test(path) ? DOCUMENT_SKIP_RULES : CODE_SKIP_RULES;
 }
 
 /** Some installers go by the name, others by the first bytes: what either takes for an archive is opened. */
@@ -63,9 +66,9 @@ async function hitsIn(
   if (OTHER_COMPRESSION.test(name)) throw new Unscannable('compression not supported in memory');
   if (ZIP.test(name) || bytes.toString('latin1', 0, 2) === 'PK') return scanZip(bytes, barredDigests, log);
   if (TAR.test(name) || (bytes[0] === 0x1f && bytes[1] === 0x8b)) {
-    return (await scanArchive(bytes, 0, log, barredDigests, isSearched)).hits;
+    return (await scanArchive(bytes, 0, log, barredDigests, { isSearched, ignoredIn })).hits;
   }
-  return scanQuietly(bytes, basename(name), log, barredDigests);
+  return scanQuietly(bytes, basename(name), log, barredDigests, ignoredIn(basename(name)));
 }
 
 export async function scanZip(
@@ -82,7 +85,7 @@ export async function scanZip(
     const packed = entry.getCompressedData();
     const content = header.method === 0 ? packed : await inflated(packed);
     if (!content || content.length > SKILL_SCAN_MAX_FILE_BYTES) continue;
-    const hits = await scanQuietly(content, entryName, log, barredDigests);
+    const hits = await scanQuietly(content, entryName, log, barredDigests, ignoredIn(entryName));
     found.push(...hits.map(({ rule, file, line }) => ({ rule, file, line })));
   }
   return found;

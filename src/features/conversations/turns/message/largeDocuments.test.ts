@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { record } from '../../../../base/loose.ts';
 import { openChatWith } from '../testing/chat.ts';
-import type { DocumentReading, ReadingRequest, ReadingResult } from './largeDocuments.ts';
+import type { DocumentReading, DocumentSegment, ReadingRequest, ReadingResult } from './largeDocuments.ts';
 
 const found: ReadingResult = {
   usable: true,
@@ -15,12 +15,16 @@ const found: ReadingResult = {
   unverifiedNumbersCount: 0,
 };
 
+const segments = (total: number): readonly DocumentSegment[] =>
+  Array.from({ length: total }, (_, index) => {
+    return { docName: 'report.pdf', text: '字', lineFrom: 1, lineTo: 1, index, total };
+  });
+
 /** Reads a long document in three pieces. */
 const reading = (changes: Partial<DocumentReading> = {}): DocumentReading => ({
   attachedDocuments: async () => [{ name: 'report.pdf', text: '字'.repeat(100) }],
   largeDocThresholdChars: () => 50,
-  largeDocSegmentChars: () => 40,
-  segmentLargeDocuments: () => ({ chunks: [1, 2, 3], truncatedSegments: 1 }),
+  segmentLargeDocuments: async () => ({ chunks: segments(3), truncatedSegments: 1 }),
   createAppMapReduceLlm: () => ({ llm: async () => '' }),
   stripAttachmentLinesForGoal: () => '',
   runLargeDocMapReduce: async () => found,
@@ -48,7 +52,7 @@ for (const [what, changes] of [
   ['no documents', { attachedDocuments: async () => [] }],
   ['a document that the model takes whole', { largeDocThresholdChars: () => 100 }],
   ['no model to ask', { createAppMapReduceLlm: () => undefined }],
-  ['a document of one piece', { segmentLargeDocuments: () => ({ chunks: [1], truncatedSegments: 0 }) }],
+  ['a document of one piece', { segmentLargeDocuments: async () => ({ chunks: segments(1), truncatedSegments: 0 }) }],
   ['a useless reading', { runLargeDocMapReduce: async () => ({ ...found, usable: false }) }],
   ['a failed reading', { runLargeDocMapReduce: () => Promise.reject(new Error('no')) }],
 ] as const) {
@@ -67,8 +71,8 @@ test('a stop ends the turn at once, even if the reading goes on', async () => {
   };
   const chat = await openChatWith({ documentReading: reading({ runLargeDocMapReduce }) });
   const sent = chat.send('Read it');
-  const { isCancelled } = await begun.promise;
+  const { signal } = await begun.promise;
   await chat.orchestrator.stop(chat.id);
   await sent;
-  assert.deepEqual([isCancelled(), chat.turns.isBusy(chat.id), chat.agent.sent], [true, false, []]);
+  assert.deepEqual([signal.aborted, chat.turns.isBusy(chat.id), chat.agent.sent], [true, false, []]);
 });

@@ -16,28 +16,53 @@ const USUAL_GOAL = '请通读文档并按结构总结核心内容、关键数据
 export interface LargeDocument {
   readonly name: string;
   readonly text: string;
+  /** The document itself goes on behind the text. */
+  readonly isCut?: boolean;
 }
 
-/** Asks a model about one piece. */
+/** What is read at once. Lines and pages count from 1 in the document. */
+export interface DocumentSegment {
+  readonly docName: string;
+  readonly text: string;
+  readonly lineFrom: number;
+  readonly lineTo: number;
+  /** The headings above it. */
+  readonly section?: string;
+  readonly pageFrom?: number;
+  readonly pageTo?: number;
+  /** From 0, among all segments. */
+  readonly index: number;
+  readonly total: number;
+}
+
+export interface SegmentedDocuments {
+  readonly chunks: readonly DocumentSegment[];
+  /** How many more there are: too many to be read. */
+  readonly truncatedSegments: number;
+}
+
+/** Asks a model about one segment. */
 export type ReadPiece = (request: {
   readonly prompt: string;
   readonly systemPrompt: string;
   readonly jsonObject?: boolean;
-  readonly model?: string;
+  readonly signal: AbortSignal;
 }) => Promise<string>;
 
 export interface PieceReader {
   readonly llm: ReadPiece;
+  /** Its name, for people. */
   readonly mapModel?: string;
 }
 
 export interface ReadingRequest extends PieceReader {
   readonly docs: readonly LargeDocument[];
+  readonly segmented: SegmentedDocuments;
   readonly userGoal: string;
   readonly brain: ResolvedBrain;
   readonly workDir: string;
   readonly onSubagent: (phase: SubagentPhase, payload: object) => void;
-  readonly isCancelled: () => boolean;
+  readonly signal: AbortSignal;
 }
 
 export interface ReadingResult {
@@ -59,11 +84,7 @@ export interface DocumentReading {
   attachedDocuments(message: string): Promise<readonly LargeDocument[]>;
   /** In estimated tokens. */
   largeDocThresholdChars(brain: ResolvedBrain): number;
-  largeDocSegmentChars(brain: ResolvedBrain): number;
-  segmentLargeDocuments(
-    docs: readonly LargeDocument[],
-    options: { readonly segmentChars: number },
-  ): { readonly chunks: readonly unknown[]; readonly truncatedSegments: number };
+  segmentLargeDocuments(docs: readonly LargeDocument[], brain: ResolvedBrain): Promise<SegmentedDocuments>;
   /** Nothing while no model can be asked. */
   createAppMapReduceLlm(brain: ResolvedBrain): PieceReader | undefined;
   stripAttachmentLinesForGoal(message: string): string;
@@ -82,7 +103,8 @@ export interface LargeDocumentRequest {
   readonly message: string;
   readonly brain: ResolvedBrain;
   readonly workDir: string;
-  readonly isCancelled: () => boolean;
+  /** Aborts when the turn is stopped. */
+  readonly signal: AbortSignal;
   /** Several employees read the same documents for one message: people are told once. */
   readonly dedupeNotice?: boolean;
 }
@@ -108,14 +130,14 @@ export async function maybeRunLargeDocMapReduce(
   { documentReading: reading, events, timeline }: LargeDocumentNeeds & { readonly documentReading: DocumentReading },
   request: LargeDocumentRequest & { readonly docs: readonly LargeDocument[] },
 ): Promise<string | undefined> {
-  const { conversationId, docs, message, brain, workDir, isCancelled, dedupeNotice: dedupe = false } = request;
+  const { conversationId, docs, message, brain, workDir, signal, dedupeNotice: dedupe = false } = request;
   const tokens = docs.reduce((sum, { text }) => sum + estimateTokens(text), 0);
-  if (docs.length === 0 || isCancelled() || tokens <= reading.largeDocThresholdChars(brain)) return undefined;
+  if (docs.length === 0 || signal.aborted || tokens <= reading.largeDocThresholdChars(brain)) return undefined;
   const reader = reading.createAppMapReduceLlm(brain);
   if (!reader) return undefined;
-  const segmentChars = reading.largeDocSegmentChars(brain);
-  const { chunks, truncatedSegments } = reading.segmentLargeDocuments(docs, { segmentChars });
-  if (chunks.length < 2) return undefined;
+  const segmented = await reading.segmentLargeDocuments(docs, brain);
+  const { chunks, truncatedSegments } = segmented;
+  if (chunks.length < 2 || signal.aborted) return undefined;
 
   const tell = (dedupeKey: string, text: string, data: object) =>
     void timeline.writeTimelineEntry(conversationId, 'input-oversize', text, { data: { ...data }, dedupe, dedupeKey });
@@ -127,15 +149,16 @@ export async function maybeRunLargeDocMapReduce(
   const { usable, dossier, coverageSummary, ...counts } = await reading.runLargeDocMapReduce({
     ...reader,
     docs,
+    segmented,
     userGoal: reading.stripAttachmentLinesForGoal(message) || USUAL_GOAL,
     brain,
     workDir,
-    isCancelled,
+    signal,
     onSubagent: (phase, payload) => {
-      if (!isCancelled()) events.emitSubagent(conversationId, phase, payload);
+      if (!signal.aborted) events.emitSubagent(conversationId, phase, payload);
     },
   });
-  if (!usable || isCancelled()) return undefined;
+  if (!usable || signal.aborted) return undefined;
   tell('done', coverageSummary, counts);
   return dossier;
 }

@@ -1,5 +1,5 @@
-// Skills and connectors that may help with what was just asked. They are looked for while the turn gets ready, and a turn
-// goes out without them rather than late or not at all.
+// What may help with what was just asked: skills, connectors, and what the company's papers say. It is looked for while the
+// turn gets ready, and a turn goes out without it rather than late or not at all.
 
 import type { TurnMessageParts } from '../../context/turnMessage.ts';
 import type { Conversation } from '../../conversation.ts';
@@ -12,7 +12,7 @@ export interface HintedTurn {
   readonly signal: AbortSignal;
 }
 
-export type TurnHints = Pick<TurnMessageParts, 'skillHint' | 'mcpHint'>;
+export type TurnHints = Pick<TurnMessageParts, 'knowledgeReference' | 'skillHint' | 'mcpHint'>;
 
 export interface TurnHintNeeds {
   readonly askTurnHints?: (turn: HintedTurn) => Promise<TurnHints>;

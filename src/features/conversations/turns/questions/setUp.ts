@@ -8,7 +8,7 @@ import { t } from '../../../../base/texts/translate.ts';
 import type { ElicitationRequest } from '../../../../core/engines/protocol/questions.ts';
 import type { ElicitationAction } from '../../../../core/engines/session.ts';
 import type { ConversationStore } from '../../conversationStore.ts';
-import { stripSkillRequestMarkers } from '../../replies/markers.ts';
+import { stripConnectorRequestMarkers, stripSkillRequestMarkers } from '../../replies/markers.ts';
 import type { ToolCallRecord } from '../../transcripts/utterance.ts';
 import type { FollowUps } from '../followUps.ts';
 import type { RunningTurns } from '../runningTurns.ts';
@@ -170,7 +170,8 @@ export class SetUp {
       case 'none':
         return undefined;
       case 'unattended-hint':
-        return { reply: withHint(reply, outcome) };
+        // No card stands anywhere: the reply may be read in a chat program.
+        return { reply: withHint(stripConnectorRequestMarkers(given), outcome) };
       case 'elicitation-sent':
         return { reply, hasCard: true };
       case 'auto-enabled':
