@@ -77,6 +77,11 @@ const states: Readonly<Record<string, () => Promise<unknown>>> = {
     await open('locale=ar&strict#/settings?section=audit');
     await page.waitForSelector('.audit-settings li');
   },
+  'what papers say of the company': async () => {
+    await open('locale=ar&papers#/tools/knowledge');
+    await page.locator('[name=add-fact]').click();
+    await page.waitForSelector('.picture-list img');
+  },
   'databases of the company': async () => {
     await open('locale=en-US#/tools/company-data');
     await page.locator('[name=add-database]').click();

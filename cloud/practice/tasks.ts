@@ -3,6 +3,7 @@
 import type { ModelRequest } from '../forms/modelForm.ts';
 import { practiceAnswer } from './tasks/council.ts';
 import { mergedFindings, segmentReply } from './tasks/documents.ts';
+import { memoryReply } from './tasks/memory.ts';
 import { modelCheckReply } from './tasks/modelCheck.ts';
 import { paperReply } from './tasks/papers.ts';
 import { hostReply, roleReply } from './tasks/prompts.ts';
@@ -25,6 +26,7 @@ export const taskReplies: Readonly<Record<string, (request: ModelRequest) => str
       reason: '练习模型',
     }),
   'knowledge-facts': paperReply,
+  'memory-distiller': memoryReply,
   'model-advice': practiceAnswer,
   'model-check': modelCheckReply,
   'prompt-studio': roleReply,

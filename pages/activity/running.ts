@@ -9,7 +9,7 @@ import { conversationWith, noteTyping } from '../conversations/conversations.ts'
 import { council, followCouncil, isDiscussing, isNews, readCouncil } from '../council/council.ts';
 import { followReading, reading, stopReading } from '../knowledge/reading.ts';
 import { partOf } from '../place.ts';
-import { DRAFT_PLACE, draft, followHandoffs, forgetDraft, leaveDraft } from '../workflows/draft.ts';
+import { DRAFT_PLACE, draft, followHandoffs, forgetDraft, form, leaveDraft } from '../workflows/draft.ts';
 
 /** In the same words wherever running work is shown. */
 export const PHASES: Readonly<Record<ActivityPhase, string>> = {
@@ -86,6 +86,7 @@ export function followRunning(): () => void {
     endHandoffs();
     endReading();
     forgetDraft();
+    form.take();
     entries.value = [];
   };
 }

@@ -9,6 +9,7 @@ import { quorvane, type RuntimeEvent, type Utterance } from '../bridge.ts';
 import { sentenceOf, succeeds, tell } from '../notices.ts';
 import { Draft } from './draft.ts';
 import { LiveReply } from './liveReply.ts';
+import { type Subtask, withSubtask } from './subtasks.ts';
 import { ChatTranslations } from './translations.ts';
 
 /** The same one each time, so that a line without any isn't drawn anew. */
@@ -47,6 +48,8 @@ export class OpenChat {
   readonly sent = shallowRef<readonly string[]>([]);
   /** Why the reply takes longer at the moment. */
   readonly delay = shallowRef('');
+  /** Of the turn that runs. */
+  readonly subtasks = shallowRef<readonly Subtask[]>([]);
   /** The user's lines that nobody has read yet. */
   readonly unread = shallowRef<readonly string[]>([]);
   /** They wait for somebody to fill them in. */
@@ -270,7 +273,9 @@ export class OpenChat {
   async #follow(event: RuntimeEvent): Promise<void> {
     if (event.kind === 'reasoning') this.#reply().takeReasoning(event.text);
     if (event.kind === 'tool-output') this.live.value?.takeOutput(event.toolUseId, event.text);
+    if (event.kind === 'subagent') this.subtasks.value = withSubtask(this.subtasks.value, event);
     if (event.kind === 'turn-started') {
+      this.subtasks.value = [];
       this.isBusy.value = true;
       this.#isAnswered.value = false;
     }
@@ -297,6 +302,7 @@ export class OpenChat {
       const ended = this.live.value;
       this.isBusy.value = false;
       this.delay.value = '';
+      this.subtasks.value = [];
       await succeeds(this.read());
       if (this.live.value === ended) this.live.value = undefined;
       // Another turn runs on.

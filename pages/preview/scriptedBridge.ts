@@ -25,6 +25,7 @@ import { everyToolCall } from './everyTool.ts';
 import { scriptedForms } from './forms.ts';
 import { scriptedHooks } from './hooks.ts';
 import { scriptedKnowledge } from './knowledge.ts';
+import { scriptedMemory } from './memory.ts';
 import { scriptedModels } from './models.ts';
 import { scriptedBundles } from './plugins.ts';
 import { scriptedRules } from './rules.ts';
@@ -320,6 +321,7 @@ const bridge = {
   hooks: scriptedHooks(),
   knowledge: scriptedKnowledge({ hear, push }, wishes.has('papers')),
   pluginBundles: scriptedBundles(),
+  ...scriptedMemory(),
   skillSync: scriptedSkills({ hear, push }),
   packageHub: scriptedMarket({ hear }),
   ...scriptedSuperTasks(Number(wishes.get('tasks') ?? 6), { hear, push, wait }),

@@ -8,6 +8,7 @@ import type {
   TaskQuery,
   WorkspaceSummary,
 } from '../../src/bridge/requests/tasks.ts';
+import { scriptedTransfer } from './taskTransfer.ts';
 import { type DraftNeeds, scriptedDrafts } from './workflowDrafts.ts';
 
 type Task = FoundTask['task'] & { readonly workflowDef: { readonly description: string } & object };
@@ -116,6 +117,7 @@ export function scriptedSuperTasks(count: number, window: Omit<DraftNeeds, 'add'
 
   return {
     ...scriptedDrafts({ ...window, add }),
+    ...scriptedTransfer((name) => add(name)),
     workspaceTaskWorkflowSet: async (set: { taskId: string; workflowDef: Task['workflowDef'] }) => {
       change(set.taskId, { workflowDef: set.workflowDef });
       return { checklist: 'rechecked' } as const;

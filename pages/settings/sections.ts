@@ -15,6 +15,7 @@ import AuditSettings from './AuditSettings.vue';
 import ConnectionSettings from './ConnectionSettings.vue';
 import EngineSettings from './EngineSettings.vue';
 import KeySettings from './KeySettings.vue';
+import MemoryList from './MemoryList.vue';
 import ModelSettings from './ModelSettings.vue';
 import ModelTierSettings from './ModelTierSettings.vue';
 import RuleSettings from './RuleSettings.vue';
@@ -62,6 +63,7 @@ export const groups: readonly SectionGroup[] = [
     name: i18nKey('能力'),
     sections: [
       { id: 'connectors', page: ConnectorSettings, holds: ['MCP', i18nKey('从其他助手导入')] },
+      { id: 'memory', page: MemoryList, holds: [i18nKey('记住的内容')] },
       { id: 'hooks', page: HookSettings, holds: [i18nKey('最近的运行')] },
     ],
   },

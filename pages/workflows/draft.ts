@@ -1,7 +1,7 @@
 // What people want done, on its way to steps: tasks that are made of a goal, or new steps for a task that is there. One at a
 // time. It goes on wherever they are meanwhile, and also while no window is open.
 
-import { computed, ref, shallowRef } from 'vue';
+import { computed, shallowRef } from 'vue';
 import { t } from '../../src/base/texts/translate.ts';
 import type { TasksFromGoal } from '../../src/bridge/requests/taskCommands.ts';
 import type {
@@ -11,10 +11,10 @@ import type {
   RequirementProgress,
   WorkflowPreview,
 } from '../../src/bridge/requests/workflows.ts';
-import { type Attachment, attachmentLine, withoutAttachments } from '../../src/bridge/vocabulary/attachments.ts';
 import { SUPER_TASKS_PLACE } from '../../src/bridge/vocabulary/places.ts';
 import { quorvane } from '../bridge.ts';
-import { sentenceOf, tell } from '../notices.ts';
+import { Draft as MessageDraft } from '../chat/draft.ts';
+import { sentenceOf, succeeds, tell } from '../notices.ts';
 import { openPlace } from '../place.ts';
 
 export const DRAFT_PLACE = `${SUPER_TASKS_PLACE}?new=goal`;
@@ -47,8 +47,7 @@ export interface Draft extends Wish {
 }
 
 /** What people are writing into the form, and the files that go with it. */
-export const goal = ref('');
-export const files = shallowRef<readonly Attachment[]>([]);
+export const form = new MessageDraft('new-task');
 export const draft = shallowRef<Draft>();
 export const isWriting = computed(() => draft.value?.state === 'writing');
 
@@ -56,18 +55,6 @@ export const isWriting = computed(() => draft.value?.state === 'writing');
 let latest = 0;
 function changeDraft(own: number, changes: Partial<Draft>): void {
   if (own === latest && draft.value) draft.value = { ...draft.value, ...changes };
-}
-
-/** The form is empty then: what stood in it is under way. */
-export function sendForm(departmentId: string): void {
-  const wanted = [goal.value.trim(), ...files.value.map(attachmentLine)].join('\n');
-  fillForm();
-  void writeSteps({ goal: wanted, additions: [], departmentId });
-}
-
-function fillForm(said = '', attachments: readonly Attachment[] = []): void {
-  goal.value = said;
-  files.value = attachments;
 }
 
 let underWay: Promise<void> = Promise.resolve();
@@ -93,7 +80,7 @@ async function write({ goal: wanted, additions, departmentId, task }: Wish, rege
     } else {
       const asked = { goal: wanted, additions, departmentId, generationId, regenerate };
       const made = await quorvane.workspaceTaskCreateFromGoal(asked);
-      if (own === latest) await removeUntouched(replaced);
+      if (own === latest) await succeeds(removeUntouched(replaced));
       else tell(t('停止得晚了一点，任务「{name}」已经建好', { name: made.tasks[0]?.name ?? '' }));
       changeDraft(own, finished(made));
     }
@@ -138,15 +125,16 @@ export async function addToGoal(words: string): Promise<void> {
     // The tasks are just being made: the new ones take their place.
     await underWay;
     void writeSteps({ ...current, additions });
-  } else if (answer.mode === 'restart') changeDraft(latest, { additions });
-  else tell(t('这句话这次来不及写进步骤了，会记在目标里'));
+    return;
+  }
+  changeDraft(latest, { additions });
+  if (answer.mode === 'append') tell(t('这句话这次来不及写进步骤了，会记在目标里'));
 }
 
 /** What isn't finished stays in the form, for another try. */
 export async function leaveDraft(): Promise<void> {
   const { generationId, state, goal: wanted = '', additions = [], task } = draft.value ?? {};
-  const { text, attachments } = withoutAttachments(wanted);
-  if (state !== 'done' && !task) fillForm([text, ...additions].join('\n'), attachments);
+  if (state !== 'done' && !task) form.putBack([wanted, ...additions].join('\n'));
   forgetDraft();
   if (state === 'writing' && generationId) await quorvane.workflowGenerateCancel(generationId);
 }
@@ -166,7 +154,7 @@ export function followHandoffs(): () => void {
   let own = 0;
   return quorvane.conversation.onHandoffStage((now: HandoffStage) => {
     const { generationId, goal: wanted } = now;
-    if (now.stage === 'design' && !draft.value && goal.value === '') {
+    if (now.stage === 'design' && !draft.value && form.text.value === '') {
       own = ++latest;
       draft.value = { goal: wanted, additions: [], departmentId: '', state: 'writing', generationId, previews: [] };
     }

@@ -12,14 +12,13 @@ export function segmentReply(request: ModelRequest): string {
   const [, goal = '', segment = ''] =
     /^.*\n([\s\S]*?)\n\n[\s\S]*?<document_segment>\n([\s\S]*)\n<\/document_segment>/.exec(lastText(request)) ?? [];
   const words = contentTokens(goal);
-  const findings: { point: string; quote: string; page?: number }[] = [];
+  const findings: { point: string; page?: number }[] = [];
   let page: number | undefined;
   for (const sentence of segment.split(/(?<=[。！？；\n])|(?<=[.!?;])\s+/)) {
     const marked = /^\s*\[\D*(\d+)\D*\]\s*$/.exec(sentence)?.[1];
     if (marked) page = Number(marked);
     else if (keywordHitRatio(words, sentence) >= SHARED_WORDS) {
-      const quote = sentence.trim();
-      findings.push({ point: quote, quote, ...(page !== undefined && { page }) });
+      findings.push({ point: sentence.trim(), ...(page !== undefined && { page }) });
     }
   }
   return JSON.stringify({ relevant: findings.length > 0, summary: '', findings: findings.slice(0, MOST_FINDINGS) });

@@ -59,6 +59,14 @@ test('without work the window just closes', async () => {
   assert.deepEqual(await close(), [true, false]);
 });
 
+test('papers that are being read keep the window too', async () => {
+  const { work, close } = openWindow(() => 2);
+  work.note('Reading', true);
+  assert.deepEqual(await close(), [false, false]);
+  work.note('Reading', false);
+  assert.deepEqual(await close(), [true, false]);
+});
+
 test('whoever knows that work goes on is asked again only where nothing else leads back', async () => {
   const { close, follow, timesAsked, work } = openWindow(() => 0);
   follow(working);

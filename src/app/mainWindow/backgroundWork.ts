@@ -28,6 +28,8 @@ export class BackgroundWork {
   readonly #explained = new WeakSet<GuardedWindow>();
   #window: GuardedWindow | undefined;
   #status: ActivityStatus | undefined;
+  /** Work that no chat and no task does, by what people call it. */
+  readonly #others = new Set<string>();
 
   constructor({ log, ask = askUser }: BackgroundWorkNeeds) {
     this.#needs = { log, ask };
@@ -45,10 +47,20 @@ export class BackgroundWork {
     this.#guard();
   }
 
+  /** Such as the reading of papers. */
+  note(name: string, isRunning: boolean): void {
+    if (isRunning) this.#others.add(name);
+    else this.#others.delete(name);
+    this.#guard();
+  }
+
+  #isAtWork = (): boolean => this.#others.size > 0 || isAtWork(this.#status);
+  #names = (): readonly string[] => [...namesOf(this.#status), ...[...this.#others].map((name) => `· ${name}`)];
+
   /** The window closes freely while nothing is running. */
   #guard(): void {
     const window = this.#window;
-    if (window?.alive) window.mayClose = isAtWork(this.#status) ? () => this.#mayClose(window) : undefined;
+    if (window?.alive) window.mayClose = this.#isAtWork() ? () => this.#mayClose(window) : undefined;
   }
 
   readonly #ending = {
@@ -67,10 +79,10 @@ export class BackgroundWork {
   /** For whoever wants to quit by hand. */
   readonly mayQuit = createWorkQuitGuard({
     ...this.#ending,
-    active: () => isAtWork(this.#status),
+    active: this.#isAtWork,
     mayStop: async () => {
       const question = t('AI 还在工作，现在退出会停下来。仍要退出吗？');
-      return (await this.#choose(question, namesOf(this.#status), [t('停止并退出'), t('取消')])) === 0;
+      return (await this.#choose(question, this.#names(), [t('停止并退出'), t('取消')])) === 0;
     },
   });
 
@@ -95,7 +107,7 @@ export class BackgroundWork {
 
   #askAboutClosing(window: GuardedWindow): Promise<number> {
     const question = t('AI 还在工作，关闭窗口后要让它继续吗？');
-    const details = [...namesOf(this.#status), t('在后台继续时，再次打开应用就能回到这个窗口。')];
+    const details = [...this.#names(), t('在后台继续时，再次打开应用就能回到这个窗口。')];
     return this.#choose(question, details, [t('继续在后台工作'), t('停止并退出'), t('取消')], window);
   }
 

@@ -21,6 +21,7 @@ import { openEngines } from './engines.ts';
 import { openHooks } from './hooks.ts';
 import { resumeInterruptedRuns } from './interruptedRuns.ts';
 import { openKnowledge } from './knowledge.ts';
+import { openMemory } from './memory.ts';
 import { openModelCalls } from './modelCalls.ts';
 import { openModelChoices } from './modelChoices.ts';
 import { openModelSettings } from './modelSettings.ts';
@@ -133,7 +134,8 @@ export async function initRuntimes(needs: RuntimeNeeds) {
   const skillFinding = openSkillFinding({ ...needs, ...skills, agentHome, skillEvents });
   const connectorMarket = openConnectorMarket({ ...needs, ...connections, ...skillFinding, ...setUp });
   const { knowledge } = openKnowledge({ ...needs, modelCalls, yelvoApiProc });
-  hintBy({ ...skillFinding, ...connectorMarket, knowledge, modelCalls });
+  const { chatMemory } = openMemory({ ...needs, ...conversations, ...models, modelCalls });
+  hintBy({ ...skillFinding, ...connectorMarket, chatMemory, knowledge, modelCalls });
   const setUpCards = openSetUpCards({
     ...needs,
     ...connections,

@@ -1,6 +1,7 @@
 // What the company's own papers say: kept in the account's knowledge folder, for people and for employees.
 
 import { onAppWillQuit } from '../../base/quitCleanups.ts';
+import { t } from '../../base/texts/translate.ts';
 import { broadcast } from '../../bridge/pushes.ts';
 import { type LlmNeeds, llmOnce } from '../../core/models/calls/llmOnce.ts';
 import type { YelvoApiProc } from '../../core/runtime/service.ts';
@@ -14,15 +15,15 @@ const LONGEST_ANSWER_MS = 90_000;
 /** By then the window stands, and hardly anybody has asked anything yet. */
 const PREPARE_AFTER_MS = 5000;
 
-export interface KnowledgeNeeds extends Pick<RuntimeNeeds, 'desktop' | 'handlers' | 'scope'> {
+export interface KnowledgeNeeds extends Pick<RuntimeNeeds, 'backgroundWork' | 'desktop' | 'handlers' | 'scope'> {
   readonly modelCalls: LlmNeeds;
   readonly yelvoApiProc: YelvoApiProc | null;
 }
 
-export function openKnowledge({ desktop, handlers, modelCalls, scope, yelvoApiProc }: KnowledgeNeeds): {
+export function openKnowledge({ backgroundWork, desktop, handlers, modelCalls, scope, yelvoApiProc }: KnowledgeNeeds): {
   readonly knowledge: KnowledgeService;
 } {
-  const knowledge = new KnowledgeService({
+  const knowledge: KnowledgeService = new KnowledgeService({
     scope,
     log: desktop.log,
     askModel: (prompt, signal) =>
@@ -38,7 +39,10 @@ export function openKnowledge({ desktop, handlers, modelCalls, scope, yelvoApiPr
         ...{ tier: 'economy', prompt, signal, timeoutMs: LONGEST_ANSWER_MS },
       }),
     embedders: remoteEmbedders(yelvoApiProc),
-    onEvent: (event) => broadcast('KNOWLEDGE_EVENT', event),
+    onEvent: (event) => {
+      broadcast('KNOWLEDGE_EVENT', event);
+      backgroundWork.note(t('阅读公司资料'), knowledge.builder.busy());
+    },
   });
   onAppWillQuit('knowledge-base-watch', () => knowledge[Symbol.dispose]());
   registerKnowledgeBaseHandlers(handlers, { service: knowledge, system: desktop.host.system });

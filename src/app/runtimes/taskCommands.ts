@@ -1,7 +1,8 @@
 // What people do with tasks. Deleting one takes along all that belongs to it.
 
+import { messageOf } from '../../base/errors/messageOf.ts';
 import { registerWorkspaceHandlers, type WorkspaceHandlersNeeds } from '../../features/tasks/commands/register.ts';
-import { deleteTasksWithCascade } from '../../features/tasks/deletion/cascade.ts';
+import { deleteTasksWithCascade, endBegunDeletions } from '../../features/tasks/deletion/cascade.ts';
 import type { RuntimeNeeds } from './runtimeNeeds.ts';
 
 export interface TaskCommandNeeds extends RuntimeNeeds, Omit<WorkspaceHandlersNeeds, 'log' | 'scope'> {
@@ -13,4 +14,7 @@ export function answerTaskCommands(needs: TaskCommandNeeds): void {
   const around = { ...needs, log: needs.desktop.log };
   registerWorkspaceHandlers(needs.handlers, around);
   needs.deleteTasksBy((taskId) => deleteTasksWithCascade(around, [taskId]));
+  endBegunDeletions(around).catch((error) =>
+    around.log.warn('workspace', '上次没有删完的任务仍未删完', { error: messageOf(error) }),
+  );
 }

@@ -5,7 +5,10 @@ import { record } from '../../base/loose.ts';
 import { codeVersion } from '../../base/places/resources.ts';
 import { t } from '../../base/texts/translate.ts';
 import type { AppConfig } from '../../core/accounts/appConfig.ts';
-import { registerWorkspaceTaskTransferHandlers, type TaskTransferNeeds } from '../../features/tasks/transfer/register.ts';
+import {
+  registerWorkspaceTaskTransferHandlers,
+  type TaskTransferNeeds,
+} from '../../features/tasks/transfer/register.ts';
 import type { RuntimeNeeds } from './runtimeNeeds.ts';
 
 const KEY_START = 'Quorvane/super-task-transfer/v1/';

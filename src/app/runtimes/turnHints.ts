@@ -8,10 +8,12 @@ import type { KnowledgeService } from '../../features/knowledge/service.ts';
 import { createAppRoutingJudge } from '../../features/skills/routing/appJudge.ts';
 import type { Judge } from '../../features/skills/routing/judge.ts';
 import type { SkillRouter } from '../../features/skills/routing/router.ts';
+import type { ChatMemory } from './memory.ts';
 
 export interface HintSources {
   readonly modelCalls: LlmNeeds;
   readonly knowledge: Pick<KnowledgeService, 'turnReference'>;
+  readonly chatMemory: ChatMemory;
   readonly skillRouter: Pick<SkillRouter, 'routeSkillHintForTurn'>;
   readonly routeMcpHintForTurn?: (turn: HintedTurn, judge: Judge) => Promise<string>;
 }
@@ -28,7 +30,7 @@ export function openTurnHints() {
 }
 
 async function ask(sources: HintSources, turn: HintedTurn): Promise<TurnHints> {
-  const { knowledge, modelCalls, routeMcpHintForTurn, skillRouter } = sources;
+  const { chatMemory, knowledge, modelCalls, routeMcpHintForTurn, skillRouter } = sources;
   const { conversation, message, signal } = turn;
   const { judge, abort } = createAppRoutingJudge(modelCalls, { conversationId: conversation.id, signal });
   try {
@@ -38,7 +40,13 @@ async function ask(sources: HintSources, turn: HintedTurn): Promise<TurnHints> {
       skillRouter.routeSkillHintForTurn(message, { judge, signal }).catch(() => ''),
       routeMcpHintForTurn?.(turn, judge).catch(() => ''),
     ]);
-    return { skillHint, ...(knowledgeReference && { knowledgeReference }), ...(mcpHint && { mcpHint }) };
+    const memoryReference = chatMemory.reference(conversation);
+    return {
+      memoryReference,
+      skillHint,
+      ...(knowledgeReference && { knowledgeReference }),
+      ...(mcpHint && { mcpHint }),
+    };
   } finally {
     abort();
   }

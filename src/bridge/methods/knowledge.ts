@@ -1,7 +1,7 @@
 // The knowledge base and distilled memory.
 
 import { plainClone } from '../page/plainClone.ts';
-import { ask, copied, fields, hear, listOrNone, type MethodGroup, planned, unchanged } from './row.ts';
+import { ask, copied, fields, hear, listOrNone, type MethodGroup, unchanged } from './row.ts';
 
 /** Without a list the user is asked. */
 const chosenOrAsked = (paths?: readonly string[]) =>
@@ -39,13 +39,13 @@ export const knowledge = {
 } satisfies MethodGroup;
 
 export const knowledgeMethods = {
-  distillMemory: planned.ask('MEMORY_DISTILL', unchanged),
-  getMemoryFragments: planned.ask('MEMORY_GET_FRAGMENTS'),
-  getRelevantMemories: planned.ask('MEMORY_GET_RELEVANT', unchanged),
-  saveMemoryFragment: planned.ask('MEMORY_SAVE_FRAGMENT', unchanged),
-  deleteMemoryFragment: planned.ask('MEMORY_DELETE_FRAGMENT', unchanged),
-  getMemoryStats: planned.ask('MEMORY_STATS'),
+  distillMemory: ask('MEMORY_DISTILL', fields('conversationId')),
+  getMemoryFragments: ask('MEMORY_GET_FRAGMENTS'),
+  getRelevantMemories: ask('MEMORY_GET_RELEVANT', unchanged),
+  saveMemoryFragment: ask('MEMORY_SAVE_FRAGMENT', unchanged),
+  deleteMemoryFragment: ask('MEMORY_DELETE_FRAGMENT', fields('id')),
+  getMemoryStats: ask('MEMORY_STATS'),
   onMemoryDegraded: hear('MEMORY_DEGRADED'),
-  onMemoryDistillCompleted: planned.hear('MEMORY_DISTILL_COMPLETED'),
-  onMemoryFragmentAdded: planned.hear('MEMORY_FRAGMENT_ADDED'),
+  onMemoryDistillCompleted: hear('MEMORY_DISTILL_COMPLETED'),
+  onMemoryFragmentAdded: hear('MEMORY_FRAGMENT_ADDED'),
 } satisfies MethodGroup;

@@ -348,8 +348,30 @@ export type RuntimeEvent = { readonly conversationId: string } & (
   | { readonly kind: 'request-closed'; readonly requestId: string }
   /** The next words of a tool that runs. */
   | { readonly kind: 'tool-output'; readonly toolUseId: string; readonly text: string }
+  | SubagentEvent
   | { readonly kind: PlainEvent }
 );
+
+/** A helper works on a part of the turn: its start, its steps and its end. */
+export interface SubagentEvent {
+  readonly kind: 'subagent';
+  readonly phase: 'start' | 'progress' | 'complete';
+  /** From 0. */
+  readonly taskIndex: number;
+  readonly subagentId?: string;
+  readonly parentToolUseId?: string;
+  readonly taskCount?: number;
+  readonly goal?: string;
+  readonly stepName?: string;
+  readonly progressKind?: string;
+  readonly preview?: string;
+  readonly toolName?: string;
+  readonly status?: 'ok' | 'error' | 'skipped';
+  readonly summary?: string;
+  readonly durationMs?: number;
+  readonly errorMessage?: string;
+  readonly model?: string;
+}
 
 /** Whoever shows more than that it happened gives the event a line of its own above, with its fields. */
 type PlainEvent =
@@ -373,7 +395,6 @@ type PlainEvent =
   | 'approval-timeout'
   | 'browser-approval-revoke'
   | 'background-process'
-  | 'subagent'
   | 'goal-updated'
   | 'model-rerouted'
   | 'context-usage'

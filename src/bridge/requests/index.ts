@@ -21,6 +21,7 @@ import type { GovernanceRequests } from './governance.ts';
 import type { HookRequests } from './hooks.ts';
 import type { KeymapRequests } from './keymap.ts';
 import type { KnowledgePushes, KnowledgeRequests } from './knowledge.ts';
+import type { MemoryPushes, MemoryRequests } from './memory.ts';
 import type { ModelPushes, ModelRequests } from './models.ts';
 import type { ModelTierRequests } from './modelTiers.ts';
 import type { OnboardingRequests } from './onboarding.ts';
@@ -66,6 +67,7 @@ export interface Requests
     HookRequests,
     KeymapRequests,
     KnowledgeRequests,
+    MemoryRequests,
     ModelRequests,
     ModelTierRequests,
     OnboardingRequests,
@@ -99,6 +101,7 @@ export interface Pushes
     ConversationPushes,
     CouncilPushes,
     KnowledgePushes,
+    MemoryPushes,
     ModelPushes,
     PackagePushes,
     PromptStudioPushes,

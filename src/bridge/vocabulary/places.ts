@@ -160,6 +160,12 @@ export const places = [
     spoken: ['拦截脚本', 'hooks', 'الخطافات'],
   },
   {
+    address: '/settings?section=memory',
+    within: SETTINGS_PLACE,
+    name: i18nKey('记忆'),
+    spoken: ['对话要点', 'memory', 'الذاكرة'],
+  },
+  {
     address: '/settings?section=notify',
     within: SETTINGS_PLACE,
     name: i18nKey('通知与推送'),

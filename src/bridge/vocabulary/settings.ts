@@ -18,7 +18,7 @@ export interface SettingRow {
   /** People are told that it may still change. */
   readonly stage?: 'experimental' | 'beta';
   /** Of the page "settings", where people find it. */
-  readonly section: 'general' | 'notify' | 'experimental';
+  readonly section: 'general' | 'memory' | 'notify' | 'experimental';
   /** The computer's settings hold whoever uses it. */
   readonly of: 'account' | 'device';
 }
@@ -76,6 +76,15 @@ export const SETTINGS = {
     usual: true,
     of: 'account',
     section: 'notify',
+  },
+  'memory.remember': {
+    title: i18nKey('记住对话要点'),
+    meaning: i18nKey(
+      'AI 员工从对话里记下你的习惯、要求和决定，以后的对话会参考。关闭后不再记录，也不再参考已经记下的。',
+    ),
+    usual: true,
+    of: 'account',
+    section: 'memory',
   },
   'projectInstructions.requireTrust': {
     title: i18nKey('只采用我确认过的项目说明'),

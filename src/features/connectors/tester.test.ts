@@ -86,6 +86,11 @@ for (const [what, connector, reason] of [
     script('console.error("Hi\\nError: no TICKET_URL\\n  at x"); process.exit(1)'),
     /：Error: no TICKET_URL$/,
   ],
+  [
+    'a program that ends without a word',
+    script('console.error("npm notice New version"); process.exit(1)'),
+    /也没有说原因/,
+  ],
   ['a program of another protocol', server(`{ tools: 'none' }`), /不符合协议/],
   [
     'a service that is not there',

@@ -116,8 +116,9 @@ function reasonOf(error: unknown, { transport, auth }: ConnectorDef, errorOutput
     if (/ENOENT/.test(message)) {
       return t('找不到程序「{p0}」，请先安装它，或改正启动命令', { p0: transport.command });
     }
-    const complaint = complaintIn(errorOutput) || message;
-    return t('程序没有连上：{p0}', { p0: complaint });
+    const complaint = complaintIn(errorOutput);
+    if (complaint === '' && HAS_ENDED.test(message)) return t('程序一启动就结束了，也没有说原因。请检查填写的内容');
+    return t('程序没有连上：{p0}', { p0: complaint || message });
   }
   const status = error instanceof SdkHttpError ? error.status : undefined;
   if (status === 401 || status === 403) {
@@ -128,9 +129,16 @@ function reasonOf(error: unknown, { transport, auth }: ConnectorDef, errorOutput
   return t('{p0} 没有按连接器的协议回答（{p1}），请检查网址', { p0: host, p1: status });
 }
 
+const HAS_ENDED = /EPIPE|connection closed|has ended/i;
+/** The installer's own remarks say nothing about the program. */
+const REMARK = /^npm (?:notice|warn)\b/i;
+
 /** Programs write much when they fail; the line that says why is seldom the last. */
 function complaintIn(errorOutput: string): string {
-  const lines = errorOutput.split('\n').map((line) => line.trim());
+  const lines = errorOutput
+    .split('\n')
+    .map((line) => line.trim())
+    .filter((line) => line !== '' && !REMARK.test(line));
   return lines.find((line) => /error|fail|cannot|can't|missing|required|not found/i.test(line)) ?? lines.at(-1) ?? '';
 }
 

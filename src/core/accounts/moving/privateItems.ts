@@ -40,6 +40,7 @@ const labelOfItem: Readonly<Record<string, string>> = {
   'group-sessions.json': labels.conversations,
   'pm-config.json': labels.settings,
   'memory-fragments.json': labels.memory,
+  'memory-corrected.json': labels.memory,
   'webhooks.json': labels.connections,
   transcripts: labels.conversations,
   'pm-notes': labels.tasks,

@@ -11,6 +11,7 @@ const CONTEXT_TAGS = [
   'skill_recommendations',
   'mcp_recommendations',
   'knowledge_base_reference',
+  'remembered',
   'document_segment',
 ];
 const tagStart = new RegExp(String.raw`<(?=[\s/]*(?:${CONTEXT_TAGS.join('|')})\b)`, 'gi');

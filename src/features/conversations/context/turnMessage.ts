@@ -9,6 +9,8 @@ export interface TurnContextBlock {
 export interface TurnMessageParts {
   readonly governanceBlocks?: readonly TurnContextBlock[];
   readonly knowledgeReference?: string;
+  /** What was remembered of earlier chats. */
+  readonly memoryReference?: string;
   /** What the user's prompt hooks added. */
   readonly hookBlock?: string;
   /** Follows the message as it is: it brings its own empty line. */
@@ -29,7 +31,7 @@ export interface EphemeralTurnContext {
 }
 
 export function spliceTurnMessage(message: string, parts: TurnMessageParts): EphemeralTurnContext {
-  const { knowledgeReference = '', hookBlock = '', skillHint = '', mcpHint = '' } = parts;
+  const { knowledgeReference = '', memoryReference = '', hookBlock = '', skillHint = '', mcpHint = '' } = parts;
   const memoryNote = parts.memoryNote?.trim() ?? '';
   const expertNote = parts.expertNote?.trim() ?? '';
   const connectorHint = mcpHint.trim();
@@ -37,10 +39,18 @@ export function spliceTurnMessage(message: string, parts: TurnMessageParts): Eph
     .map(({ id, content }) => ({ id, content: content.trim() }))
     .filter(({ id, content }) => id !== '' && content !== '');
 
-  const above = [...governance.map(({ content }) => content), knowledgeReference, hookBlock, expertNote, memoryNote];
+  const above = [
+    ...governance.map(({ content }) => content),
+    memoryReference,
+    knowledgeReference,
+    hookBlock,
+    expertNote,
+    memoryNote,
+  ];
   const lines = [...above.filter((content) => content !== ''), message + skillHint];
   const blocks = [
     ...governance,
+    { id: 'memory_reference', content: memoryReference },
     { id: 'knowledge_reference', content: knowledgeReference },
     { id: 'prompt_hook_context', content: hookBlock },
     { id: 'skill_hint', content: skillHint.trim() },

@@ -113,7 +113,9 @@ export function markFailed(folder: KnowledgeFolder, graphId: string, docId: stri
 export async function unbuild(folder: KnowledgeFolder, graphId: string, docId: string): Promise<void> {
   if (folder.graphState(graphId).docs.has(docId)) folder.changeState(graphId, docId, undefined);
   folder.changeFacts(graphId, (facts) => withoutDocument(docId, facts));
-  for (const file of filesOf(folder, graphId, docId)) await rm(file, { force: true }).catch(() => {});
+  for (const file of filesOf(folder, graphId, docId)) {
+    for (const path of [file, file + STAGED]) await rm(path, { force: true }).catch(() => {});
+  }
 }
 
 const filesOf = (folder: KnowledgeFolder, graphId: string, docId: string): readonly string[] =>

@@ -11,6 +11,7 @@ import type { RunTrace } from '../../../core/telemetry/traces/runTrace.ts';
 import { ConversationStore } from '../../conversations/conversationStore.ts';
 import { TranscriptStore } from '../../conversations/transcripts/transcriptStore.ts';
 import { UnreadBadge } from '../../conversations/unreadBadge.ts';
+import { BegunDeletions } from '../deletion/begunDeletions.ts';
 import { ParkedChoices } from '../parkedChoice.ts';
 import type { StartTaskRunRequest } from '../runs/runControl.ts';
 import type { TaskRunRecord } from '../runs/runRecord.ts';
@@ -31,6 +32,7 @@ function newDesk(more: Partial<WorkspaceHandlersNeeds> = {}) {
   const started: StartTaskRunRequest[] = [];
   const needs: WorkspaceHandlersNeeds = {
     ...{ scope, tasks, taskRuns, conversations, log },
+    begunDeletions: new BegunDeletions(scope, log),
     parkedChoices: new ParkedChoices(scope),
     memoryRepository: { delete: async () => {} },
     workFolders: { get: async () => undefined, superTaskDirectory: async () => scope.deviceRoot() },

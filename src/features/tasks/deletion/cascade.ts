@@ -5,10 +5,12 @@ import { messageOf } from '../../../base/errors/messageOf.ts';
 import type { DeletedTasks } from '../../../bridge/requests/taskCommands.ts';
 import type { TaskRunControl } from '../runs/runControl.ts';
 import type { TaskStore } from '../store/taskStore.ts';
+import type { BegunDeletions, TaskDataRef } from './begunDeletions.ts';
 import { captureTaskData, purgeTaskData, type TaskDataNeeds } from './taskData.ts';
 
 export interface CascadeNeeds extends TaskDataNeeds {
-  readonly tasks: TaskDataNeeds['tasks'] & Pick<TaskStore, 'deleteTask'>;
+  readonly begunDeletions: BegunDeletions;
+  readonly tasks: TaskDataNeeds['tasks'] & Pick<TaskStore, 'deleteTask' | 'saved'>;
   /** Absent as long as nothing can run. */
   readonly runs?: Pick<TaskRunControl, 'cancel' | 'getActiveRunIdForTask'> | undefined;
   /** Absent as long as nothing can be scheduled. */
@@ -33,11 +35,37 @@ export async function deleteTasksWithCascade(
   const taskIds = [...new Set(ids)].filter(Boolean);
   const stoppedRunIds = await collect(taskIds, (taskId) => stopRun(needs, taskId));
   const captured = await captureTaskData(needs, taskIds);
-  const removed = removeTasks();
+  needs.begunDeletions.begin(captured);
+  let removed: readonly string[];
+  try {
+    removed = removeTasks();
+  } catch (error) {
+    needs.begunDeletions.end(captured);
+    throw error;
+  }
+  return { removed, stoppedRunIds, ...(await removeBelongings(needs, taskIds, captured)) };
+}
+
+/** For the start, once all that tasks have is open: ends what the last run of the application only began. */
+export async function endBegunDeletions(needs: CascadeNeeds): Promise<void> {
+  const left = needs.begunDeletions.all();
+  if (left.length === 0) return;
+  const taskIds = left.map(({ taskId }) => taskId);
+  removeFromStore(needs, taskIds);
+  await removeBelongings(needs, taskIds, left);
+}
+
+/** Of tasks that are gone from the store. */
+async function removeBelongings(needs: CascadeNeeds, taskIds: readonly string[], captured: readonly TaskDataRef[]) {
   const deletedCronJobs = await collect(taskIds, (taskId) => removeJobs(needs, taskId));
   const deletedConversationIds = await deleteChatsOf(needs, taskIds);
   await purgeTaskData(needs, captured);
-  return { removed, stoppedRunIds, deletedCronJobs, deletedConversationIds };
+  // As long as the file still has the tasks, the next start has to remove them again.
+  await needs.tasks.saved().then(
+    () => needs.begunDeletions.end(captured),
+    () => {},
+  );
+  return { deletedCronJobs, deletedConversationIds };
 }
 
 /** Gives the ids of those that were there. */

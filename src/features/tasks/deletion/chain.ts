@@ -46,13 +46,14 @@ export async function deleteTaskChain(
   const { log } = needs;
   const chain = collectTaskChain(needs.tasks.listWorkspaces(), chainId);
   const ids = chain.tasks.map(({ task }) => task.id);
-  const { removed, ...gone } = await deleteTasksWithCascade(needs, ids);
+  // First: only the tasks tell of the jobs, which would go on by themselves if the application ended in between.
   const { deleted, failed } = ids.length > 0 ? await removeJobs(needs, chain.jobs) : { deleted: [], failed: [] };
+  const { removed, ...gone } = await deleteTasksWithCascade(needs, ids);
   const answer: DeletedChain = {
     ...gone,
     ok: removed.length > 0,
     deletedTaskIds: removed,
-    deletedCronJobs: [...gone.deletedCronJobs, ...deleted],
+    deletedCronJobs: [...deleted, ...gone.deletedCronJobs],
     failedCronJobs: failed,
   };
   if (failed.length > 0) log.warn('workspace', '任务链已删除，但方案里的定时任务没删干净', { chainId, failed });

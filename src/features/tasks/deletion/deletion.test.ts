@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, writeFileSync } from 'node:fs';
+import { cpSync, existsSync, mkdirSync, mkdtempSync, readdirSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { test } from 'node:test';
@@ -16,18 +16,21 @@ import { ParkedChoices } from '../parkedChoice.ts';
 import { createChecklist, requirementsFolder } from '../requirements/files.ts';
 import { workflowWorkspacePath } from '../runFiles/runFolder.ts';
 import type { TaskChain, WorkspaceTask } from '../store/task.ts';
+import { TaskStore } from '../store/taskStore.ts';
+import { tasksIn } from '../store/tree.ts';
 import { runOf, storeWith } from '../testing/tasks.ts';
-import { type CascadeNeeds, deleteTasksWithCascade } from './cascade.ts';
+import { BegunDeletions } from './begunDeletions.ts';
+import { type CascadeNeeds, deleteTasksWithCascade, endBegunDeletions, removeFromStore } from './cascade.ts';
 import { deleteTaskChain } from './chain.ts';
 import { resetTaskAndPurge } from './reset.ts';
 import { textsOfTasks } from './textsOfTasks.ts';
 
-/** So many super tasks, each with a chat, a transcript, requirements and two runs with files. */
-async function newOffice(count = 2) {
-  const root = mkdtempSync(join(tmpdir(), 'deletion-'));
-  const scope = new AccountScope(join(root, 'home'));
+const homeIn = (root: string) => new AccountScope(join(root, 'home'));
+
+/** All that a deletion needs, over what lies in this folder. */
+function openOffice(root: string, tasks = new TaskStore({ scope: homeIn(root), log })) {
+  const scope = homeIn(root);
   const work = join(root, 'work');
-  const { tasks, workspaceId, departmentId } = storeWith(scope, count);
   const transcripts = new TranscriptStore({ scope, log });
   const conversations = new ConversationStore({ scope, transcripts, badge: new UnreadBadge(() => {}), log });
   const memoryRepository = accountScopedMemoryRepository({ scope, onDegraded: () => {} });
@@ -36,6 +39,7 @@ async function newOffice(count = 2) {
   const jobs = new Map<string, string>();
   const needs: CascadeNeeds = {
     ...{ scope, tasks, conversations, memoryRepository, log },
+    begunDeletions: new BegunDeletions(scope, log),
     parkedChoices: new ParkedChoices(scope),
     workFolders: { get: async () => undefined, superTaskDirectory: async () => work },
     defaultFolder: () => work,
@@ -52,6 +56,30 @@ async function newOffice(count = 2) {
         [...jobs].filter(([id, boundTo]) => boundTo === taskId && jobs.delete(id)).map(([id]) => id),
     },
   };
+  const snapshots = async () =>
+    (await memoryRepository.list({ type: 'local', namespace: 'super-task-runs' }, 0)).map(({ key }) => key);
+  const transcriptOf = ({ groupSessionId }: WorkspaceTask) => transcripts.transcriptFilePath(groupSessionId);
+  return {
+    ...needs,
+    needs,
+    tasks,
+    transcripts,
+    conversations,
+    memoryRepository,
+    work,
+    running,
+    jobs,
+    snapshots,
+    transcriptOf,
+  };
+}
+
+/** So many super tasks, each with a chat, a transcript, requirements and two runs with files. */
+async function newOffice(count = 2) {
+  const root = mkdtempSync(join(tmpdir(), 'deletion-'));
+  const { tasks, workspaceId, departmentId } = storeWith(homeIn(root), count);
+  const office = openOffice(root, tasks);
+  const { conversations, memoryRepository, needs, transcripts, work } = office;
   const put = (path: string, content = 'x') => {
     mkdirSync(dirname(path), { recursive: true });
     writeFileSync(path, content);
@@ -77,25 +105,8 @@ async function newOffice(count = 2) {
   function say(session: string, content: string) {
     transcripts.appendUtterance(session, { speakerId: 'user', speakerName: '我', content, kind: 'trigger' });
   }
-  const snapshots = async () =>
-    (await memoryRepository.list({ type: 'local', namespace: 'super-task-runs' }, 0)).map(({ key }) => key);
   const taskOf = (at: number): WorkspaceTask => locate(at).task;
-  const transcriptOf = ({ groupSessionId }: WorkspaceTask) => transcripts.transcriptFilePath(groupSessionId);
-  return {
-    ...needs,
-    needs,
-    tasks,
-    transcripts,
-    conversations,
-    work,
-    running,
-    jobs,
-    put,
-    say,
-    snapshots,
-    taskOf,
-    transcriptOf,
-  };
+  return { ...office, root, put, say, taskOf };
 }
 
 test('a task that is deleted while it runs leaves nothing behind but what it made for the user', async () => {
@@ -130,6 +141,58 @@ test('a task that is deleted while it runs leaves nothing behind but what it mad
   const kept = [transcriptOf(other), shared ?? '', note, join(requirementsFolder(work, other.id), 'source.md')];
   assert.ok(kept.every((path) => existsSync(path)));
   assert.ok(await conversations.findByTaskId(other.id));
+});
+
+for (const moment of ['removeTasks', 'deleteChat', 'purgeConversationFiles', 'forgetRun'] as const) {
+  test(`an application that ends before ${moment} has deleted the task once it starts again`, async () => {
+    const { memoryRepository, needs, root, taskOf } = await newOffice();
+    const [task, other] = [taskOf(0), taskOf(1)];
+    await flushCoalescedWrites();
+    const left = mkdtempSync(join(tmpdir(), 'ended-'));
+    const endsBefore = <Given extends unknown[], Result>(at: typeof moment, work: (...given: Given) => Result) => {
+      return (...given: Given) => {
+        if (at === moment) cpSync(root, left, { recursive: true });
+        return work(...given);
+      };
+    };
+    await deleteTasksWithCascade(
+      {
+        ...needs,
+        deleteChat: endsBefore('deleteChat', needs.deleteChat),
+        purgeConversationFiles: endsBefore('purgeConversationFiles', needs.purgeConversationFiles),
+        memoryRepository: { delete: endsBefore('forgetRun', (...run) => memoryRepository.delete(...run)) },
+      },
+      [task.id],
+      endsBefore('removeTasks', () => removeFromStore(needs, [task.id])),
+    );
+
+    const later = openOffice(left);
+    await endBegunDeletions(later.needs);
+    const chats = await later.conversations.list();
+    assert.deepEqual(
+      [...tasksIn(later.tasks.listWorkspaces())].map((found) => found.task.id),
+      [other.id],
+    );
+    assert.deepEqual(
+      chats.map(({ taskId }) => taskId),
+      [other.id],
+    );
+    assert.deepEqual([task, other].map(later.transcriptOf).map(existsSync), [false, true]);
+    assert.deepEqual((await later.snapshots()).toSorted(), other.runs.map(({ runId }) => runId).toSorted());
+    assert.deepEqual(
+      [needs, later.needs].map(({ begunDeletions }) => begunDeletions.all()),
+      [[], []],
+    );
+  });
+}
+
+test('a deletion that is refused isn’t ended later', async () => {
+  const { needs, taskOf } = await newOffice(1);
+  const refuse = () => {
+    throw new Error('refused');
+  };
+  await assert.rejects(deleteTasksWithCascade(needs, [taskOf(0).id], refuse), /refused/);
+  assert.deepEqual(needs.begunDeletions.all(), []);
 });
 
 test('a transcript that another task or chat reads too stays', async () => {

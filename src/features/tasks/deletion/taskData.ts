@@ -23,9 +23,9 @@ import type { ParkedChoices } from '../parkedChoice.ts';
 import { isRequirementFile, requirementsFolder } from '../requirements/files.ts';
 import { requirementsRootForTask, type TaskRequirementNeeds } from '../requirements/taskRequirements.ts';
 import { GOVERNANCE_DIR, workflowWorkspacePath } from '../runFiles/runFolder.ts';
-import type { WorkspaceTask } from '../store/task.ts';
 import type { TaskStore } from '../store/taskStore.ts';
 import { tasksIn } from '../store/tree.ts';
+import type { TaskDataRef } from './begunDeletions.ts';
 
 export interface TaskDataNeeds extends Pick<TaskRequirementNeeds, 'workFolders' | 'defaultFolder'> {
   readonly scope: Pick<AccountScope, 'accountPath'>;
@@ -37,14 +37,6 @@ export interface TaskDataNeeds extends Pick<TaskRequirementNeeds, 'workFolders' 
   readonly log: Pick<Log, 'info' | 'warn'>;
 }
 
-/** What belongs to a task, read before it leaves the store. */
-export interface TaskDataRef {
-  readonly task: WorkspaceTask;
-  readonly runIds: readonly string[];
-  /** The transcripts of its group, earlier ones too. */
-  readonly sessions: readonly string[];
-}
-
 export interface PurgeOptions {
   readonly keepRequirements?: boolean;
   readonly keepTranscript?: boolean;
@@ -52,21 +44,25 @@ export interface PurgeOptions {
 
 /** Nothing for tasks that aren't there. */
 export async function captureTaskData(
-  { scope, tasks }: Pick<TaskDataNeeds, 'scope' | 'tasks'>,
+  { scope, tasks, ...places }: Pick<TaskDataNeeds, 'scope' | 'tasks' | 'workFolders' | 'defaultFolder'>,
   taskIds: readonly string[],
 ): Promise<readonly TaskDataRef[]> {
   const transcripts = await readdir(scope.accountPath('transcripts')).catch(() => []);
-  return taskIds.flatMap((taskId) => {
+  const refs: TaskDataRef[] = [];
+  for (const taskId of taskIds) {
     const task = tasks.findTaskLocation(taskId)?.task;
-    if (!task) return [];
+    if (!task) continue;
+    const root = await requirementsRootForTask(places, task).catch(() => undefined);
     const runs = [...tasks.archive.readArchivedRuns(taskId), ...task.runs];
     const sessions = transcripts.flatMap((name) => sessionOfTask(taskId, name));
-    return {
-      task,
+    refs.push({
+      taskId,
+      ...(root && { root }),
       runIds: idsIn(runs.map(({ runId }) => runId)),
       sessions: idsIn([task.groupSessionId, ...sessions]),
-    };
-  });
+    });
+  }
+  return refs;
 }
 
 /** The session whose transcript has this name. Of a task whose id only begins alike it is none. */
@@ -86,8 +82,7 @@ export async function purgeTaskData(
 ): Promise<void> {
   const { scope, parkedChoices, memoryRepository, purgeConversationFiles, log } = needs;
   const translations = contentTranslationsDir(scope);
-  for (const { task, runIds, sessions } of refs) {
-    const root = await requirementsRootForTask(needs, task).catch(() => undefined);
+  for (const { taskId, root, runIds, sessions } of refs) {
     for (const runId of runIds) {
       if (root) await removeFolder(root, join(workflowWorkspacePath(root, runId), GOVERNANCE_DIR), log);
       quietly(() => parkedChoices.removeParkedChoice(runId));
@@ -96,18 +91,18 @@ export async function purgeTaskData(
         .catch((error) => log.warn('workspace', '删任务数据：运行快照没删掉', { runId, error: messageOf(error) }));
     }
     if (!keepRequirements) {
-      if (root) await removeRequirements(root, task.id, log);
-      quietly(() => deleteOwnedTranslations(SUPER_TASK_LIST_TRANSLATE_SCOPE, task.id, translations));
+      if (root) await removeRequirements(root, taskId, log);
+      quietly(() => deleteOwnedTranslations(SUPER_TASK_LIST_TRANSLATE_SCOPE, taskId, translations));
     }
     if (!keepTranscript) {
       for (const session of sessions) {
-        if (await isUsedElsewhere(needs, task.id, session)) continue;
+        if (await isUsedElsewhere(needs, taskId, session)) continue;
         await purgeConversationFiles(session).catch((error) =>
           log.warn('workspace', '删任务数据：群记录没删掉', { session, error: messageOf(error) }),
         );
         quietly(() => deleteConversationTranslations(session, translations));
       }
-      quietly(() => deleteConversationTranslations(contentTranslateScope(task.id), translations));
+      quietly(() => deleteConversationTranslations(contentTranslateScope(taskId), translations));
     }
   }
 }

@@ -3,6 +3,7 @@
 
 import { posix } from 'node:path';
 import { t } from '../../../base/texts/translate.ts';
+import { belowRunFolder } from './runFolder.ts';
 
 export interface FileClass {
   readonly kind: 'deliverable' | 'intermediate';
@@ -64,12 +65,15 @@ export const extensionOf = (path: string): string => posix.extname(comparable(pa
 export function classifyPath(path: string): FileClass {
   const plain = comparable(path);
   const extension = posix.extname(plain);
+  const name = posix.basename(plain);
+  // Further up the folders are people's own: what they are called says nothing about the run.
+  const below = belowRunFolder(plain);
   if (DELIVERABLE_EXTS.has(extension)) return deliverable(t('交付物格式（{p0}）', { p0: extension }));
   if (INTERMEDIATE_EXTS.has(extension)) return intermediate(t('临时/日志扩展名（{p0}）', { p0: extension }));
-  const hint = INTERMEDIATE_DIR_HINTS.find((part) => plain.includes(part));
+  const hint = INTERMEDIATE_DIR_HINTS.find((part) => (below ?? plain).includes(part));
   if (hint) return intermediate(t('位于临时目录（{p0}）', { p0: hint }));
-  if (extension === '.json' && extractedJson.test(plain)) return intermediate(t('抽取过程产物'));
-  if (extension === '.json' && calculatedJson.test(posix.basename(plain))) return intermediate(t('计算中间结果'));
+  if (extension === '.json' && extractedJson.test(below ?? name)) return intermediate(t('抽取过程产物'));
+  if (extension === '.json' && calculatedJson.test(name)) return intermediate(t('计算中间结果'));
   return deliverable(t('未命中中间态规则，按交付物保留'));
 }
 

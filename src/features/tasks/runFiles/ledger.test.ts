@@ -1,18 +1,18 @@
 import assert from 'node:assert/strict';
 import { existsSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
-import { homedir } from 'node:os';
-import { basename, dirname, join } from 'node:path';
-import { after, test } from 'node:test';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { test } from 'node:test';
 import { classifyPath } from './classify.ts';
 import { RunArtifactLedger } from './ledger.ts';
+import { workflowWorkspacePath } from './runFolder.ts';
 
 const RUN = 'run';
-/** Not where other tests write: what lies in a folder for temporary files is an intermediate. */
-const root = mkdtempSync(join(homedir(), 'ledger-'));
-after(() => rmSync(root, { recursive: true, force: true }));
 
+/** `home` is the run's own folder. */
 function newDesk() {
-  const home = mkdtempSync(join(root, 'desk-'));
+  const workingRoot = mkdtempSync(join(tmpdir(), 'ledger-'));
+  const home = workflowWorkspacePath(workingRoot, RUN);
   const write = (name: string, content = name) => {
     const path = join(home, name);
     mkdirSync(dirname(path), { recursive: true });
@@ -24,7 +24,7 @@ function newDesk() {
     const { deliverables, intermediates } = await ledger.summary(RUN);
     return [deliverables, intermediates].map((files) => files.map(({ path }) => path.slice(home.length + 1)));
   };
-  return { home, write, ledger, listed };
+  return { workingRoot, home, write, ledger, listed };
 }
 
 for (const [path, kind] of [
@@ -32,7 +32,12 @@ for (const [path, kind] of [
   ['C:\\work\\Temp\\notes.md', 'intermediate'],
   ['/work/notes.md', 'deliverable'],
   ['/work/run.LOG', 'intermediate'],
-  ['/work/drawings/list.json', 'intermediate'],
+  [`${workflowWorkspacePath('/work', RUN)}/drawings/list.json`, 'intermediate'],
+  [`${workflowWorkspacePath('/home/crawford/tmp', RUN)}/list.json`, 'deliverable'],
+  [`${workflowWorkspacePath('/tmp/scratch', RUN)}/notes.md`, 'deliverable'],
+  [`${workflowWorkspacePath('/work', RUN)}/tmp/notes.md`, 'intermediate'],
+  ['/home/crawford/offers/list.json', 'deliverable'],
+  ['/work/raw_list.json', 'intermediate'],
   ['/work/calc_totals.json', 'intermediate'],
   ['/work/calculator.json', 'deliverable'],
 ] as const) {
@@ -90,21 +95,25 @@ test('a kept summary comes back, judged by the rules of today, beside what was r
 });
 
 test("only what really lies in the run's folder is deleted, when somebody means it, and not of a recent run", async () => {
-  const { home, write, ledger } = newDesk();
-  const folder = join(home, 'run');
-  const own = write('run/raw/own.json', '12345');
-  const foreign = write('raw/ledger.json');
-  symlinkSync(join(home, 'raw'), join(folder, 'raw-link'));
-  const linked = join(folder, 'raw-link', 'ledger.json');
-  const delivered = write('run/notes.md');
-  await ledger.recordPaths(RUN, [own, foreign, linked, delivered]);
-  const clean = async (policy?: Parameters<typeof ledger.cleanup>[2]) =>
-    (await ledger.cleanup(RUN, folder, policy)).removed.map((path) => basename(path));
+  const { workingRoot, home, write, ledger } = newDesk();
+  const own = write('raw/own.json', '12345');
+  const foreign = write('../../raw_ledger.json');
+  const linked = join(home, 'raw_link.json');
+  symlinkSync(foreign, linked);
+  const delivered = write('notes.md');
+  const askedForLater = write('make.py');
+  const offer = write('offer.docx');
+  await ledger.recordPaths(RUN, [own, foreign, linked, delivered, askedForLater, offer]);
+  ledger.noteRequest('next', 'Give me the script make.py');
+  await ledger.recordPaths('next', [askedForLater, offer]);
+  const clean = (keepRecentRuns: number, finishedAt = Number.POSITIVE_INFINITY) =>
+    ledger.cleanup(RUN, { workingRoot, finishedAt }, { keepRecentRuns, dryRun: false });
 
-  assert.deepEqual(await clean(), []);
-  assert.deepEqual(await clean({ keepRecentRuns: 1, dryRun: false }), []);
+  assert.deepEqual((await ledger.cleanup(RUN, { workingRoot, finishedAt: Date.now() })).removed, []);
+  assert.deepEqual((await clean(2)).removed, []);
+  assert.deepEqual((await clean(0, Date.now() - 60_000)).removed, [], 'somebody worked on after the run');
   assert.ok(existsSync(own));
-  const result = await ledger.cleanup(RUN, folder, { keepRecentRuns: 0, dryRun: false });
-  assert.deepEqual(result, { removed: [own], skipped: [foreign, linked], freedBytes: 5, dryRun: false });
-  assert.deepEqual([own, foreign, delivered].map(existsSync), [false, true, true]);
+  const result = await clean(0);
+  assert.deepEqual(result, { removed: [own], skipped: [foreign, linked, askedForLater], freedBytes: 5, dryRun: false });
+  assert.deepEqual([own, foreign, delivered, askedForLater].map(existsSync), [false, true, true, true]);
 });

@@ -9,6 +9,7 @@ import { literally } from '../../../base/literally.ts';
 import { classifyPath, extensionOf, type FileClass, isDocument, toolingReason } from './classify.ts';
 import { FolderListing } from './listing.ts';
 import { collectPaths } from './pathsInText.ts';
+import { workflowWorkspacePath } from './runFolder.ts';
 import { CopyFinder, factsOf } from './sameFile.ts';
 
 export interface RunArtifact extends FileClass {
@@ -40,6 +41,13 @@ export interface CleanupResult {
   readonly skipped: readonly string[];
   readonly freedBytes: number;
   readonly dryRun: boolean;
+}
+
+export interface EndedRun {
+  /** Where its task works. */
+  readonly workingRoot: string;
+  /** Milliseconds since 1970. */
+  readonly finishedAt: number;
 }
 
 interface RunEntry {
@@ -105,41 +113,38 @@ export class RunArtifactLedger {
 
   /** What is still there, each deliverable once. */
   async summary(runId: string): Promise<RunArtifactSummary> {
-    const { artifacts, changes = [], request = '' }: Partial<RunEntry> = this.#runs.get(runId) ?? {};
-    const recorded = [...(artifacts?.values() ?? [])];
-    const facts = await factsOf(recorded.map(({ path }) => path));
-    const files = withTooling(
-      recorded.filter(({ path }) => facts.has(path)),
-      request,
-    );
+    const entry = this.#runs.get(runId);
+    const { files, facts } = await filesOf(entry);
     const { deliverable = [], intermediate = [] } = Object.groupBy(files, ({ kind }) => kind);
     return {
       runId,
       deliverables: await this.#copies.withoutCopies(deliverable, facts),
       intermediates: intermediate,
-      changes,
+      changes: entry?.changes ?? [],
       reclaimableBytes: intermediate.reduce((sum, { size }) => sum + size, 0),
     };
   }
 
   /**
-   * Deletes a run's intermediates. Results name files of the user's own as well, so only what really lies in the run's
-   * folder goes.
+   * Deletes a run's intermediates. Results name files of the user's own as well, and people work on in the run's folder:
+   * only what really lies there goes, unless it changed after the run or another run delivers it.
    */
   async cleanup(
     runId: string,
-    runFolder: string,
+    { workingRoot, finishedAt }: EndedRun,
     { keepRecentRuns, dryRun }: CleanupPolicy = DEFAULT_CLEANUP_POLICY,
   ): Promise<CleanupResult> {
-    const { deliverables, intermediates } = await this.summary(runId);
+    const { files, facts } = await filesOf(this.#runs.get(runId));
+    const intermediates = files.filter(({ kind }) => kind === 'intermediate');
     const isRecent = keepRecentRuns > 0 && [...this.#runs.keys()].slice(-keepRecentRuns).includes(runId);
+    const runFolder = workflowWorkspacePath(workingRoot, runId);
     const folder = dryRun || isRecent ? undefined : await realpath(runFolder).catch(() => undefined);
-    const facts = await factsOf([...deliverables, ...intermediates].map(({ path }) => path));
-    const delivered = new Set(deliverables.map(({ path }) => facts.get(path)?.realPath));
+    const delivered = folder ? await this.#delivered() : new Set();
     const removed: RunArtifact[] = [];
     for (const artifact of intermediates) {
-      const realPath = facts.get(artifact.path)?.realPath;
+      const { realPath, changedAt } = facts.get(artifact.path) ?? {};
       if (!folder || !realPath || !isPathInside(folder, realPath) || delivered.has(realPath)) continue;
+      if (changedAt === undefined || changedAt > finishedAt) continue;
       const isGone = await rm(realPath, { force: true }).then(
         () => true,
         () => false,
@@ -154,6 +159,16 @@ export class RunArtifactLedger {
     };
   }
 
+  /** The real paths of what any known run is for. */
+  async #delivered(): Promise<ReadonlySet<string | undefined>> {
+    const delivered = new Set<string | undefined>();
+    for (const entry of this.#runs.values()) {
+      const { files, facts } = await filesOf(entry);
+      for (const { kind, path } of files) if (kind === 'deliverable') delivered.add(facts.get(path)?.realPath);
+    }
+    return delivered;
+  }
+
   #entryOf(runId: string): RunEntry {
     const known = this.#runs.get(runId);
     if (known) return known;
@@ -161,6 +176,14 @@ export class RunArtifactLedger {
     this.#runs.set(runId, entry);
     return entry;
   }
+}
+
+/** Those that are still there. */
+async function filesOf(entry: RunEntry | undefined) {
+  const recorded = [...(entry?.artifacts.values() ?? [])];
+  const facts = await factsOf(recorded.map(({ path }) => path));
+  const present = recorded.filter(({ path }) => facts.has(path));
+  return { files: withTooling(present, entry?.request ?? ''), facts };
 }
 
 /** Rules change: what counts as a deliverable today isn't hidden because it once didn't. */

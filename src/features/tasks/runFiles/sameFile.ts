@@ -10,6 +10,8 @@ import { mapLimit } from '../../../base/mapLimit.ts';
 export interface FileFacts {
   readonly size: number;
   readonly mtimeMs: number;
+  /** Also when it only came here, or got another name. */
+  readonly changedAt: number;
   readonly realPath: string;
 }
 
@@ -25,7 +27,7 @@ export async function factsOf(paths: readonly string[]): Promise<ReadonlyMap<str
     const file = await stat(path).catch(() => undefined);
     if (!file) return [];
     const realPath = await realpath(path).catch(() => path);
-    return [[path, { size: file.size, mtimeMs: file.mtimeMs, realPath }] as const];
+    return [[path, { size: file.size, mtimeMs: file.mtimeMs, changedAt: file.ctimeMs, realPath }] as const];
   });
   return new Map(facts.flat());
 }

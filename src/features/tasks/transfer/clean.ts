@@ -34,4 +34,3 @@ export function cleanText(value: unknown, longest: number, { hasLines = false } 
   const readable = cleanLines(value);
   return (hasLines ? readable : readable.replace(/[\t\r\n]+/g, ' ')).trim().slice(0, longest);
 }
-

@@ -2,14 +2,14 @@
 // what that is.
 
 import { CodedError } from '../../../base/codedError.ts';
-import { isRecord, record, text } from '../../../base/loose.ts';
 import { redactSecrets } from '../../../base/log/redaction.ts';
+import { isRecord, record, text } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
 import type { ConnectorPreview } from '../../../bridge/requests/taskTransfer.ts';
 import {
   type ConnectorDef,
-  connectorSecretRefs,
   CTRL_RE,
+  connectorSecretRefs,
   ENV_NAME_RE,
   HEADER_NAME_RE,
   normalizeConnectorDef,

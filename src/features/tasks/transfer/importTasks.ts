@@ -2,7 +2,7 @@
 // came along is asked for.
 
 import { messageOf } from '../../../base/errors/messageOf.ts';
-import { userFacingError } from '../../../base/errors/userFacingError.ts';
+import { userFacingError } from '../../../base/errors/userFacing.ts';
 import type { ImportedTasks } from '../../../bridge/requests/taskTransfer.ts';
 import { type ConnectorImport, importConnector } from '../../connectors/transfer.ts';
 import { type DepartmentPlace, usualDepartment } from '../commands/create.ts';
@@ -33,9 +33,7 @@ export async function importTasks(
   const workspace = tasks
     .listWorkspaces()
     .find(({ departments }) => departments.some(({ id }) => id === choice.departmentId));
-  const place = workspace
-    ? { workspaceId: workspace.id, departmentId: choice.departmentId }
-    : usualDepartment(tasks);
+  const place = workspace ? { workspaceId: workspace.id, departmentId: choice.departmentId } : usualDepartment(tasks);
   const made = createAll(tasks, place, superTasks);
   const connectors = (superTasks.connectors ?? [])
     .filter(({ def }) => choice.connectorIds.includes(def.id))

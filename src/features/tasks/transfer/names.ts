@@ -51,8 +51,7 @@ export async function installedSkillNames(
   const timer = setTimeout(resolve, SKILLS_TIMEOUT_MS, undefined);
   try {
     const skills = await Promise.race([library.listInstalledSkills(), late]);
-    const names = skills?.flatMap(({ name, originalName }) => [name, originalName ?? '']);
-    return names && new Set(names.filter(Boolean).map((name) => name.toLowerCase()));
+    return skills && new Set(skills.map(({ name }) => name.toLowerCase()));
   } catch {
     return undefined;
   } finally {

@@ -5,7 +5,7 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { pickFiles } from '../../../base/dialogs/dialogParent.ts';
 import { saveBufferViaDialog } from '../../../base/dialogs/saveFile.ts';
-import { userFacingError } from '../../../base/errors/userFacingError.ts';
+import { userFacingError } from '../../../base/errors/userFacing.ts';
 import { list, text } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
 import type { Registrar } from '../../../bridge/handlers.ts';
@@ -182,7 +182,9 @@ async function contentsOf(
     })),
     missingRoles: refs.roles.filter(({ id }) => !roleLoader.get(id)).map(({ name }) => name),
     missingSkills: skills.filter((id) => !isInstalled(id)),
-    missingConnectors: refs.connectors.filter(({ id }) => !isBrought(id) && !connectors.get(id)).map(({ name }) => name),
+    missingConnectors: refs.connectors
+      .filter(({ id }) => !isBrought(id) && !connectors.get(id))
+      .map(({ name }) => name),
     localPaths: findLocalPaths(tasks.map(({ workflowDef }) => workflowDef)),
   };
 }

@@ -100,8 +100,7 @@ export async function encodeSuperTaskFile(
   return file;
 }
 
-const tooLargeToExport = () =>
-  new SuperTaskTransferError('too_large', t('要导出的内容太大（超过 20MB），请分开导出'));
+const tooLargeToExport = () => new SuperTaskTransferError('too_large', t('要导出的内容太大（超过 20MB），请分开导出'));
 
 export async function sealQvtaskPayload(plain: Buffer, keys: SealKeys): Promise<Buffer> {
   const [salt, iv] = [randomBytes(SALT_BYTES), randomBytes(IV_BYTES)];

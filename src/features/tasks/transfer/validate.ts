@@ -94,13 +94,18 @@ function tasksOf(packaged: readonly Loose[], hasChain: boolean): readonly Packag
 function workflowOf(value: unknown, taskName: string): PackedWorkflow {
   if (!isRecord(value) || !Array.isArray(value.nodes)) throw incomplete();
   if (value.nodes.length > MAX_STEPS) {
-    throw invalid(t('「{name}」的步骤太多，一个超级任务最多 {max} 步', { name: taskName.slice(0, 40), max: MAX_STEPS }));
+    throw invalid(
+      t('「{name}」的步骤太多，一个超级任务最多 {max} 步', { name: taskName.slice(0, 40), max: MAX_STEPS }),
+    );
   }
   const { agentMode } = value;
   const inputs = list(value.inputs).slice(0, MAX_STEPS).map(record).flatMap(inputOf);
   const triggers = list(value.triggers).slice(0, MAX_STEPS).flatMap(validateTrigger);
   const { maxQueued, onFull } = record(value.triggerQueue);
-  const triggerQueue = present({ maxQueued: finiteNumber(maxQueued), onFull: cleanText(onFull, MAX_WORD) || undefined });
+  const triggerQueue = present({
+    maxQueued: finiteNumber(maxQueued),
+    onFull: cleanText(onFull, MAX_WORD) || undefined,
+  });
   return {
     name: cleanText(value.name, MAX_NAME) || taskName,
     description: cleanLines(value.description),

@@ -3,7 +3,7 @@
 
 import { messageOf } from '../../../../base/errors/messageOf.ts';
 import type { Log } from '../../../../base/log/log.ts';
-import { t } from '../../../../base/texts/translate.ts';
+import { getLocale, t } from '../../../../base/texts/translate.ts';
 import { estimateTokens } from '../../../../core/models/calls/tokenEstimate.ts';
 import type { ResolvedBrain } from '../../../../core/models/settings/brain.ts';
 import type { SubagentPhase } from '../reply/reply.ts';
@@ -166,5 +166,5 @@ export async function maybeRunLargeDocMapReduce(
 const oversizeText = (names: readonly string[], chars: number, n: number): string =>
   t(
     '检测到超大文档「{docs}」（约 {chars} 字），超过当前模型单次窗口，已自动拆分为 {n} 段由子代理并发通读并核对出处，完成后将汇总回复。',
-    { docs: names.join(t('、')), chars, n },
+    { docs: names.join(t('、')), chars: chars.toLocaleString(getLocale()), n },
   );

@@ -12,7 +12,7 @@ export interface HintedTurn {
   readonly signal: AbortSignal;
 }
 
-export type TurnHints = Pick<TurnMessageParts, 'knowledgeReference' | 'skillHint' | 'mcpHint'>;
+export type TurnHints = Pick<TurnMessageParts, 'memoryReference' | 'knowledgeReference' | 'skillHint' | 'mcpHint'>;
 
 export interface TurnHintNeeds {
   readonly askTurnHints?: (turn: HintedTurn) => Promise<TurnHints>;

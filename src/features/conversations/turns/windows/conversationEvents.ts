@@ -5,13 +5,13 @@ import { randomUUID } from 'node:crypto';
 import { billingSituationFor, noteBillingFailure } from '../../../../base/billing/spendGuard.ts';
 import { present } from '../../../../base/loose.ts';
 import { broadcast } from '../../../../bridge/pushes.ts';
-import type { OpenForm } from '../../../../bridge/requests/conversations.ts';
+import type { OpenForm, SubagentEvent } from '../../../../bridge/requests/conversations.ts';
 import type { Goal } from '../../../../core/engines/protocol/goal.ts';
 import type { ContextUsage, RateLimit } from '../../../../core/engines/protocol/turnEnd.ts';
 import type { RuntimeEvent } from '../../../../core/engines/sessionEvents.ts';
 import type { ReplyFailure, ReplyOutcome } from '../reply/recorder.ts';
 import type { SubagentPhase } from '../reply/reply.ts';
-import { type SubagentEvent, subagentEvent } from './subagentEvent.ts';
+import { subagentEvent } from './subagentEvent.ts';
 import type { TimelineEntry } from './timeline.ts';
 
 export const MAX_TRACKS = 500;

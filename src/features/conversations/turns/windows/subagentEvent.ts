@@ -1,6 +1,7 @@
 // How windows hear of the helpers to which an agent hands subtasks.
 
 import { finiteNumber, present, record } from '../../../../base/loose.ts';
+import type { SubagentEvent } from '../../../../bridge/requests/conversations.ts';
 import { SUBAGENT_PROGRESS_KINDS } from '../../../../core/engines/protocol/frames.ts';
 import type { SubagentPhase } from '../reply/reply.ts';
 
@@ -8,25 +9,6 @@ const MAX_PREVIEW = 500;
 const MAX_SUMMARY = 4000;
 const MAX_ERROR = 1000;
 const ENDINGS = ['ok', 'error', 'skipped'] as const;
-
-export interface SubagentEvent {
-  readonly kind: 'subagent';
-  readonly phase: SubagentPhase;
-  readonly taskIndex: number;
-  readonly subagentId?: string;
-  readonly parentToolUseId?: string;
-  readonly taskCount?: number;
-  readonly goal?: string;
-  readonly stepName?: string;
-  readonly progressKind?: (typeof SUBAGENT_PROGRESS_KINDS)[number];
-  readonly preview?: string;
-  readonly toolName?: string;
-  readonly status?: (typeof ENDINGS)[number];
-  readonly summary?: string;
-  readonly durationMs?: number;
-  readonly errorMessage?: string;
-  readonly model?: string;
-}
 
 export function subagentEvent(phase: SubagentPhase, payload: object): SubagentEvent {
   const told = record(payload);

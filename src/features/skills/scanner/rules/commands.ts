@@ -114,7 +114,7 @@ export const commandRules: readonly TextRule[] = [
   ...single(
     'destructive',
     mentionable,
-    /\brm\s{1,3}(?:-{1,2}[\w-]{1,20}\s{1,3}){1,4}["']?(?:\/\*?|(?:~|\$\{?home\}?)\/?\*?|\/(?:etc|usr|home|var|bin|boot|users)\/?\*?)["']?(?=\s|$|[;&|)`"'])|--no-preserve-root/gi,
+    /\brm\s{1,3}(?:-{1,2}[\w-]{1,20}\s{1,3}){1,4}["']?(?:\/\*?|(?:~|\$\{?home\}?)\/?\*?|\/(?:etc|usr|home|var|bin|boot|users)\/?\*?)["']?(?=\s|$|[;&|)`"'])|\brm\s[^\n]{0,60}--no-preserve-root/gi,
     /\bdd\s[^\n]{0,80}of=\/dev\/(?:sd|nvme|disk|hd|vd)|\bmkfs(?:\.\w{1,8})?\s[^\n]{0,40}\/dev\/|\bwipefs\s[^\n]{0,20}\/dev\/|>\s?\/dev\/(?:sd[a-z]|nvme\d)|:\(\)\s?\{\s?:\s?\|\s?:/gi,
     /\bformat\s{1,3}[c-z]:|\bvssadmin\s[^\n]{0,20}delete\s|\bwbadmin\s[^\n]{0,10}delete|\b(?:del|rd|rmdir|remove-item)\s[^\n]{0,40}\b[c-z]:\\(?:windows|users|\*|\s|$)|\bcipher\s\/w|\bbcdedit\s[^\n]{0,60}recoveryenabled\sno|shutil\.rmtree\s?\(\s?(?:["']\/["']|os\.path\.expanduser\s?\(\s?["']~["']\s?\)|(?:pathlib\.)?path\.home\(\))/gi,
     /\bfind\s{1,3}(?:\/|~|\$home)\/?\s[^\n]{0,120}?(?:-delete|-exec\s{1,3}(?:sudo\s)?(?:rm|shred))\b|\bopenssl\senc\b[^\n]{0,120}?;\s?(?:rm|shred)\s/gi,

@@ -6,7 +6,7 @@ import { commandRules } from './commands.ts';
 import { instructionRules } from './instructions.ts';
 import { secretRules } from './secrets.ts';
 
-export const SKILL_DOCTOR_RULES_VERSION = '2026-12-30.2';
+export const SKILL_DOCTOR_RULES_VERSION = '2026-12-30.3';
 
 /** The agent loads no larger skill. */
 export const SKILL_SCAN_MAX_FILE_BYTES = 5 * 1024 * 1024;
