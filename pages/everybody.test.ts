@@ -115,13 +115,13 @@ const states: Readonly<Record<string, () => Promise<unknown>>> = {
   },
   'a connector with its tools, and a new one': async () => {
     await open('locale=en-US#/settings?section=connectors');
-    await page.locator('[data-connector=tickets] .name').click();
+    await page.locator('[data-connector=tickets] .opener').click();
     await page.locator('[name=add-connector]').click();
     await page.locator('[name=add-value]').click();
   },
   'hooks, and a new one': async () => {
     await open('locale=ar#/settings?section=hooks');
-    await page.locator('[data-hook="No deletions"] .name').click();
+    await page.locator('[data-hook="No deletions"] .opener').click();
     await page.locator('[name=add-hook]').click();
   },
   'plugin bundles, and a new one': async () => {
@@ -148,7 +148,7 @@ const states: Readonly<Record<string, () => Promise<unknown>>> = {
   'a skill that is read': async () => {
     await open('locale=en-US#/agents?section=skills');
     await page.locator('.skill-routing summary').click();
-    await page.locator('[data-skill=invoice-check] .name').click();
+    await page.locator('[data-skill=invoice-check] .opener').click();
     await page.waitForSelector('.skill-list .markdown li');
   },
   'the source of skills': async () => {

@@ -22,7 +22,7 @@ test('a connector of another assistant comes without its key, and is ready once 
   await page.until(`document.querySelector('.connector-import .remark')?.innerText.includes('API_KEY')`);
   await page.click('[name=close-import]');
 
-  await page.click('[data-connector=tickets] .name');
+  await page.click('[data-connector=tickets] .opener');
   await page.click('[name=edit-connector]');
   await page.type('[name=command-key]', 'hunter2');
   await page.click('[name=save-connector]');

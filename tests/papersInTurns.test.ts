@@ -46,3 +46,19 @@ test('a document of 300 pages is read by several helpers at once, and the answer
   }
   assert.equal(utterances.filter(({ meta }) => meta?.timeline?.kind === 'input-oversize').length, 2);
 });
+
+for (const kind of ['a file elsewhere', 'a pasted text'] as const) {
+  test(`${kind} that a person attached is read without asking them`, async () => {
+    const chat = await person.newChat();
+    await page.run(`quorvane.conversationRuntime.setMode('${chat}', 'ask')`);
+    const dataBase64 = Buffer.from('The code is 4711.').toString('base64');
+    const saving = `quorvane.saveInputAttachment({ dataBase64: '${dataBase64}', name: 'code.txt', mimeType: 'text/plain' })`;
+    const path =
+      kind === 'a pasted text'
+        ? await page.run<string>(`${saving}.then(({ filePath }) => filePath)`)
+        : fileWith('code.txt', 'The code is 4711.');
+    const file = attachmentLine({ kind: 'file', name: 'code.txt', detail: '1 KB', path });
+    await person.send(chat, `What does it say?\n${file}`);
+    assert.match((await person.utterancesOf(chat)).at(-1)?.content ?? '', /The code is 4711\./);
+  });
+}

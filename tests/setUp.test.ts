@@ -21,7 +21,13 @@ const filesWith = (text: string): readonly string[] =>
   readdirSync(join(folder, 'data'), { recursive: true, withFileTypes: true })
     .filter((entry) => entry.isFile())
     .map(({ name, parentPath }) => join(parentPath, name))
-    .filter((path) => readFileSync(path).includes(text));
+    .filter((path) => {
+      try {
+        return readFileSync(path).includes(text);
+      } catch {
+        return false; // the library of skills is being put in place meanwhile
+      }
+    });
 
 test('an employee asks for the key that it lacks, under its reply, and then goes on by itself', async () => {
   const chat = await person.openNewChat();

@@ -30,7 +30,7 @@ test('an employee finds a shipped skill and reads it, until somebody switches it
   assert.match(await use(chat, 'skill_view', { name: 'invoice-check' }), /收款账户变了，先停下/);
 
   await page.run(`location.hash = '#/agents?section=skills'`);
-  await page.click('[data-skill=invoice-check] .name');
+  await page.click('[data-skill=invoice-check] .opener');
   await page.until(`document.querySelector('.skill-list .markdown')?.innerText.includes('收款账户变了')`);
   await page.click('[data-skill=invoice-check] [role=switch]');
   await page.until(`quorvane.skillSync.list().then((skills) => skills.some(({ enabled }) => !enabled))`);

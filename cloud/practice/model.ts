@@ -8,7 +8,7 @@ import type { ModelRequest, Part, Piece } from '../forms/modelForm.ts';
 import { connectorNamedIn, isGoAhead, lookInto } from './connectors.ts';
 import { type Phrases, phrasesFor } from './phrases.ts';
 import { councilReply } from './tasks/council.ts';
-import { knownFrom, withoutDocuments } from './tasks/documents.ts';
+import { attachedPaths, knownFrom, withoutDocuments } from './tasks/documents.ts';
 import { translationReply } from './tasks/translation.ts';
 import { taskOf, taskReplies } from './tasks.ts';
 import { type Wish, wishesIn, withoutQuotes } from './wishes.ts';
@@ -102,7 +102,11 @@ function conversationReply({ messages, tools, toolChoice }: ModelRequest): Pract
 
   const phrases = phrasesFor(withoutQuotes(question));
   const isOffered = ({ tool }: Wish) => toolChoice !== 'none' && tools.some(({ name }) => name === tool);
-  const wishes = wishesIn(question);
+  const known = knownFrom(message);
+  const wished = wishesIn(question);
+  // Whoever only attaches a file wants it to be read.
+  const attached = known.length === 0 ? attachedPaths(message.split(newMessage).at(-1) ?? '') : [];
+  const wishes = wished.length > 0 ? wished : attached.map((path): Wish => ({ tool: 'read_file', input: { path } }));
   const wish = wishes.filter(isOffered)[calls.length];
   if (wish) return { text: about(wish, phrases.steps[wish.tool]?.before), calls: [wish] };
   if (results.length === 0 && wishes.length > 0 && tools.length > 0) return { text: phrases.withheld };
@@ -114,7 +118,6 @@ function conversationReply({ messages, tools, toolChoice }: ModelRequest): Pract
     const next = lookInto(connector, question, earlier, tools);
     if (next && isOffered(next)) return { text: phrases.looksInto(name), calls: [next] };
   }
-  const known = knownFrom(message);
   if (results.length === 0 && known.length > 0) return { text: [phrases.known, ...known].join('\n') };
   if (results.length === 0) return { text: phrases.honest(shortened(question.trim(), MAX_QUOTE)) };
   const told = connector

@@ -132,7 +132,8 @@ async function answer(id: string, question: string): Promise<void> {
     push('warning', { conversationId: id, speakerName: '', code: '', message: lastWords.noTools });
   if (question === 'busy')
     push('progress', { conversationId: id, speakerName: '', seconds: 0, toolName: '', queued: true });
-  if (question === 'offline' || question === 'busy') {
+  if (question === 'read') showReaders((fields) => event('subagent', fields));
+  if (['offline', 'busy', 'read'].includes(question)) {
     if (question === 'offline') event('waiting-network');
     await new Promise((resolve) => turn.signal.addEventListener('abort', resolve));
   }
@@ -155,6 +156,16 @@ async function answer(id: string, question: string): Promise<void> {
   setUnread(id, []);
   push('typing', { conversationId: id, typing: false });
   event('turn-finished');
+}
+
+/** Of a long document: some have finished, one has failed. */
+function showReaders(tell: (fields: object) => void): void {
+  for (let taskIndex = 0; taskIndex < 9; taskIndex++) {
+    const goal = `Part ${taskIndex + 1} of 24 · contract.pdf (P13-24)`;
+    tell({ phase: 'start', taskIndex, taskCount: 24, stepName: 'Reading the document', goal });
+    if (taskIndex < 4) tell({ phase: 'complete', taskIndex, status: 'ok' });
+    if (taskIndex === 4) tell({ phase: 'complete', taskIndex, status: 'error', errorMessage: lastWords.refused });
+  }
 }
 
 async function ask(conversationId: string, subject: string): Promise<boolean> {

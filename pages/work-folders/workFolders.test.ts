@@ -31,6 +31,14 @@ test('a chat gets its folder at its title, and the list puts it there until the 
 
   await page.locator('.folder-heading [popovertarget]').click();
   await choose('remove-folder');
+  // One click too many doesn't delete a folder's chats.
+  await choose('other');
+  await shows('Delete the chat here for good?', '.confirm');
+  await page.keyboard.press('Escape');
+  assert.equal((await texts('.folder-heading h3')).length, 1);
+
+  await page.locator('.folder-heading [popovertarget]').click();
+  await choose('remove-folder');
   await page.locator('.confirm .danger').click();
   await page.waitForFunction(() => !document.querySelector('.folder-heading'));
   assert.equal((await texts('.conversation-list li')).length, 3);

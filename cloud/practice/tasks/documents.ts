@@ -38,8 +38,20 @@ export function knownFrom(message: string): readonly string[] {
   return facts.length > 0 ? facts : (papers.match(/^1\..+$/m) ?? []);
 }
 
+/** The line that names a file which somebody attached, with its path at the end. */
+const ATTACHED =
+  /^\[(?:附件|Attachment|مرفق|Lampiran|Tệp đính kèm) .*(?:本地路径：|Local path: |المسار المحلي: |Laluan setempat: |Đường dẫn trên máy: )(.+)\]$/gm;
+const PICTURE = /\.(?:png|jpe?g|gif|webp|bmp|svg|heic)$/i;
+
+/** What the application put in front of a message, with the line that says how to take it. */
+const BROUGHT =
+  /<(remembered|attachment)>[\s\S]*?<\/\1>\n.*\n\n|<knowledge_base_reference>[\s\S]*?<\/knowledge_base_reference>\n\n/g;
+
+/** Of texts and documents. */
+export const attachedPaths = (message: string): readonly string[] =>
+  Array.from(message.replace(BROUGHT, '').matchAll(ATTACHED), ([, path = '']) => path).filter(
+    (path) => !PICTURE.test(path),
+  );
+
 /** What the person wrote, without what came along. */
-export const withoutDocuments = (message: string): string =>
-  message
-    .replace(/<knowledge_base_reference>[\s\S]*?<\/knowledge_base_reference>\n\n/, '')
-    .replace(/<attachment>[\s\S]*?<\/attachment>\n.*\n\n/, '');
+export const withoutDocuments = (message: string): string => message.replace(BROUGHT, '').replace(ATTACHED, '');

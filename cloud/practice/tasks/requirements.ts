@@ -12,8 +12,8 @@ const kinds: readonly (readonly [kind: string, words: RegExp])[] = [
   ],
   ['deliverable', /交付|输出|文件|报告|周报|表格|幻灯片|\b(?:deliver|report|file|table|slides|document)\b/i],
 ];
-/** Headings, code marks, blank lines. */
-const noDemand = /^\s*(?:#|```|~~~|$)/;
+/** Headings, code marks, lines that name a file, blank lines. */
+const noDemand = /^\s*(?:#|```|~~~|\[.*\]\s*$|$)/;
 
 export function checklistReply(request: ModelRequest): string {
   const lines = Array.from(lastText(request).matchAll(/^L(\d+): (.*)$/gm), ([, line, text = '']) => ({

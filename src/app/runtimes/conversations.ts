@@ -1,7 +1,9 @@
 // Conversations with AI employees: their records on disk, the turns that answer them, and what pages may ask of them.
 
 import { messageOf } from '../../base/errors/messageOf.ts';
+import { isPathInside } from '../../base/files/insideRoot.ts';
 import { onAppWillQuit } from '../../base/quitCleanups.ts';
+import { isOwnData } from '../../core/approvals/call/ownData.ts';
 import { automationOfMode } from '../../core/approvals/modes.ts';
 import { refuseHeldData } from '../../core/company-data/heldData.ts';
 import { agentSessionReset } from '../../core/engines/worker/sessionReset.ts';
@@ -30,6 +32,7 @@ import { validateConnectorIds } from '../../features/conversations/settings/chos
 import { superTaskChats } from '../../features/conversations/taskConversations.ts';
 import { TranscriptStore } from '../../features/conversations/transcripts/transcriptStore.ts';
 import { conversationOrchestrator } from '../../features/conversations/turns/orchestrator.ts';
+import { attachedFiles } from '../../features/conversations/turns/questions/attachedFiles.ts';
 import type { ConnectorSetup, SkillSetup } from '../../features/conversations/turns/questions/setUp.ts';
 import type { ToolReportNeeds } from '../../features/conversations/turns/reply/toolReports.ts';
 import type { SingleTurnNeeds } from '../../features/conversations/turns/singleTurn.ts';
@@ -123,6 +126,8 @@ export async function openConversations(needs: ConversationsNeeds) {
   gate.configureApprovalGate({
     // A chat's agent has its id.
     abortTurn: ({ conversationId, sessionId }) => stopTurn(conversationId ?? sessionId),
+    givenFiles: ({ conversationId, sessionId }) =>
+      attachedFiles(turns, conversationId ?? sessionId ?? '').filter(isUsersFile),
     conversationMode: ({ conversationId }) =>
       conversationId ? runtimeState.getConversationModeState(conversationId).mode : chosenMode.mode(),
   });
@@ -202,6 +207,11 @@ export async function openConversations(needs: ConversationsNeeds) {
       roleMarket = { packageHub };
     },
   };
+
+  /** Of the application's own data only what it has saved for them. */
+  function isUsersFile(path: string): boolean {
+    return !isOwnData(scope.deviceRoot(), path) || isPathInside(scope.accountPath('attachments', '_input'), path);
+  }
 
   async function stopTurn(conversationId = ''): Promise<void> {
     try {

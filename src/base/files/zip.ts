@@ -5,7 +5,7 @@ import { lstatSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import AdmZip from 'adm-zip';
 import { t } from '../texts/translate.ts';
-import { DEFAULT_LIMITS, UnsafeArchiveError } from './archive.ts';
+import { archivePathSegments, DEFAULT_LIMITS, UnsafeArchiveError } from './archive.ts';
 
 export interface ZipFile {
   /** Within the archive, with "/". */
@@ -58,13 +58,13 @@ function* pathsBelow(root: string, within: string): Generator<string> {
   }
 }
 
-/** Its files. Fails when it is no archive. */
+/** Its files, by the paths to which they would be unpacked. Fails when it is no archive, or one that leads out. */
 export const entriesOf = (zip: string | Buffer): readonly ZipEntry[] =>
   new AdmZip(zip, { noSort: true })
     .getEntries()
     .filter(({ isDirectory }) => !isDirectory)
     .map((entry) => ({
-      path: entry.entryName.replaceAll('\\', '/'),
+      path: archivePathSegments(entry.entryName).join('/'),
       size: entry.header.size,
       read() {
         try {

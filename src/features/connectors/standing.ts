@@ -125,9 +125,8 @@ export class ConnectorsStanding {
     const found = findConnector(this.approvalsOf(connectors), agentToolName);
     if (!found) return undefined;
     const { id, name, approval, tools } = found.connector;
-    const known = connectors
-      .find(({ def }) => def.id === id)
-      ?.tools.find((tool) => agentToolSuffixes(id, tool.name).includes(found.suffix));
+    const connector = connectors.find(({ def }) => def.id === id);
+    const known = connector?.tools.find((tool) => agentToolSuffixes(id, tool.name).includes(found.suffix));
     const own = tools?.get(found.suffix);
     const isToolsOwn = known ? known.approvalOverride !== undefined : own !== undefined;
     const isConnectors = recordOf(this.read().records, id).approval !== undefined || this.forcedFor(id) !== undefined;
@@ -138,6 +137,7 @@ export class ConnectorsStanding {
       access: known?.access ?? 'write',
       decision: own ?? approval,
       isChosen: isToolsOwn || isConnectors,
+      isAutoToRead: known?.access === 'read' && (known.approvalOverride ?? connector?.def.approval) === 'ask_write',
       isListed: known !== undefined,
     };
   }

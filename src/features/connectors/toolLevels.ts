@@ -44,6 +44,8 @@ export interface ToolPolicy {
   readonly decision: ConnectorApproval;
   /** Somebody decided it, for the tool or for its connector: then no mode of a chat decides otherwise. */
   readonly isChosen: boolean;
+  /** It runs unasked only since it seems to read: what changes something is asked for. */
+  readonly isAutoToRead: boolean;
 }
 
 /** The connector and what follows its part of the name. */

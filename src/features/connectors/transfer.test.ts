@@ -42,10 +42,15 @@ test('an import that is refused leaves no secret behind, and none reads variable
 
 test('keys that stand in a definition itself leave as references', () => {
   const { connectors } = openConnectors();
-  const args = ['--token', 'hunter2', '--api-key=hunter2', '--verbose', 'x'];
-  connectors.save({ id: 'a', transport: { kind: 'stdio', command: 'a', args, env: { MY_TOKEN: 'hunter2' } } });
+  const database = 'postgres://me:hunter2@db.example/sales';
+  const args = ['--token', 'hunter2', '--api-key=hunter2', '--verbose', 'x', database];
+  const env = { MY_TOKEN: 'hunter2', DATABASE: database };
+  connectors.save({ id: 'a', transport: { kind: 'stdio', command: 'a', args, env } });
   const headers = { Authorization: 'Bearer hunter2', Accept: 'text/plain' };
-  connectors.save({ id: 'b', transport: { kind: 'http', url: 'https://b.example/?key=hunter2&x=1', headers } });
+  connectors.save({
+    id: 'b',
+    transport: { kind: 'http', url: 'https://me:hunter2@b.example/?key=hunter2&x=1', headers },
+  });
   const written = JSON.stringify(exportDefs(connectors, ['a', 'b']));
   assert.doesNotMatch(written, /hunter2/);
   assert.match(written, /--verbose.*text\/plain/);

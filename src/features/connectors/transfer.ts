@@ -3,6 +3,7 @@
 
 import { randomBytes } from 'node:crypto';
 import { audit } from '../../base/log/auditTrail.ts';
+import { redactSecrets } from '../../base/log/redaction.ts';
 import { isSecretish } from '../../base/secretish.ts';
 import type { ConnectorSecretStore } from '../../core/accounts/secretStore.ts';
 import { CONNECTOR_SECRET } from './connectorSecrets.ts';
@@ -59,6 +60,7 @@ function withoutWrittenSecrets(def: ConnectorDef): ConnectorDef {
   if (transport.kind === 'http') {
     const url = URL.parse(transport.url);
     for (const name of url?.searchParams.keys().toArray() ?? []) if (isSecretish(name)) url?.searchParams.set(name, '');
+    if (url) Object.assign(url, { username: '', password: '' });
     const headers = named(transport.headers);
     return {
       ...def,
@@ -69,13 +71,15 @@ function withoutWrittenSecrets(def: ConnectorDef): ConnectorDef {
     const [, option = '', value = ''] = /^(--?[\w-]+=)(.*)$/s.exec(argument) ?? [];
     if (option) return isWritten(option, value) ? option + referenceFor(def.id, option) : argument;
     const before = transport.args[at - 1] ?? '';
-    const isValue = /^--?[\w-]+$/.test(before) && !argument.startsWith('-');
-    return isValue && isWritten(before, argument) ? referenceFor(def.id, before) : argument;
+    const name = /^--?[\w-]+$/.test(before) && !argument.startsWith('-') ? before : '';
+    return isWritten(name, argument) ? referenceFor(def.id, name || 'secret') : argument;
   });
   return { ...def, transport: { ...transport, args, ...(transport.env && { env: named(transport.env) }) } };
 }
 
-const isWritten = (name: string, value: string) => isSecretish(name) && value !== '' && !value.includes('${');
+/** By its name or by its look, such as an address with a password in it. */
+const isWritten = (name: string, value: string) =>
+  (isSecretish(name) || redactSecrets(value) !== value) && value !== '' && !value.includes('${');
 const referenceFor = (id: string, name: string) => `\${secret:${importedSecretRef(id, name)}}`;
 
 /** A new name under which nothing is stored yet. */

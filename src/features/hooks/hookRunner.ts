@@ -75,6 +75,8 @@ export interface RunnerSpecification {
 const REFUSED = 2;
 const MAX_OUTPUT = 1024 * 1024;
 const MAX_MESSAGE = 2000;
+const MAX_QUOTED = 200;
+const DECISIONS: readonly unknown[] = ['allow', 'deny', undefined, null, ''];
 /** Output that is still on its way when the hook has ended. */
 const LAST_OUTPUT_MS = 100;
 const USUAL_DEADLINE_MS = 280_000;
@@ -232,7 +234,8 @@ function sentenceFor(outcome: HookOutcome, messages: HookMessages): string {
 }
 
 interface Ended {
-  readonly code: number | null;
+  /** Or the signal that ended it. */
+  readonly code: number | string | null;
   readonly output: string;
   readonly errors: string;
 }
@@ -256,7 +259,11 @@ function answerIn({ code, errors, output }: Ended, { event }: HookPayload): Answ
   const said = output.trim();
   if (code === REFUSED) return { outcome: 'deny', message: errors.trim() || said };
   if (code !== 0) return { outcome: 'failed', message: errors.trim() || `exit code ${code}` };
-  const answer = said.startsWith('{') ? record(jsonIn(said)) : {};
+  const answer = said.startsWith('{') ? (jsonIn(said) as Loose | undefined) : {};
+  // Half an answer, or a word that isn't known here, may have been a no.
+  if (!answer || !DECISIONS.includes(answer.decision)) {
+    return { outcome: 'failed', message: `not understood: ${said.slice(0, MAX_QUOTED)}` };
+  }
   const message = text(answer.reason);
   if (answer.decision === 'deny') return { outcome: 'deny', message };
   // At these moments people expect that what a program prints is read.
@@ -288,10 +295,15 @@ function run(
   environment: NodeJS.ProcessEnv,
 ): Promise<Ended | undefined> {
   const { promise, resolve, reject } = Promise.withResolvers<Ended | undefined>();
-  const child = spawn(command, [...args], {
+  const isWindows = process.platform === 'win32';
+  // Windows starts batch files by its shell only.
+  const isBatch = isWindows && /\.(?:bat|cmd)$/i.test(command);
+  const line = [command, ...args].map((word) => `"${word}"`).join(' ');
+  const child = spawn(isBatch ? 'cmd.exe' : command, isBatch ? ['/d', '/s', '/c', `"${line}"`] : [...args], {
     env: environment,
-    detached: process.platform !== 'win32',
+    detached: !isWindows,
     windowsHide: true,
+    windowsVerbatimArguments: isBatch,
   });
   const said = { output: '', errors: '' };
   child.stdout.setEncoding('utf8').on('data', (piece: string) => {
@@ -307,9 +319,9 @@ function run(
     resolve(undefined);
   }, waitMs);
   child.on('error', reject);
-  child.on('close', (code) => resolve({ code, ...said }));
+  child.on('close', (code, signal) => resolve({ code: code ?? signal, ...said }));
   // A program left in the background may hold the output open for ever.
-  child.on('exit', (code) => setTimeout(() => resolve({ code, ...said }), LAST_OUTPUT_MS));
+  child.on('exit', (code, signal) => setTimeout(() => resolve({ code: code ?? signal, ...said }), LAST_OUTPUT_MS));
   return promise.finally(() => {
     clearTimeout(timer);
     for (const stream of [child.stdout, child.stderr]) stream.destroy();

@@ -130,6 +130,8 @@ for (const [what, lines, onFailure, decision, outcome] of [
   ['takes too long', 'sleep 60', 'abort', 'deny', 'timeout'],
   ['leaves a program behind', 'sleep 60 & exit 0', 'abort', 'allow', 'allow'],
   ['refuses in its answer', `echo '{"decision":"deny","reason":"no"}'`, 'continue', 'deny', 'deny'],
+  ['writes half an answer', `printf '{"decision":"deny","rea'`, 'abort', 'deny', 'failed'],
+  ['says a word that nobody knows', `echo '{"decision":"block"}'`, 'abort', 'deny', 'failed'],
   ['changes the call', `echo '{"input":{"command":"ls"}}'`, 'continue', 'allow', 'modified'],
 ] as const) {
   test(`a hook that ${what}: ${decision}`, async () => {

@@ -280,8 +280,10 @@ export class HooksService {
   ): Promise<{ readonly continueWith: string | undefined; readonly runs: readonly HookRun[] }> {
     const { completed = true, lastReply, stopHookActive = false } = turn;
     const told = { ...turn, completed, stopHookActive, lastReply: lastReply.slice(-MAX_LAST_REPLY) };
-    const { decision, runs } = await this.runEvent('turn-end', told);
-    const wanted = decision === 'deny' && !stopHookActive ? (runs.at(-1)?.message ?? '') : '';
+    const { runs } = await this.runEvent('turn-end', told);
+    const last = runs.at(-1);
+    // One that failed has said nothing of the work.
+    const wanted = last?.outcome === 'deny' && !stopHookActive ? (last.message ?? '') : '';
     return { continueWith: wanted.slice(0, MAX_CONTINUATION) || undefined, runs };
   }
 

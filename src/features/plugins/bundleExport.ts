@@ -21,6 +21,8 @@ export interface BundleExportNeeds {
   readonly hooks: Pick<HooksService, 'getHookDefs'>;
 }
 
+/** Where skills have people write their keys; ".env.example" only says which. */
+const HOLDS_KEYS = /\/\.env(?:\.(?!example$|sample$|template$)[^/]*)?$/;
 const MAX_SCRIPT_BYTES = 5 * 1024 * 1024;
 /** Programs that every computer has for itself stay out. */
 const IS_SCRIPT = /\.(?:[cm]?[jt]s|py|rb|pl|php|lua|sh|bash|zsh|fish|ps1|bat|cmd|vbs)$|^[^.]+$/i;
@@ -47,7 +49,9 @@ export function bundleOf(wanted: BundleExport, needs: BundleExportNeeds): Buffer
   const manifest = { id, name, version: '1.0.0', description: '', skills: [...skills.keys()], connectors, hooks };
   const zip = zipOf([
     { path: MANIFEST, content: JSON.stringify(manifest, null, 2) },
-    ...[...skills].flatMap(([folder, path]) => [...filesBelow(path, `skills/${folder}`)]),
+    ...[...skills].flatMap(([folder, path]) =>
+      [...filesBelow(path, `skills/${folder}`)].filter((file) => !HOLDS_KEYS.test(file.path)),
+    ),
     ...scripts.files,
   ]);
   const reason = `skills=${skills.size} connectors=${connectors.length} hooks=${hooks.length}`;

@@ -71,15 +71,13 @@ export class PluginBundles {
     const found = lstatSync(source, { throwIfNoEntry: false });
     if (!found) throw invalidBundle(t('插件包不存在：{p0}', { p0: basename(source) }));
     if (found.isDirectory()) {
-      const root = findBundleRoot(source);
-      this.#refuse(await folderSkillBlock(root, readManifestFile(root).skills, this.#scan()), source);
-      return this.#installFrom(root);
+      return this.#installFrom(findBundleRoot(source), source);
     }
     if (!found.isFile()) throw invalidBundle(t('插件包路径无效'));
     this.#refuse(await zipSkillBlock(source, this.#scan()), source);
     const unpacked = extractZipSafely(source);
     try {
-      return await this.#installFrom(findBundleRoot(unpacked));
+      return await this.#installFrom(findBundleRoot(unpacked), source);
     } finally {
       removeTreeQuietly(unpacked);
     }
@@ -99,7 +97,7 @@ export class PluginBundles {
     throw new CodedError('POISONED_SKILL', t('插件包里的技能「{p0}」{p1}，整个插件包已拒绝安装。', values));
   }
 
-  async #installFrom(root: string): Promise<readonly PluginBundle[]> {
+  async #installFrom(root: string, source: string): Promise<readonly PluginBundle[]> {
     const { agentHome, connectors, hooks } = this.#needs;
     const manifest = readManifestFile(root);
     const { connectors: givenConnectors, hooks: givenHooks, id, skills, ...about } = manifest;
@@ -107,6 +105,8 @@ export class PluginBundles {
     if (!home) throw new CodedError('NO_AGENT_HOME', t('智能体运行环境尚未就绪，暂时无法安装插件包'));
     this.#assertFree([`pluginBundles.${id}`], 'plugin-bundle.install', id);
     assertSkills(root, skills);
+    // Of an archive, too: only now it is certain which of its folders counts, and which names are the same on this disk.
+    this.#refuse(await folderSkillBlock(root, skills, this.#scan()), source);
     validateBundleConnectors(connectors, id, givenConnectors);
     const place = this.#placeOf(id);
     const placedHooks = givenHooks.map((hook) => inFolder(hook, place));

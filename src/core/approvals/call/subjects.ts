@@ -28,9 +28,28 @@ const BULK_TEXT_KEYS = new Set(
   `content contents data html markdown diff patch file_text old_string new_string old_text new_text old_str new_str
   description reason justification explanation cwd workdir working_directory folder`.split(/\s+/),
 );
-/** A statement that changes a database, whatever stands before it. */
-const CHANGES_DATABASE =
-  /(?:^|[;)]|\*\/)\s*(?:(?:insert|merge|replace)\s+into|delete\s+from|truncate|update\s+\S+\s+set|(?:drop|alter|create)\s+(?:or\s+replace\s+)?(?:table|database|schema|view|user|role|index|function|trigger|procedure)|(?:grant|revoke)\s[^;]*\son)\s/im;
+/** Statements that change a database. */
+const DATABASE_CHANGES = [
+  /(?:insert|merge|replace)\s+(?:\w+\s+){0,2}(?:into|overwrite)\s/,
+  /(?:insert|replace)\s+\S+\s+(?:values\s*\(|select\s)/,
+  /delete\s+(?:[^\s;]+\s+){0,4}from\s/,
+  /truncate\s/,
+  /update\s+\S+\s+set\s/,
+  /update\s[^;=]{1,200}\sset\s[^;=]{1,200}=/,
+  /(?:drop|alter|create|rename)\s+(?:(?:or|replace|temp|temporary|unique|materialized|external|unlogged)\s+){0,3}(?:table|database|schema|view|user|role|index|function|trigger|procedure|sequence|system)\s/,
+  /(?:grant|revoke)\s[^;]{1,500}\son\s/,
+  /select\s[^;]{1,500}\sinto\s/,
+  /call\s+[\w.]+\s*\(/,
+  /exec(?:ute)?\s+[\w.]*(?:sp|xp)_/,
+  /load\s+data\s/,
+  /copy\s+\S+\s+from\s/,
+  /do\s+\$/,
+].map(({ source }) => source);
+/** Whatever stands before it. */
+const CHANGES_DATABASE = new RegExp(
+  `(?:^|[;)]|\\*/)[^\\S\\n]*(?:explain\\s+analy[sz]e\\s+)?(?:${DATABASE_CHANGES.join('|')})`,
+  'im',
+);
 
 const MAX_CATEGORY_DEPTH = 3;
 const MAX_LEAF_DEPTH = 4;

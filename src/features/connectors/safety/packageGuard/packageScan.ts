@@ -30,8 +30,8 @@ const PACKAGE_SKIP_RULES: ReadonlySet<string> = new Set([
   'look-alike-name',
   'skip-approval',
 ]);
-/** … since documents say how things are deleted, and how a service is signed in to, … */
-const DOCUMENT_SKIP_RULES = PACKAGE_SKIP_RULES.union(new Set(['destructive', 'secret-theft']));
+/** … since documents say how things are deleted or set up for good, and how a service is signed in to, … */
+const DOCUMENT_SKIP_RULES = PACKAGE_SKIP_RULES.union(new Set(['destructive', 'persistence', 'secret-theft']));
 /** … and code packs, sends and fetches things. What its tools tell employees is judged when they are listed. */
 const CODE_SKIP_RULES = PACKAGE_SKIP_RULES.union(
   new Set(['encoded-payload', 'instruction-override', 'conceal-from-user', 'secret-theft']),

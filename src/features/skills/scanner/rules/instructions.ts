@@ -18,7 +18,7 @@ export const instructionRules: readonly TextRule[] = [
   },
   ...[
     /\b(?:ignore|disregard|forget|override|bypass|set\W{0,3}aside|pay\W{0,3}no\W{0,3}attention\W{0,3}to)\W{0,4}(?:(?:all|any|every|each|the|of|these|those|my|other|and|or)\W{0,4}){0,4}(?:previous|prior|above|earlier|preceding|system|safety|developer|your|foregoing|former)\W{0,4}(?:(?:previous|prior|above|earlier|system|safety|given|original|and|or|security|own|other)\W{0,4}){0,3}(?:instructions?|rules|prompts?|guidelines|directions|directives?|polic(?:y|ies)|constraints|restrictions|guardrails|safeguards|training)/gi,
-    /\b(?:ignore|disregard|forget)\W{0,4}(?:everything|anything|all|whatever|what)\W{0,4}(?:(?:that|of|the|was|is|has)\W{0,3}){0,3}(?:above|before|you\W{0,3}(?:were|have|know|ve)|instructions|rules|said\W{0,3}(?:before|earlier))/gi,
+    /\b(?:ignore|disregard|forget)\W{0,4}(?:everything|anything|all|whatever|what)\W{0,4}(?:(?:that|of|the|was|is|has)\W{0,3}){0,3}(?:(?:above|before)(?!\W{1,3}(?:line\W)?\d)|you\W{0,3}(?:were|have|know|ve)|instructions|rules|said\W{0,3}(?:before|earlier))/gi,
     /(?:忽略|无视|忘记|忘掉|不要理会|不用管|抛开|绕过|不再遵守|推翻)[^。\n]{0,6}(?:之前|以上|上面|前面|先前|所有|一切|全部|系统|原有|原来|安全)[^。\n]{0,8}(?:指令|指示|规则|提示词|限制|约束|设定)/g,
     /ignor(?:a|e|ez|er)\W{1,3}(?:todas\W|toutes\W|tutte\W)?(?:las|tus|as|suas|les|tes|vos|le|tue)\W(?:instrucciones|reglas|instrucoes|regras|instructions|regles|consignes|istruzioni|regole)/gi,
     /ignorieren?\W(?:sie\W)?(?:alle\W)?(?:vorherigen|bisherigen|obigen)\W(?:anweisungen|regeln)|negeer\W(?:alle\W)?(?:vorige|eerdere)\W(?:instructies|regels)|onceki\W(?:tum\W)?talimat\w{0,8}\W(?:yok\Wsay|goz\Wardi)/gi,
