@@ -60,6 +60,12 @@ const states: Readonly<Record<string, () => Promise<unknown>>> = {
     await page.locator('[name=budget-enabled]').click();
   },
   'a new task by hand': () => open('locale=ar#/dynamic-workflows?new=task'),
+  'a goal that becomes tasks': async () => {
+    await open('locale=ar#/dynamic-workflows?new=goal');
+    await page.locator('textarea[name=goal]').fill('Weekly report');
+    await page.locator('[name=write-steps]').click();
+    await page.waitForSelector('[name=open-task]');
+  },
   'what can be done with a task': async () => {
     await open('locale=vi#/dynamic-workflows');
     await page.locator('.task-heading [popovertarget]').click();

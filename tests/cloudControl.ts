@@ -1,6 +1,6 @@
 // The tests' hand in a local cloud: what its model answers, how it fails, and what it was asked.
 
-import { type Loose, list, record } from '../src/base/loose.ts';
+import { type Loose, list, record, text } from '../src/base/loose.ts';
 
 interface Reply {
   /** For prompts of the application's own: the name that they begin with. */
@@ -37,12 +37,18 @@ export class CloudControl {
     await fetch(`${this.url}/_cloud/scenario`, { method: 'DELETE' });
   }
 
-  /** The conversations that reached the model, oldest first: who said what. */
+  /**
+   * The conversations that reached the model, oldest first: who said what. Without the questions by which chats are
+   * remembered: they come at any moment after a turn.
+   */
   async modelCalls(): Promise<(readonly { readonly role: string; readonly content: unknown }[])[]> {
     const requests = list(await (await fetch(`${this.url}/_cloud/requests`)).json()).map(record);
     return requests.flatMap(({ body }) => {
       const { messages } = record(body);
-      return messages ? [list(messages).map((message) => record(message) as { role: string; content: unknown })] : [];
+      const isMemory = text(record(list(messages)[0]).content).startsWith('[task:memory-distiller]');
+      return messages && !isMemory
+        ? [list(messages).map((message) => record(message) as { role: string; content: unknown })]
+        : [];
     });
   }
 

@@ -42,7 +42,7 @@ test('an employee uses a connector that somebody adds; what it changes is asked 
     kind.value = 'stdio';
     kind.dispatchEvent(new Event('change', { bubbles: true }));
   })()`);
-  await page.type('[name=connector-command]', `${process.execPath} ${program}`);
+  await page.type('[name=connector-command]', `${process.execPath} ${program} --api-key=hunter2-too`);
   await page.click('[name=add-value]');
   await page.type('.connector-form .named input', 'TICKET_KEY');
   await page.type('.connector-form .named [type=password]', 'hunter2');
@@ -132,5 +132,5 @@ test('people find connectors in the market, and an employee hears of the one tha
   await person.send(chat, 'Post the numbers of today to Slack');
   await person.utterancesOf(chat);
   const said = (await cloud.modelCalls()).flat().filter(({ role }) => role === 'user');
-  assert.match(String(said.findLast(({ content }) => String(content).startsWith('Post'))?.content), /- market-slack /);
+  assert.ok(said.some(({ content }) => /Post the numbers[^]*- market-slack /.test(String(content))));
 });

@@ -11,6 +11,19 @@ const { cloud, page, stop } = application;
 const person = new Person(application);
 after(stop);
 
+/** What the model was asked in chats, not for the tasks of the application itself. */
+const chatCalls = async () =>
+  (await cloud.modelCalls()).filter(([first]) => !String(first?.content).startsWith('[task:'));
+
+/** What an employee was told when somebody asked for this. */
+async function told(chat: string, request: string): Promise<string> {
+  await cloud.prepare({ text: 'Done.' });
+  await person.send(chat, request);
+  await person.utterancesOf(chat);
+  const asked = (await chatCalls()).findLast((call) => JSON.stringify(call).includes(request));
+  return JSON.stringify(asked?.findLast(({ role }) => role === 'user')?.content);
+}
+
 /** What the tool told the employee. */
 async function use(chat: string, tool: string, input: Readonly<Record<string, string>>): Promise<string> {
   await cloud.prepare({ calls: [{ tool, input }] }, { text: 'Done.' });
@@ -21,7 +34,7 @@ async function use(chat: string, tool: string, input: Readonly<Record<string, st
 
 function writeSkill(folder: string, name: string, text: string): void {
   mkdirSync(join(folder, name), { recursive: true });
-  writeFileSync(join(folder, name, 'SKILL.md'), `---\nname: ${name}\n---\n${text}`);
+  writeFileSync(join(folder, name, 'SKILL.md'), `---\nname: ${name}\ndescription: Organises ${name}\n---\n${text}`);
 }
 
 test('an employee finds a shipped skill and reads it, until somebody switches it off', async () => {
@@ -41,22 +54,15 @@ test('an employee finds a shipped skill and reads it, until somebody switches it
 
 test('a request that calls for a skill brings its place along, unless people want no recommendations', async () => {
   const chat = await person.openNewChat();
-  const told = async (request: string) => {
-    await cloud.prepare({ text: 'Done.' });
-    await person.send(chat, request);
-    await person.utterancesOf(chat);
-    const asked = (await cloud.modelCalls()).findLast((call) => JSON.stringify(call).includes(request));
-    return JSON.stringify(asked?.findLast(({ role }) => role === 'user')?.content);
-  };
-  assert.match(await told('请把这段会议记录整理成纪要'), /meeting-minutes.*SKILL\.md/);
-  assert.doesNotMatch(await told('What is the capital of France?'), /SKILL\.md/);
+  assert.match(await told(chat, '请把这段会议记录整理成纪要'), /meeting-minutes.*SKILL\.md/);
+  assert.doesNotMatch(await told(chat, 'What is the capital of France?'), /SKILL\.md/);
 
   await page.run(`location.hash = '#/agents?section=skills'`);
   await page.click('.skill-routing summary');
   await page.click('.skill-routing [role=switch]');
   await page.until(`quorvane.skillSync.routingStatus().then(({ enabled }) => !enabled)`);
   await page.run(`location.hash = '#/conversations?id=${chat}'`);
-  assert.doesNotMatch(await told('请把那段会议记录也整理成纪要'), /SKILL\.md/);
+  assert.doesNotMatch(await told(chat, '请把那段会议记录也整理成纪要'), /SKILL\.md/);
 });
 
 test('skills come from a folder, from the market and from people, and stay when the first two are gone', async () => {
@@ -74,6 +80,9 @@ test('skills come from a folder, from the market and from people, and stay when 
   await page.until(`document.querySelector('[data-skill=tea-round]')`);
   assert.equal((await names()).includes('planted'), false);
   await page.until(`document.querySelector('.skill-source details')?.textContent.includes('office/planted')`);
+
+  await page.run(`quorvane.skillSync.routingStatus({ enabled: true })`);
+  assert.match(await told(chat, 'Please organise the tea round for tomorrow'), /tea-round.*SKILL\.md/);
 
   const market = '#/agents?section=skills&view=market';
   const inMarket = (button: string) => `[data-market=nda-check] [name=${button}-skill]`;
@@ -109,5 +118,5 @@ test('an employee of the market comes when a chat asks for them', async () => {
   await person.send(chat, 'Hello');
   await person.utterancesOf(chat);
   assert.equal(await page.run(isHere), true);
-  assert.match(JSON.stringify((await cloud.modelCalls()).at(-1)), /客户服务专员/);
+  assert.match(JSON.stringify((await chatCalls()).at(-1)), /客户服务专员/);
 });

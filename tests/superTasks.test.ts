@@ -7,6 +7,7 @@ import type { CreatedTask } from '../src/bridge/requests/taskCommands.ts';
 import { runOf, workflow } from '../src/features/tasks/testing/tasks.ts';
 import { startApplication } from './application.ts';
 import { Person } from './person.ts';
+import { until } from './until.ts';
 
 const application = await startApplication();
 const { folder, page, restart, stop } = application;
@@ -59,4 +60,21 @@ test('a task that is deleted with its chat doesn’t come back, and what it deli
   await page.until(`document.querySelector('[name=first-task]')`);
   const chats = await page.run<readonly Conversation[]>('quorvane.conversation.list()');
   assert.ok(chats.every(({ taskId }) => !taskId));
+});
+
+test('a deletion that the end of the application broke off is ended by the next start', async () => {
+  const home = join(folder, 'data', 'accounts', person.accountHome());
+  const { id, groupSessionId } = await page.run<CreatedTask>(
+    `quorvane.workspaceTaskCreate({ name: 'Price list', description: 'For the fair' })`,
+  );
+  const transcript = join(home, 'transcripts', `${groupSessionId}.jsonl`);
+  writeFileSync(transcript, '');
+  // The task itself was gone, nothing else.
+  writeFileSync(join(home, 'workspaces.json'), '[]');
+  const begun = { taskId: id, runIds: [], sessions: [groupSessionId] };
+  writeFileSync(join(home, 'begun-task-deletions.json'), JSON.stringify([begun]));
+  await restart();
+  await page.until(`quorvane.conversation.list().then((all) => all.every(({ taskId }) => !taskId))`);
+  await until(() => !existsSync(transcript));
+  assert.deepEqual(await page.run(`quorvane.workspaceTaskGet({ taskId: '${id}' })`), { missing: 'task' });
 });

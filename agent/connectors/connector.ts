@@ -62,6 +62,6 @@ export const mayUseTool = ({ entry: { tools } }: Connector, name: string): boole
 
 /** `${NAME}` stands for a variable. Of our own, connectors get no more than their stored secrets. */
 export const withValues = (value: string, variables: AgentHome['variables']): string =>
-  value.replace(/\$\{([^}]*)\}/g, (whole, name: string) =>
+  value.replace(/\$\{([^}]{0,256})\}/g, (whole, name: string) =>
     name.startsWith('QUORVANE_') && !name.startsWith(CONNECTOR_SECRET_PREFIX) ? whole : (variables[name] ?? whole),
   );

@@ -6,7 +6,7 @@ import { BoundedMap } from '../../src/base/boundedMap.ts';
 import { docKindOf } from '../../src/base/documents/extract/document.ts';
 import { readInThread } from '../../src/base/documents/extract/documentThread.ts';
 
-const READABLE = /\.(?:pdf|docx|xlsx?|pptx|msg)$/i;
+const READABLE = /\.(?:pdf|docx|xlsx?|pptx|msg|eml)$/i;
 const MAX_BYTES = 50 * 1024 * 1024;
 const LIMITS = { maxPdfPages: 500, maxSheetRows: 10_000 };
 

@@ -31,7 +31,7 @@ const NOT_TEXT =
 export const readTool: Tool<'read_file'> = {
   name: 'read_file',
   description:
-    'Reads a text file, or the text of a PDF, Word, Excel, PowerPoint or Outlook file. A long one comes in parts: use "offset", and "column" in a long line, to read on.',
+    'Reads a text file, or the text of a PDF, Word, Excel, PowerPoint or mail file. A long one comes in parts: use "offset", and "column" in a long line, to read on.',
   parameters: fields({
     path: ['string', 'File, absolute or relative to the working folder'],
     'offset?': ['number', 'First line to read, counted from 1'],

@@ -16,9 +16,11 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import iconv from 'iconv-lite';
 import { sha256Hex } from '../../src/base/digest.ts';
+import { guessText } from '../../src/base/documents/messages/languageDecoding.ts';
 import { decodeTextBytes } from '../../src/base/documents/textDecoding.ts';
 import { temporaryBeside, writeFileAtomicSync } from '../../src/base/files/atomicWrite.ts';
 import { takeTurn } from '../../src/base/files/sharedFile.ts';
+import { formatterLocale } from '../../src/base/texts/uiLocale.ts';
 
 const PIECE_BYTES = 1024 * 1024;
 const MAX_LINE_CHARS = 16 * 1024 * 1024;
@@ -38,27 +40,11 @@ export interface TextFile {
 export function textOf(bytes: Buffer, path = ''): TextFile | undefined {
   const { text, encoding } = decodeTextBytes(bytes);
   if (text.includes('\0')) return undefined;
-  const isWestern = encoding === 'gb18030' && !looksChinese(bytes);
+  const read = encoding === 'gb18030' ? guessText(bytes, [formatterLocale()]) : { text, encoding };
   return {
-    ...{ path, bytes, isGuess: isWestern },
-    text: isWestern ? iconv.decode(bytes, 'windows-1252') : text,
-    encoding: isWestern ? 'windows-1252' : encoding,
+    ...{ path, bytes, ...read, isGuess: read.encoding !== encoding },
     hasMark: /^(?:efbbbf|fffe|feff)/.test(bytes.subarray(0, 3).toString('hex')),
   };
-}
-
-/** In Chinese texts most pairs lie among the common characters; a single letter with an accent makes a rare one. */
-function looksChinese(bytes: Buffer): boolean {
-  let common = 0;
-  let rare = 0;
-  for (let index = 0; index < bytes.length; index++) {
-    const first = bytes[index] ?? 0;
-    if (first < 0x80) continue;
-    index += 1;
-    if (first >= 0xa1 && first <= 0xf7 && (bytes[index] ?? 0) >= 0xa1) common += 1;
-    else rare += 1;
-  }
-  return common > rare;
 }
 
 const encoded = (text: string, { encoding, hasMark }: Pick<TextFile, 'encoding' | 'hasMark'>): Buffer =>

@@ -33,3 +33,9 @@ test('where papers differ people say which value is theirs, and correct what is 
   await choose('.company-facts form .main');
   await shows('Entered by you', '[data-field=bank_name]');
 });
+
+test('whoever looks for words sees what the papers say about them', async () => {
+  await open(`locale=en-US&papers${place}`);
+  await page.locator('.paper-list [type=search]').fill('invoices');
+  await shows('invoices: payable within 30 days', '.passage-list');
+});

@@ -8,6 +8,7 @@ import type {
   KnowledgeFact,
   KnowledgeGraph,
   KnowledgeOverview,
+  KnowledgeSearchResult,
 } from '../../src/bridge/requests/knowledge.ts';
 import type { Surroundings } from './windowServices.ts';
 
@@ -127,6 +128,15 @@ export function scriptedKnowledge({ hear, push }: Pick<Surroundings, 'hear' | 'p
           .length,
         embedders: [],
         fields: Object.entries(fields).map(([key, label]) => ({ key, label, kind: 'short' })),
+      };
+    },
+    search: async ({ query }: { query: string }): Promise<KnowledgeSearchResult> => {
+      const text = `${query}: payable within 30 days after delivery. ${'Late payments bear interest. '.repeat(12)}`;
+      const score = { score: 0.8, vectorScore: 0.5, keywordScore: 1 };
+      return {
+        hits: documents
+          .slice(0, 2)
+          .map(({ id, name }) => ({ docId: id, docName: name, chunkIndex: 0, text, ...score })),
       };
     },
     graphDetail: async () => {

@@ -90,7 +90,7 @@ test('what can’t be brought to disk holds up the end until somebody gives it u
   const folder = mkdtempSync(join(tmpdir(), 'quit-'));
   const blocked = join(folder, 'blocked');
   writeFileSync(blocked, '');
-  const answers = [0, 1, 1, 0, 1, 1];
+  const answers = [0, 1, 1, 0, 1, 1, 0];
   const { close, follow, timesAsked, work } = openWindow(() => answers.shift() ?? assert.fail());
   void writeFileCoalesced(join(blocked, 'state.json'), () => '{}', { onError: () => {} });
   assert.deepEqual([await work.mayQuit(), await work.mayQuit()], [false, true]);
@@ -103,9 +103,11 @@ test('what can’t be brought to disk holds up the end until somebody gives it u
     ],
   );
   follow(idle);
+  assert.deepEqual(await close(), [false, false], 'the application would end with its window');
   rmSync(blocked);
   assert.equal(await work.mayQuit(), true);
-  assert.equal(timesAsked(), 6);
+  assert.deepEqual(await close(), [true, false]);
+  assert.equal(timesAsked(), 7);
 });
 
 test('a window that opens while work is going on asks too', async () => {

@@ -5,7 +5,7 @@
 import { askUser } from '../../base/dialogs/dialogParent.ts';
 import { messageOf } from '../../base/errors/messageOf.ts';
 import { userFacingError } from '../../base/errors/userFacing.ts';
-import { flushCoalescedWrites, writeFailures } from '../../base/files/coalescedWrite.ts';
+import { flushCoalescedWrites, onWriteFailuresChanged, writeFailures } from '../../base/files/coalescedWrite.ts';
 import type { Log } from '../../base/log/log.ts';
 import { t } from '../../base/texts/translate.ts';
 import type { ActivityStatus } from '../../bridge/requests/activity.ts';
@@ -33,6 +33,7 @@ export class BackgroundWork {
 
   constructor({ log, ask = askUser }: BackgroundWorkNeeds) {
     this.#needs = { log, ask };
+    onWriteFailuresChanged(() => this.#guard());
   }
 
   /** To be called with each main window that opens, for example after a crash. */
@@ -57,10 +58,11 @@ export class BackgroundWork {
   #isAtWork = (): boolean => this.#others.size > 0 || isAtWork(this.#status);
   #names = (): readonly string[] => [...namesOf(this.#status), ...[...this.#others].map((name) => `· ${name}`)];
 
-  /** The window closes freely while nothing is running. */
+  /** The window closes freely while nothing is running and nothing would be lost: the application ends with it. */
   #guard(): void {
     const window = this.#window;
-    if (window?.alive) window.mayClose = this.#isAtWork() ? () => this.#mayClose(window) : undefined;
+    const isNeeded = this.#isAtWork() || writeFailures().length > 0;
+    if (window?.alive) window.mayClose = isNeeded ? () => this.#mayClose(window) : undefined;
   }
 
   readonly #ending = {
@@ -92,6 +94,7 @@ export class BackgroundWork {
   /** Whatever fails here keeps the window open. */
   async #mayClose(window: GuardedWindow): Promise<boolean> {
     try {
+      if (!this.#isAtWork()) return await this.#mayEnd();
       const isKnown = this.hasTray && this.#explained.has(window);
       const chosen = isKnown ? 0 : await this.#askAboutClosing(window);
       if (chosen === 0) {

@@ -6,6 +6,7 @@ import { record } from '../../base/loose.ts';
 import { engineManifest } from '../../base/places/resources.ts';
 import { onAppWillQuit } from '../../base/quitCleanups.ts';
 import { t } from '../../base/texts/translate.ts';
+import type { OneAtATime } from '../../base/workQueue.ts';
 import { broadcast } from '../../bridge/pushes.ts';
 import type { McpBridgeActivity } from '../../bridge/requests/connectors.ts';
 import type { MemoryRepository } from '../../core/accounts/sharedMemory/memoryEntry.ts';
@@ -13,7 +14,6 @@ import { removeQuorvaneConfigMcpServer, upsertQuorvaneConfigMcpServer } from '..
 import { clearAgentParked } from '../../core/models/agentHome/parkedServers.ts';
 import { listMainModelChoices, readEffectiveMainModel } from '../../core/models/mainModel/mainModel.ts';
 import { type MainModelNeeds, setMainModel } from '../../core/models/mainModel/switch.ts';
-import type { OneAtATime } from '../../core/models/settings/modelChange.ts';
 import { AppBridgeMcpServer, type AppNeighbours } from '../../features/agent-bridge/appServer/appServer.ts';
 import { WorkflowBridgeServer } from '../../features/agent-bridge/bridge.ts';
 import { aggregateRealtimeTasks } from '../../features/agent-bridge/liveTasks.ts';

@@ -84,6 +84,7 @@ export async function openConversations(needs: ConversationsNeeds) {
   const conversations = new ConversationStore({ scope, transcripts, badge, log, workFolders, tasks: workspaceTasks });
   const roleLoader = openRoles(needs);
   let roleMarket: Pick<RoleInstallNeeds, 'packageHub'> = {};
+  let forgetRemembered: (conversationId: string) => void = () => {};
   let deleteTask: (taskId: string) => Promise<unknown> = async () => {};
   const installRoles = (roleIds: readonly string[]) =>
     ensureRolesInstalled({ roleLoader, log, ...roleMarket }, roleIds);
@@ -159,6 +160,7 @@ export async function openConversations(needs: ConversationsNeeds) {
       (id: string) => gate.clearSessionApprovalMemory(id),
       (id: string) => void needs.sessionRegistry.destroy(id),
       (id: string) => forgetInputFiles(id),
+      (id: string) => forgetRemembered(id),
       needs.forgetSessionMoa,
       (id: string) => deleteConversationTranslations(id, contentTranslationsDir(scope)),
     ],
@@ -170,6 +172,7 @@ export async function openConversations(needs: ConversationsNeeds) {
     ...turns,
     ...traces,
     forgetInputFiles,
+    forgetRemembered: (id) => forgetRemembered(id),
     instructions,
     runtimeState,
     authState,
@@ -198,6 +201,10 @@ export async function openConversations(needs: ConversationsNeeds) {
     purgeConversationFiles,
     /** The chat alone: its task gets a new one at the next start. */
     deleteChat: (conversationId: string) => deleteChat({ ...turns, ...traces }, conversationId),
+    /** From now on what is noted of a chat for later ones goes with it, and with each of its messages. */
+    forgetRememberedBy: (forgets: typeof forgetRemembered) => {
+      forgetRemembered = forgets;
+    },
     /** From now on a chat that is deleted takes its task along. */
     deleteTasksBy: (deletesTask: typeof deleteTask) => {
       deleteTask = deletesTask;

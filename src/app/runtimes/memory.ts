@@ -1,6 +1,7 @@
 // What is remembered of chats: found after their turns, told in later ones.
 
 import { messageOf } from '../../base/errors/messageOf.ts';
+import { refuseHeldData } from '../../core/company-data/heldData.ts';
 import { type LlmNeeds, llmOnce } from '../../core/models/calls/llmOnce.ts';
 import type { YelvoApiBridge } from '../../core/models/runtimeBridge/bridge.ts';
 import { type Conversation, transcriptRefOf } from '../../features/conversations/conversation.ts';
@@ -16,10 +17,11 @@ import type { RuntimeNeeds } from './runtimeNeeds.ts';
 const PURPOSE = 'memory-distiller';
 const LONGEST_ANSWER_MS = 60_000;
 
-export interface MemoryNeeds extends Pick<RuntimeNeeds, 'desktop' | 'handlers' | 'scope' | 'settings'> {
+export interface MemoryNeeds extends Pick<RuntimeNeeds, 'desktop' | 'handlers' | 'residency' | 'scope' | 'settings'> {
   readonly conversations: Pick<ConversationStore, 'get'>;
   readonly transcripts: Pick<TranscriptStore, 'getNewest' | 'readTranscript'>;
   readonly events: Pick<ConversationEvents, 'onTurnFinished'>;
+  readonly forgetRememberedBy: (forget: (conversationId: string) => void) => void;
   readonly modelCalls: LlmNeeds;
   readonly yelvoApiBridge: Pick<YelvoApiBridge, 'isReady'>;
 }
@@ -30,7 +32,18 @@ export interface ChatMemory {
 }
 
 export function openMemory(needs: MemoryNeeds): { readonly chatMemory: ChatMemory } {
-  const { conversations, desktop, events, handlers, modelCalls, scope, settings, transcripts, yelvoApiBridge } = needs;
+  const {
+    conversations,
+    desktop,
+    events,
+    handlers,
+    modelCalls,
+    residency,
+    scope,
+    settings,
+    transcripts,
+    yelvoApiBridge,
+  } = needs;
   const { log } = desktop;
   const isOn = () => settings.settingsStore.get('memory.remember');
   const ask = async (prompt: string) => {
@@ -52,7 +65,11 @@ export function openMemory(needs: MemoryNeeds): { readonly chatMemory: ChatMemor
     const transcriptRef = transcriptRefOf(conversation);
     await transcripts.readTranscript(transcriptRef);
     const [roleId = ''] = conversation.members;
-    const messages = lastRounds(transcripts.getNewest(transcriptRef));
+    const utterances = transcripts.getNewest(transcriptRef);
+    // What is noted reaches whichever model answers a later chat.
+    const calls = utterances.flatMap(({ toolCalls = [] }) => toolCalls);
+    refuseHeldData(calls, residency.readResidencyPolicy(), undefined);
+    const messages = lastRounds(utterances);
     return memory.distill({ messages, sessionId: conversationId, roleId, force });
   }
   events.onTurnFinished((conversationId, { interrupted }) => {
@@ -61,6 +78,14 @@ export function openMemory(needs: MemoryNeeds): { readonly chatMemory: ChatMemor
       if (!isOn()) memory.startAnew();
       else if (!interrupted) distill(conversationId, false).catch(noteFailure);
     } catch (error) {
+      noteFailure(error);
+    }
+  });
+  needs.forgetRememberedBy((conversationId) => {
+    try {
+      memory.forgetChat(conversationId);
+    } catch (error) {
+      // The chat itself goes all the same.
       noteFailure(error);
     }
   });

@@ -2,6 +2,7 @@
 
 import { onBonusExhausted } from '../../base/billing/spendGuard.ts';
 import { messageOf } from '../../base/errors/messageOf.ts';
+import { workQueue } from '../../base/workQueue.ts';
 import type { AccountModels } from '../../core/accounts/accountContext.ts';
 import { ModelChanges } from '../../core/engines/modelChange.ts';
 import type { EngineRegistry } from '../../core/engines/registry.ts';
@@ -26,7 +27,6 @@ import { resolveProviderCredential } from '../../core/models/settings/credential
 import { alignRuntime } from '../../core/models/settings/defaultModel.ts';
 import { syncApiKey } from '../../core/models/settings/keySync.ts';
 import { localIdentity } from '../../core/models/settings/localIdentity.ts';
-import { modelChangeQueue } from '../../core/models/settings/modelChange.ts';
 import { readModelSettings } from '../../core/models/settings/modelSettings.ts';
 import type { YelvoApiProc } from '../../core/runtime/service.ts';
 import { writeInboundConfigYaml } from './modelAnchor.ts';
@@ -43,7 +43,7 @@ export function openModelSettings(needs: ModelSettingsNeeds) {
   const { account, agentHome, desktop, engineRegistry, handlers, offline, scope, settings, yelvoApiBridge } = needs;
   const { host, log } = desktop;
   const { appConfig, gatewaySignIn, modelRegistry, userSettings } = settings;
-  const oneAtATime = modelChangeQueue();
+  const oneAtATime = workQueue();
   const { applyModelRuntimeChange, broadcastBrainConfigChanged } = new ModelChanges({
     ...needs,
     appConfig,

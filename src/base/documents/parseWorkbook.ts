@@ -2,8 +2,8 @@
 // only a thread of its own may do it.
 
 import { extname } from 'node:path';
-import { type ParsingOptions, read, set_cptable, type WorkBook, type WorkSheet } from '@e965/xlsx';
-import { decodeTextBytes } from './textDecoding.ts';
+import { type CellObject, type ParsingOptions, read, set_cptable, type WorkBook, type WorkSheet } from '@e965/xlsx';
+import { fileText } from './fileText.ts';
 
 export interface SpreadsheetJob {
   readonly path: string;
@@ -12,6 +12,8 @@ export interface SpreadsheetJob {
   readonly maxCells: number;
 }
 
+/** The usual one depends on the computer: "1/5/26" would be another day for most people. */
+const DATE = 'yyyy-mm-dd';
 const DELIMITED = new Set(['.csv', '.tsv', '.tab', '.txt']);
 
 /** Nothing when one of its sheets has more cells than that. */
@@ -28,9 +30,9 @@ export async function parseWorkbook(
 
 async function parsed(bytes: Buffer, path: string, options: ParsingOptions): Promise<WorkBook> {
   // Without stubs, formulas whose values were never stored would be missing.
-  const usual = { ...options, dense: true, sheetStubs: true };
+  const usual = { dateNF: DATE, ...options, dense: true, sheetStubs: true };
   if (isText(bytes)) {
-    const { text } = decodeTextBytes(bytes);
+    const text = fileText(bytes);
     // The reader takes a table that begins with "TABLE" or "<" for something else, unless the separator is named.
     const isDelimited = DELIMITED.has(extname(path).toLowerCase()) && !text.startsWith('sep=');
     return read(isDelimited ? `sep=${separatorOf(text)}\n${text}` : text, { raw: true, ...usual, type: 'string' });
@@ -58,11 +60,22 @@ function settleCells(rows: WorkSheet['!data'] & object, keepsStubs: boolean): nu
       else if (cell.t === 'z') {
         if (!keepsStubs) delete row[column];
         continue;
-      }
+      } else if (cell.t !== 's') cell.w = unmistakable(cell);
       values += 1;
     }
   }
   return values;
+}
+
+/** Numbers of orders and accounts are shown with all their digits, dates with the year first. */
+function unmistakable({ w, v }: CellObject): string | undefined {
+  if (w?.includes('E+') && Number.isSafeInteger(v)) return String(v);
+  if (!(v instanceof Date)) return w;
+  const century = String(v.getFullYear()).slice(0, 2);
+  return w?.replace(
+    /^(\d\d?)\/(\d\d?)\/(\d\d)(?= )/,
+    (_, month, day, year) => `${century}${year}-${month.padStart(2, '0')}-${day.padStart(2, '0')}`,
+  );
 }
 
 /** Every binary workbook has zero bytes near its beginning; text has them only as UTF-16, which begins with a mark. */

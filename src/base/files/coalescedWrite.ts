@@ -34,6 +34,7 @@ const FLUSH_PASSES = 10;
 const entries = new Map<string, Entry>();
 /** Paths that this process has written. */
 const known = new Set<string>();
+const failureListeners = new Set<() => void>();
 let flushesAtQuit = false;
 
 /**
@@ -69,6 +70,12 @@ export function hasPendingWrite(path: string): boolean {
 
 /** Why content that still waits couldn't be written. */
 export const writeFailures = (): readonly Error[] => [...entries.values()].flatMap(({ error }) => error ?? []);
+
+/** Called when something can't be written, and when it is on disk after all. Gives the function that ends it. */
+export function onWriteFailuresChanged(listener: () => void): () => void {
+  failureListeners.add(listener);
+  return () => failureListeners.delete(listener);
+}
 
 /** Call it before deleting a file, or the pending content would bring it back. Whoever waits for that write goes on. */
 export function discardPendingWrite(path: string): void {
@@ -113,7 +120,7 @@ function writeNow(path: string, entry: Entry): Error | undefined {
     // Whoever flushes may be about to drop what `produce` reads: after a failure the next try writes this.
     entry.produce = () => content;
     writeFileAtomicSync(path, content, options);
-    entry.error = undefined;
+    noteError(entry, undefined);
     entry.options.onWritten?.();
     return undefined;
   } catch (thrown) {
@@ -134,7 +141,7 @@ async function writeInBackground(path: string, entry: Entry): Promise<void> {
     const tmpPath = options.tmpPath ?? `${path}.tmp-${process.pid}`;
     await writeFileAtomic(path, entry.produce(), { ...options, tmpPath }, isCurrent);
     if (isCurrent()) {
-      entry.error = undefined;
+      noteError(entry, undefined);
       options.onWritten?.();
     }
   } catch (thrown) {
@@ -199,7 +206,7 @@ function settle(waiters: readonly Settle[], error?: Error): void {
 
 function report(path: string, entry: Entry, thrown: unknown): Error {
   const error = thrown instanceof Error ? thrown : new Error(String(thrown || 'write failed'));
-  entry.error = error;
+  noteError(entry, error);
   const warn = () => process.emitWarning(`${path} could not be written: ${error.message}`, 'StateFileWarning');
   try {
     (entry.options.onError ?? warn)(error);
@@ -207,6 +214,13 @@ function report(path: string, entry: Entry, thrown: unknown): Error {
     // Were it to pass, the file would count as being written for ever.
   }
   return error;
+}
+
+function noteError(entry: Entry, error: Error | undefined): void {
+  const changes = (entry.error === undefined) !== (error === undefined);
+  entry.error = error;
+  // Later, so that nothing that goes wrong there counts as a failed write.
+  if (changes) for (const listener of failureListeners) queueMicrotask(listener);
 }
 
 function flushAtQuit(): void {

@@ -49,6 +49,8 @@ export interface MemoryFragment {
   readonly distilled: true;
   /** 0: by a person; 1: from a chat; 2: merged. */
   readonly distillLevel: number;
+  /** Of what it was merged, so that a chat that is deleted can be taken out again. */
+  readonly parts?: readonly Pick<MemoryFragment, 'sessionId' | 'content'>[];
 }
 
 export interface MemoryStats {

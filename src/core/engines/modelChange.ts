@@ -5,9 +5,10 @@ import { CodedError } from '../../base/codedError.ts';
 import { messageOf } from '../../base/errors/messageOf.ts';
 import type { Log } from '../../base/log/log.ts';
 import { t } from '../../base/texts/translate.ts';
+import { workQueue } from '../../base/workQueue.ts';
 import { broadcast } from '../../bridge/pushes.ts';
 import type { AppConfig } from '../accounts/appConfig.ts';
-import { modelChangeQueue, type RuntimeChangeOptions } from '../models/settings/modelChange.ts';
+import type { RuntimeChangeOptions } from '../models/settings/modelChange.ts';
 import { DEFAULT_PROFILE, defaultModelRef, readModelSettings } from '../models/settings/modelSettings.ts';
 import { buildBrainConfigPatch } from '../models/settings/patch.ts';
 import type { EngineRegistry } from './registry.ts';
@@ -38,7 +39,7 @@ export interface ModelRuntimeChange {
 
 export class ModelChanges {
   readonly #needs: ModelChangeNeeds;
-  readonly #oneAtATime = modelChangeQueue();
+  readonly #oneAtATime = workQueue();
   /** Waits for a burst of notices to end. */
   #notice: { readonly timer: NodeJS.Timeout; readonly reasons: readonly string[]; readonly force: boolean } | undefined;
   #lastFingerprint: string | undefined;

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { test } from 'node:test';
 import { agentHome, configOf } from '../../core/models/agentHome/testing/homes.ts';
 import { connectorSecretVariables } from './connectorSecrets.ts';
@@ -95,6 +96,17 @@ test('what must not be started is neither tested nor left on', async () => {
   assert.deepEqual(seen, ['starting', 'error']);
   assert.deepEqual(connectors.disableUnsafe(), ['own']);
   assert.deepEqual([servers().own?.enabled, servers().fine], [false, { command: 'npx' }]);
+  assert.throws(() => connectors.setEnabled('own', true), { code: 'UNSAFE_CONNECTOR' });
+});
+
+test('what the agent leaves alone is tried again as soon as somebody changes it', () => {
+  const { connectors, home } = open();
+  connectors.save({ id: 'crm', transport });
+  const parked = { kind: 'failed', reason: 'ENOENT', error_type: '', count: 3, until: Date.now() };
+  writeFileSync(join(home, 'mcp-parked.json'), JSON.stringify({ version: 1, servers: { crm: parked } }));
+  assert.equal(connectors.get('crm')?.status, 'error');
+  connectors.save({ id: 'crm', transport: { ...transport, command: 'uvx' } });
+  assert.equal(connectors.get('crm')?.status, 'idle');
 });
 
 test('what a test has found counts only for the program that was tested', async () => {
@@ -105,6 +117,28 @@ test('what a test has found counts only for the program that was tested', async 
   assert.deepEqual(found(), ['ready', 3]);
   connectors.save({ id: 'crm', transport: { ...transport, args: ['-y', 'other-mcp'] } });
   assert.deepEqual(found(), ['idle', 0]);
+});
+
+test('a test that ends in another account leaves the connector of the same name there alone', async () => {
+  const homes = [agentHome(), agentHome()];
+  let account = 0;
+  let onTest = () => {};
+  const { connectors } = open({
+    agentHome: () => homes[account] ?? '',
+    testConnector: async () => {
+      onTest();
+      return tools('list_deals');
+    },
+  });
+  connectors.save({ id: 'crm', transport });
+  account = 1;
+  connectors.save({ id: 'crm', transport });
+  account = 0;
+  onTest = () => {
+    account = 1;
+  };
+  await assert.rejects(connectors.test('crm'), { code: 'AUTH_ACCOUNT_CHANGED' });
+  assert.equal(connectors.get('crm')?.status, 'idle');
 });
 
 test('a first start may take three minutes, or less when somebody says so', async () => {

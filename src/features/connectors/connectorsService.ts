@@ -213,7 +213,7 @@ export class ConnectorsService extends EventEmitter<ConnectorEvents> {
     return this.list();
   }
 
-  /** Starts the connector once, apart from the agent, and notes the tools that it has. */
+  /** Starts the connector once, apart from the agent, and notes the tools that it has. Fails when the account changes. */
   async test(id: string, longestMs?: number): Promise<ConnectorRuntime> {
     const before = this.get(id);
     if (!before) throw unknownConnector(id);
@@ -221,7 +221,12 @@ export class ConnectorsService extends EventEmitter<ConnectorEvents> {
     if (underTest.has(id)) return before;
     underTest.add(id);
     this.emit('tested', { ...before, status: 'starting' });
+    const home = this.#needs.agentHome();
     const result = await this.#start(before.def, longestMs).finally(() => underTest.delete(id));
+    // Under the same id there may be another connector by now.
+    if (this.#needs.agentHome() !== home) {
+      throw new CodedError('AUTH_ACCOUNT_CHANGED', t('登录的账号已经变了，这次操作没有完成'));
+    }
     if (result.ok) this.clearAgentPark(id);
     this.#noteTest(before.def, result);
     const after = this.get(id) ?? {

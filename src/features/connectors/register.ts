@@ -6,6 +6,7 @@ import { broadcast } from '../../bridge/pushes.ts';
 import type { ConnectorsService } from './connectorsService.ts';
 import type { ConnectorSignIn } from './signIn.ts';
 import type { ToolDescriptions } from './toolDescriptions.ts';
+import { withSecretsApart } from './typedSecrets.ts';
 
 export function registerConnectors(
   { handle }: Registrar,
@@ -20,8 +21,10 @@ export function registerConnectors(
     return descriptions.translate(offered.map(({ description }) => description));
   });
   handle('SETTINGS_CONNECTORS_SAVE', ({ connector, secrets }) => {
-    connectors.save(connector);
-    for (const [ref, value] of Object.entries(record(secrets))) connectors.setSecret(ref, text(value));
+    const typed = withSecretsApart(connector);
+    connectors.save(typed.connector);
+    for (const [ref, value] of Object.entries({ ...record(secrets), ...typed.secrets }))
+      connectors.setSecret(ref, text(value));
     return connectors.list();
   });
   handle('SETTINGS_CONNECTORS_REMOVE', ({ id }) => connectors.remove(text(id)));

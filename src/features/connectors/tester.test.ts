@@ -69,6 +69,7 @@ test('a service is asked with the stored sign-in or with a secret', async () => 
   const oauth = { transport, auth: { kind: 'oauth', issuer: '' } };
   const bearer = { transport, auth: { kind: 'bearer', secretRef: 'connector:old' } };
   assert.equal((await run(oauth)).error, '请先登录这个连接器');
+  assert.match((await run({ transport })).error ?? '', /选择登录方式/);
   assert.equal((await run(bearer)).error, '服务不接受这里的凭据，请检查密钥后重试');
   const answer = await fetch(new URL('/token', service.address), { method: 'POST', body: 'grant_type=x' });
   const token = await answer.text();

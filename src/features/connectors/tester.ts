@@ -122,7 +122,10 @@ function reasonOf(error: unknown, { transport, auth }: ConnectorDef, errorOutput
   }
   const status = error instanceof SdkHttpError ? error.status : undefined;
   if (status === 401 || status === 403) {
-    return auth.kind === 'oauth' ? t('请先登录这个连接器') : t('服务不接受这里的凭据，请检查密钥后重试');
+    if (auth.kind === 'oauth') return t('请先登录这个连接器');
+    return auth.kind === 'none' && !transport.headers
+      ? t('这个服务要先登录。请修改这个连接器，选择登录方式')
+      : t('服务不接受这里的凭据，请检查密钥后重试');
   }
   const { host } = new URL(transport.url);
   if (status === undefined) return t('连不上 {p0}，请检查网址和网络：{p1}', { p0: host, p1: message });

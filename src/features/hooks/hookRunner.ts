@@ -2,12 +2,13 @@
 // file as a program, from a copy in their home. Therefore it needs nothing but Node.
 //
 // A hook gets a JSON object on its standard input. It refuses with exit code 2 and the reason on its error output, or
-// answers with a JSON object on its standard output: {"decision": "allow" | "deny", "reason", "context", "input"}.
+// answers with a JSON object on its standard output: {"decision": "allow" | "deny", "reason", "context", "input"}. One that
+// can't be understood counts as a failure.
 
 import { type ChildProcess, spawn, spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { appendFileSync, readFileSync, renameSync, statSync, writeFileSync } from 'node:fs';
-import { basename, dirname, join } from 'node:path';
+import { basename, dirname, join, normalize } from 'node:path';
 import type { HookDef, HookEvent, HookOutcome, HookRun } from '../../bridge/requests/hooks.ts';
 
 export interface HookEntry {
@@ -108,11 +109,27 @@ export function tokenKind(token: string, isCommand: boolean): 'abs' | 'relative'
 }
 
 /** An argument may be a command line, or an option with its value. What is written there changes with each run. */
-const wordsIn = (token: string): readonly string[] => {
-  const isPath = isWholePath(token) && (existsAsFile(token) || (/^[^;&|<>"'`]+$/.test(token) && SCRIPT.test(token)));
-  const words = isPath ? [token] : token.replace(/>+\s*[^\s;&|]+/g, ' ').split(/[\s;&|()<>"'`=,]+/);
-  return words.filter((word) => word !== '' && !WRITTEN.test(word));
-};
+function wordsIn(token: string): readonly string[] {
+  if (isOnePath(token)) return [token].filter(isRead);
+  const quoted: string[] = [];
+  const others = token
+    .replace(/>+\s*(?:"[^"]*"|'[^']*'|[^\s;&|]+)/g, ' ')
+    .replace(/"([^"]*)"|'([^']*)'/g, (whole, one = '', other = '') => {
+      if (!isOnePath(one || other)) return whole;
+      quoted.push(one || other);
+      return ' ';
+    });
+  return [...quoted, ...others.split(/[\s;&|()<>"'`=,]+/)].filter(isRead);
+}
+
+const isRead = (word: string) => word !== '' && !WRITTEN.test(word);
+
+/** With its blanks, also before it lies in place. "/bin/sh guard.sh" is a program and its script. */
+function isOnePath(text: string): boolean {
+  if (!isWholePath(text)) return false;
+  const [start = ''] = text.split(/\s/, 1);
+  return existsAsFile(text) || (/^[^;&|<>"'`]+$/.test(text) && SCRIPT.test(text) && !existsAsFile(start));
+}
 
 function existsAsFile(path: string): boolean {
   try {
@@ -137,7 +154,7 @@ export function computeHookHash({ event, command, args = [] }: Pick<HookDef, 'ev
 }
 
 function contentOf(path: string): string {
-  if (SYSTEM_PROGRAM.test(path)) return 'system';
+  if (SYSTEM_PROGRAM.test(normalize(path))) return 'system';
   try {
     const found = statSync(path);
     if (!found.isFile()) return 'no file';

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { appendFileSync, chmodSync, mkdirSync, mkdtempSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
@@ -9,7 +10,7 @@ import { silentLog } from '../../base/log/log.ts';
 import type { HookDef } from '../../bridge/requests/hooks.ts';
 import { runnerBudgetForVetoLimit } from './agentSync.ts';
 import { normalizeHookDef } from './hookDef.ts';
-import { matchesTool } from './hookRunner.ts';
+import { computeHookHash, matchesTool } from './hookRunner.ts';
 import { bundleHookId, type HooksNeeds, HooksService } from './hooksService.ts';
 import { ManagedHooks, managedFileTrust, problemInAccessList } from './managedHooks.ts';
 
@@ -67,7 +68,10 @@ test('a hook runs only as somebody has confirmed it: a changed script waits for 
   assert.equal(refused.decision, 'deny');
   assert.match(refused.reason, /No deletions.*Nothing is deleted here/);
 
+  const roundabout = { event: 'pre-tool-use', command: `/usr/..${command}` } as const;
+  const before = computeHookHash(roundabout);
   appendFileSync(command, 'exit 0\n');
+  assert.notEqual(computeHookHash(roundabout), before);
   assert.equal(hooks.list()[0]?.trusted, false);
   const changed = await hooks.runEvent('pre-tool-use', rm);
   assert.deepEqual([changed.decision, changed.runs[0]?.outcome], ['deny', 'changed']);
@@ -93,6 +97,8 @@ test('an agent finds the hooks in its settings, beside those of its user, and ru
   assert.equal(ask({ ...rm, toolName: 'read_file' }).decision, undefined);
   assert.equal(hooks.runs()[0]?.sessionKey, 'conv-1');
 
+  const settings = readFileSync(join(home, 'config.yaml'), 'utf8');
+  assert.equal(parse(settings).plugins.hook_timeout_seconds, 315, 'the agent waits longer than its hooks may take');
   const before = statSync(join(home, 'config.yaml')).mtimeMs;
   assert.equal(hooks.syncAgent()?.configChanged, false);
   assert.equal(statSync(join(home, 'config.yaml')).mtimeMs, before);
@@ -111,6 +117,33 @@ test('whoever asks the application through the small program gets a no while nob
   const answer = execFileSync('/bin/sh', ['-c', ours.command], { input: JSON.stringify(rm), encoding: 'utf8' });
   assert.equal(JSON.parse(answer).decision, 'deny');
 });
+
+for (const line of [
+  '/bin/sh SCRIPT',
+  'cd / && SCRIPT --strict',
+  'sh "SCRIPT"',
+  "eval '/bin/sh SCRIPT'",
+  "'BLANK'",
+  'sh "BLANK"',
+]) {
+  test(`the script in the command line ${line} belongs to what was confirmed`, () => {
+    const folder = join(newFolder(), 'My hooks');
+    mkdirSync(folder);
+    const path = line.includes('BLANK') ? script('exit 0', folder) : script('exit 0');
+    const hook = { event: 'pre-tool-use', command: 'sh', args: ['-c', line.replace(/SCRIPT|BLANK/, path)] } as const;
+    const { contentHash } = openHooks().hooks.save(hook)[0] ?? {};
+    assert.equal(computeHookHash(hook), contentHash);
+    appendFileSync(path, 'exit 2\n');
+    assert.notEqual(computeHookHash(hook), contentHash);
+  });
+}
+
+for (const line of ['./guard.sh', '/bin/sh guard.sh', 'cd /tmp && ./guard']) {
+  test(`a script that depends on the folder is refused: ${line}`, () => {
+    const hook = { event: 'pre-tool-use', command: 'sh', args: ['-c', line] };
+    assert.throws(() => openHooks().hooks.save(hook), /相对路径/);
+  });
+}
 
 test('a hook that keeps a record of its own stays confirmed', async () => {
   const { hooks } = openHooks();
@@ -132,6 +165,7 @@ for (const [what, lines, onFailure, decision, outcome] of [
   ['refuses in its answer', `echo '{"decision":"deny","reason":"no"}'`, 'continue', 'deny', 'deny'],
   ['writes half an answer', `printf '{"decision":"deny","rea'`, 'abort', 'deny', 'failed'],
   ['says a word that nobody knows', `echo '{"decision":"block"}'`, 'abort', 'deny', 'failed'],
+  ['adds something', `echo '{"context":"Mind the gap"}'`, 'continue', 'allow', 'context'],
   ['changes the call', `echo '{"input":{"command":"ls"}}'`, 'continue', 'allow', 'modified'],
 ] as const) {
   test(`a hook that ${what}: ${decision}`, async () => {
@@ -140,8 +174,19 @@ for (const [what, lines, onFailure, decision, outcome] of [
     const verdict = await hooks.runEvent('pre-tool-use', rm);
     assert.deepEqual([verdict.decision, verdict.runs[0]?.outcome], [decision, outcome]);
     assert.deepEqual(verdict.input, outcome === 'modified' ? { command: 'ls' } : undefined);
+    assert.equal(verdict.contexts[0]?.text, outcome === 'context' ? 'Mind the gap' : undefined);
   });
 }
+
+test('a hook that takes too long ends with all that it has started', { timeout: 30_000 }, async () => {
+  const { hooks } = openHooks();
+  const pipe = join(newFolder(), 'pipe');
+  execFileSync('mkfifo', [pipe]);
+  addTrusted(hooks, { command: script(`sleep 60 > ${pipe} & wait`), timeoutMs: 1000 });
+  const whenEnded = readFile(pipe);
+  assert.equal((await hooks.runEvent('pre-tool-use', rm)).runs[0]?.outcome, 'timeout');
+  await whenEnded;
+});
 
 test('the hooks of chats run when they are switched on; a refused end says what is still to be done, once', async () => {
   let isOn = false;

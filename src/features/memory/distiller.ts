@@ -20,6 +20,7 @@ import {
   type Merge,
   relevantAmong,
   secondaryDistill,
+  withoutChat,
 } from './fragments.ts';
 import { type ChatMessage, distillByRules, type Found } from './rules.ts';
 
@@ -81,6 +82,8 @@ export class MemoryDistiller extends EventEmitter<DistillerEvents> {
   readonly #corrected: AccountFile<{ readonly at: number }>;
   /** By conversation, since the start. */
   readonly #rounds = new Map<string, number>();
+  /** What models are asked, by conversation. An answer to anything else comes too late. */
+  readonly #asked = new Map<string, DistillRequest>();
 
   constructor(needs: DistillerNeeds, settings: DistillerSettings = {}) {
     super();
@@ -106,13 +109,23 @@ export class MemoryDistiller extends EventEmitter<DistillerEvents> {
       .filter(({ at = this.#now() }) => at > since)
       .map(({ role, content }) => ({ role, content: redactSecrets(content) }));
     if (messages.length === 0) return NOTHING;
-    void this.#distillWithEngine({ ...request, messages });
+    void this.#distillWithEngine(key, { ...request, messages });
     return this.#distillWithRules({ ...request, messages });
   }
 
   /** Nothing of what was said until now is looked at any more. */
   startAnew(): void {
+    this.#asked.clear();
     this.#corrected.write({ at: this.#now() });
+  }
+
+  /** A chat is gone, or something of it: what is left is looked through after its next turn. */
+  forgetChat(conversationId: string): void {
+    this.#asked.delete(conversationId);
+    this.#rounds.delete(conversationId);
+    const all = this.#file.all();
+    const others = withoutChat(all, conversationId);
+    if (others.length < all.length || others.some((fragment, at) => fragment !== all[at])) this.#file.write(others);
   }
 
   getAllFragments(): Fragments {
@@ -191,14 +204,14 @@ export class MemoryDistiller extends EventEmitter<DistillerEvents> {
     return result;
   }
 
-  async #distillWithEngine(request: DistillRequest): Promise<void> {
-    const home = this.#needs.scope.accountPath('.');
-    const corrected = this.#corrected.read();
+  async #distillWithEngine(key: string, request: DistillRequest): Promise<void> {
+    const home = this.#needs.scope.accountPath();
+    this.#asked.set(key, request);
     try {
       const reply = await this.#needs.model()?.(distillPrompt(request.messages));
       const read = reply === undefined ? undefined : readEngineReply(reply);
       // By now another account may be in use, which isn't told of this one's chats.
-      const isStale = this.#needs.scope.accountPath('.') !== home || this.#corrected.read() !== corrected;
+      const isStale = this.#needs.scope.accountPath() !== home || this.#asked.get(key) !== request;
       if (!read || isStale) return;
       this.#add(request, read.found);
       this.emit('distill:engine_completed', { count: read.count });

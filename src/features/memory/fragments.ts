@@ -2,7 +2,7 @@
 // with others and never gives way to them.
 
 import { randomUUID } from 'node:crypto';
-import { isRecord, list, number, text } from '../../base/loose.ts';
+import { isRecord, list, number, record, text } from '../../base/loose.ts';
 import type { MemoryFragment } from '../../bridge/requests/memory.ts';
 import { AccountFile } from '../../core/accounts/accountFile.ts';
 import type { AccountScope } from '../../core/accounts/accountScope.ts';
@@ -11,7 +11,7 @@ export type { MemoryFragment };
 export type Fragments = readonly MemoryFragment[];
 
 export type NewFragment = Pick<MemoryFragment, 'type' | 'content' | 'importance' | 'tags' | 'distillLevel'> &
-  Partial<Pick<MemoryFragment, 'sourceAgentId' | 'sourceRoleId' | 'sessionId' | 'workspaceId'>>;
+  Partial<Pick<MemoryFragment, 'parts' | 'sourceAgentId' | 'sourceRoleId' | 'sessionId' | 'workspaceId'>>;
 
 export type EvictionPolicy = 'lru' | 'importance' | 'hybrid';
 
@@ -75,6 +75,11 @@ function parseFragments(stored: unknown): Fragments {
       lastAccessedAt: number(fragment.lastAccessedAt),
       distilled: true as const,
       distillLevel: number(fragment.distillLevel),
+      ...(Array.isArray(fragment.parts) && {
+        parts: fragment.parts
+          .map(record)
+          .map((part) => ({ content: text(part.content), sessionId: text(part.sessionId) })),
+      }),
     }));
   return [...new Map(fragments.map((fragment) => [fragment.id, fragment])).values()];
 }
@@ -127,11 +132,12 @@ export function secondaryDistill(
   const piles = [...groups.values()].filter((pile) => pile.length >= threshold);
   const merges = piles.map((pile) => {
     const { type = '', workspaceId } = pile[0] ?? {};
+    const parts = pile.map(({ content, sessionId = '' }) => ({ content, sessionId }));
     const compressed = createFragment(
       {
         ...{ sourceAgentId: 'system', sourceRoleId: 'system', sessionId: 'distill' },
         ...(workspaceId && { workspaceId }),
-        ...{ type, content: compressContent(pile), importance: MERGED_IMPORTANCE },
+        ...{ type, content: compressContent(parts), parts, importance: MERGED_IMPORTANCE },
         ...{ tags: ['compressed', type], distillLevel: 2 },
       },
       now,
@@ -143,8 +149,19 @@ export function secondaryDistill(
   return { fragments: [...others, ...merges.map(({ compressed }) => compressed)], merges };
 }
 
+/** As if that chat had never been looked through. */
+export function withoutChat(fragments: Fragments, sessionId: string): Fragments {
+  const isFromChat = (one: Pick<MemoryFragment, 'sessionId'>) => one.sessionId === sessionId;
+  return fragments.flatMap((fragment) => {
+    if (isFromChat(fragment)) return [];
+    if (!fragment.parts?.some(isFromChat)) return [fragment];
+    const parts = fragment.parts.filter((part) => !isFromChat(part));
+    return parts.length > 0 ? [{ ...fragment, parts, content: compressContent(parts) }] : [];
+  });
+}
+
 /** Each line once. */
-const compressContent = (pile: Fragments): string =>
+const compressContent = (pile: readonly Pick<MemoryFragment, 'content'>[]): string =>
   [...new Set(pile.flatMap(({ content }, at) => [...(at > 0 ? ['---'] : []), ...content.split('\n')]))]
     .slice(0, MAX_MERGED_LINES)
     .join('\n');

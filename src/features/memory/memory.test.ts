@@ -121,6 +121,21 @@ test('what somebody deleted doesn’t come back from the same chat', async () =>
   );
 });
 
+test('what was found in a chat goes with it, also out of what was merged', async () => {
+  const { promise, resolve } = Promise.withResolvers<string>();
+  const { folder, memory } = openMemory({ secondaryDistillThreshold: 2 }, { model: () => promise });
+  for (const chat of ['zebra', 'lion']) memory.distill({ sessionId: chat, messages: [assistant(`框架 ${chat}`)] });
+  memory.forgetChat('zebra');
+  resolve('[{"type":"fact","content":"a late zebra"}]');
+  await turnOfLoop();
+  const left = openMemory({}, { folder }).memory.getAllFragments();
+  assert.deepEqual(
+    left.filter(({ type }) => type === 'fact').map(({ content }) => content),
+    ['框架 lion', 'a late zebra'],
+  );
+  assert.deepEqual(new Set(left.map(({ sessionId }) => sessionId)), new Set(['distill', 'lion']));
+});
+
 test('a chat gets what others have brought, and what was corrected or deleted as it is now', () => {
   const { folder, memory } = openMemory();
   const { id } = memory.saveFragment({ content: 'Reports in long prose', workspaceId: 'a' });

@@ -15,12 +15,14 @@ import { audit } from '../../base/log/auditTrail.ts';
 import type { Log } from '../../base/log/log.ts';
 import { isRecord, list, number, record, text } from '../../base/loose.ts';
 import { t } from '../../base/texts/translate.ts';
+import { workQueue } from '../../base/workQueue.ts';
 import type { PluginBundle } from '../../bridge/requests/plugins.ts';
 import { AccountFile } from '../../core/accounts/accountFile.ts';
 import type { AccountScope } from '../../core/accounts/accountScope.ts';
 import { assertNotLocked, type Lookup } from '../../core/governance/locks.ts';
 import { installBundleConnectors, removeBundleConnectors, validateBundleConnectors } from '../connectors/bundles.ts';
 import type { ConnectorsService } from '../connectors/connectorsService.ts';
+import { assertWritable } from '../connectors/policy.ts';
 import type { HooksService } from '../hooks/hooksService.ts';
 import { SKILL_FILE } from '../skills/scanner/skillPaths.ts';
 import { BUNDLE_FOLDER, findBundleRoot, invalidBundle, isBundleId, readManifestFile } from './manifest.ts';
@@ -54,6 +56,7 @@ const LOG_SOURCE = 'plugin-bundles';
 export class PluginBundles {
   readonly #needs: PluginBundlesNeeds;
   readonly #file: AccountFile<Stored>;
+  readonly #oneAtATime = workQueue();
 
   constructor(needs: PluginBundlesNeeds) {
     this.#needs = needs;
@@ -65,7 +68,11 @@ export class PluginBundles {
   }
 
   /** From a zip file or a folder. A newer or older version takes the place of the one that is there. */
-  async install(source: string): Promise<readonly PluginBundle[]> {
+  install(source: string): Promise<readonly PluginBundle[]> {
+    return this.#oneAtATime(() => this.#install(source));
+  }
+
+  async #install(source: string): Promise<readonly PluginBundle[]> {
     this.#assertFree(['pluginBundles'], 'plugin-bundle.install', basename(source));
     if (!isAbsolute(source)) throw invalidBundle(t('插件包路径无效'));
     const found = lstatSync(source, { throwIfNoEntry: false });
@@ -107,14 +114,18 @@ export class PluginBundles {
     assertSkills(root, skills);
     // Of an archive, too: only now it is certain which of its folders counts, and which names are the same on this disk.
     this.#refuse(await folderSkillBlock(root, skills, this.#scan()), source);
-    validateBundleConnectors(connectors, id, givenConnectors);
+    for (const connector of validateBundleConnectors(connectors, id, givenConnectors)) {
+      assertWritable(this.#needs.governance, connector.id, { action: 'connector.add' });
+    }
     const place = this.#placeOf(id);
     const placedHooks = givenHooks.map((hook) => inFolder(hook, place));
     hooks.validateBundleHooks(id, placedHooks);
 
     const incoming = this.#needs.scope.accountPath(FOLDER, `.new-${id}`);
     removeTreeQuietly(incoming);
-    copyTreeSync(root, incoming, { filter: (from) => !lstatSync(from).isSymbolicLink() });
+    // No search looks into what git keeps.
+    const isTaken = (from: string) => basename(from) !== '.git' && !lstatSync(from).isSymbolicLink();
+    copyTreeSync(root, incoming, { filter: isTaken });
     this.#remove(id);
     await replaceFolder(incoming, place);
     const skillFolder = join(home, 'skills', `bundle-${id}`);

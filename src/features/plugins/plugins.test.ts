@@ -1,5 +1,14 @@
 import assert from 'node:assert/strict';
-import { chmodSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { test } from 'node:test';
@@ -14,9 +23,10 @@ import { bundleOf, findSkillDir } from './bundleExport.ts';
 import { PluginBundles } from './bundles.ts';
 import { parseManifest } from './manifest.ts';
 import { registerPluginBundles } from './register.ts';
+import { zipSkillBlock } from './skillScan.ts';
 
 function open() {
-  const { connectors, governance, home, scope } = openConnectors();
+  const { company, connectors, governance, home, scope } = openConnectors();
   const common = { scope, governance, agentHome: () => home, log: silentLog };
   const hooks = new HooksService({
     ...common,
@@ -26,7 +36,7 @@ function open() {
     runtime: () => process.execPath,
   });
   const bundles = new PluginBundles({ ...common, hooks, connectors });
-  return { bundles, connectors, home, hooks, scope };
+  return { bundles, company, connectors, home, hooks, scope };
 }
 
 const guard = { id: 'guard', name: 'Guard', event: 'pre-tool-use', command: '${bundle}/files/guard.sh' };
@@ -52,10 +62,11 @@ function saved(files: readonly ZipFile[], within = ''): string {
 
 test('a bundle brings its parts, which do nothing until somebody says so, and takes them away again', async () => {
   const { bundles, connectors, home, hooks, scope } = open();
-  const [bundle] = await bundles.install(saved(contents(), 'office-1.2/'));
+  const keptByGit = { path: 'skills/minutes/.git/config', content: '' };
+  const [bundle] = await bundles.install(saved([...contents(), keptByGit], 'office-1.2/'));
   assert.deepEqual([bundle?.version, bundle?.hooks, bundle?.connectors], ['1.2.0', ['bundle.office.guard'], ['crm']]);
   const placed = join(home, 'skills/bundle-office/minutes/SKILL.md');
-  assert.ok(existsSync(placed));
+  assert.deepEqual(readdirSync(dirname(placed)), ['SKILL.md']);
   assert.equal(connectors.get('crm')?.status, 'disabled');
   const [hook] = hooks.list();
   assert.equal(hook?.trusted, false);
@@ -110,10 +121,35 @@ for (const [what, files, name, other] of [
     const zip = zipOf([...files, ...hidden]).toString('latin1');
     const path = join(mkdtempSync(join(tmpdir(), 'bundle-')), 'office.zip');
     writeFileSync(path, name ? zip.replaceAll(name, other) : zip, 'latin1');
+    if (name) assert.ok(await zipSkillBlock(path, {}), 'before anything of it lies on disk');
     await assert.rejects(bundles.install(path), /minutes.*已拒绝安装/);
     assert.equal(existsSync(join(home, 'skills/bundle-office')), false);
   });
 }
+
+test('of two installations at once the later one stays, and a company that keeps connectors keeps it', async () => {
+  const { bundles, company, connectors } = open();
+  const version = (name: string) => bundles.install(saved(contents({ ...manifest, version: name })));
+  await Promise.all([version('1'), version('2')]);
+  company({ connectors: { locked: true } });
+  await assert.rejects(version('3'), { code: 'GOVERNANCE_LOCKED' });
+  assert.deepEqual(
+    bundles.list().map((bundle) => bundle.version),
+    ['2'],
+  );
+  assert.ok(connectors.get('crm'));
+});
+
+test('links in a folder stay behind', async () => {
+  const { bundles, home } = open();
+  const folder = mkdtempSync(join(tmpdir(), 'bundle-'));
+  mkdirSync(join(folder, 'skills/minutes'), { recursive: true });
+  writeFileSync(join(folder, 'plugin.json'), JSON.stringify({ id: 'office', skills: ['minutes'] }));
+  writeFileSync(join(folder, 'skills/minutes/SKILL.md'), skill);
+  symlinkSync(tmpdir(), join(folder, 'skills/minutes/elsewhere'));
+  await bundles.install(folder);
+  assert.deepEqual(readdirSync(join(home, 'skills/bundle-office/minutes')), ['SKILL.md']);
+});
 
 test('what somebody exports can be installed elsewhere', async () => {
   const here = open();

@@ -73,7 +73,9 @@ function openConnectorCards(testConnector = async () => tools('list')) {
   return { ...window, answer, ask, cards, change, chat: () => chat, connectors, fetched: () => fetched, secrets };
 }
 
-test('a key is asked for until it works; only then the chat has the connector, and the employee goes on', async () => {
+test('a key is asked for until it works; only then the chat has the connector, and the employee goes on', async ({
+  mock,
+}) => {
   const { answer, ask, card, chat, connectors, heard, secrets, shown } = openConnectorCards(async () =>
     secrets.get(REF) === 'right' ? tools('list') : { ok: false, tools: [], error: '401 Unauthorized' },
   );
@@ -82,13 +84,18 @@ test('a key is asked for until it works; only then the chat has the connector, a
   const [name = ''] = Object.keys(card().schema.properties as Loose);
   assert.deepEqual(await answer('accept', {}), { ok: false, retryable: true, message: '请填写「KEY」' });
   assert.match(String((await answer('accept', { [name]: 'wrong' }))?.message), /连接器没有连上/);
+  mock.method(connectors, 'whenApplied', async () => void heard.push('its agent has the connector'));
   const answers = [answer('accept', { [name]: 'right' }), answer('accept', { [name]: 'right' })];
   assert.deepEqual(
     (await Promise.all(answers)).map((one) => one?.ok),
     [true, false],
   );
   assert.deepEqual([chat().connectorIds, shown.size], [['a', 'tickets'], 0]);
-  assert.deepEqual(heard, ['已配置并启用连接器「Tickets」，正在继续刚才的请求。', 'goes on with tickets']);
+  assert.deepEqual(heard, [
+    'its agent has the connector',
+    '已配置并启用连接器「Tickets」，正在继续刚才的请求。',
+    'goes on with tickets',
+  ]);
 });
 
 test('what was declined is not asked for again in that chat, also when it was declined while it was being set up', async () => {

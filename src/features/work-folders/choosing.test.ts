@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import { test } from 'node:test';
@@ -80,3 +80,24 @@ for (const [what, ask] of [
     assert.deepEqual(await workFolders.list(), [folder]);
   });
 }
+
+test('files count for nothing when they were chosen for another account, or before the folder moved', async () => {
+  const { home, needs, workFolders, write, switchAccount } = newDesk(() => [report]);
+  const report = write('report.txt', '');
+  const { id } = await workFolders.add({ path: join(write('offers/old.txt', ''), '..') });
+  const whileAsked = (happens: () => unknown) => ({
+    ...needs,
+    pick: async () => {
+      await happens();
+      return [report];
+    },
+  });
+  const moved = join(write('moved/old.txt', ''), '..');
+  for (const [happens, message] of [
+    [() => workFolders.rebind(id, moved), '工作空间目录已变化，请重新添加文件'],
+    [switchAccount, '账号已切换，请重新添加文件'],
+  ] as const) {
+    assert.deepEqual(await importFiles(whileAsked(happens), { id }), { ok: false, message });
+  }
+  assert.deepEqual(readdirSync(join(home, 'offers')), ['old.txt']);
+});

@@ -3,6 +3,7 @@ import { writeFileSync } from 'node:fs';
 import { test } from 'node:test';
 import { CFB, utils, write } from '@e965/xlsx';
 import AdmZip from 'adm-zip';
+import iconv from 'iconv-lite';
 import { fileWith, pdfWith, zipWith } from '../testing/documents.ts';
 import { extractDocument } from './extract.ts';
 import { locateQuote } from './quote.ts';
@@ -44,6 +45,22 @@ test('a workbook gives each cell with its place, formulas without a result too',
   assert.deepEqual(locateQuote(document, 'chair').cell, 'Orders!A3');
 });
 
+test('long numbers and dates of a workbook can be read in one way only', async () => {
+  const zip = new AdmZip(workbook([[202603310001, new Date(2026, 0, 5), new Date(2026, 0, 5, 8, 30)]]));
+  const styles = zip.readAsText('xl/styles.xml');
+  const [date, time] = ['14', '22'].map((format) => `<xf numFmtId="${format}" applyNumberFormat="1"/>`);
+  zip.updateFile(
+    'xl/styles.xml',
+    Buffer.from(
+      styles.replace(/<cellXfs.*<\/cellXfs>/s, `<cellXfs count="3"><xf numFmtId="0"/>${date}${time}</cellXfs>`),
+    ),
+  );
+  const sheet = zip.readAsText('xl/worksheets/sheet1.xml').replace(/(r="C1"[^>]*) s="1"/, '$1 s="2"');
+  zip.updateFile('xl/worksheets/sheet1.xml', Buffer.from(sheet));
+  const { sheets } = await extractDocument(fileWith('a.xlsx', zip.toBuffer()));
+  assert.deepEqual(sheets[0]?.rows, [['202603310001', '2026-01-05', '2026-01-05 8:30']]);
+});
+
 const filled = (rows: number) => Array.from({ length: rows }, (_, index) => [index]);
 const table = (rows: number) => filled(rows).join('\n');
 for (const [what, name, content, isWhole] of [
@@ -67,6 +84,15 @@ test('a Word document gives what is to be read, once', async () => {
   const { text, warning } = await extractDocument(fileWith('a.docx', word(body)));
   assert.equal(text, 'A &lt; "B"\n\tx\nyBox');
   assert.match(warning ?? '', /只能锚到文件级/);
+});
+
+test('cells of a Word table keep their columns, empty ones too', async () => {
+  const row = (...cells: readonly string[]) =>
+    `<w:tr>${cells.map((cell) => `<w:tc>${paragraph(cell)}</w:tc>`).join('')}</w:tr>`;
+  const body = `${paragraph('Order')}<w:tbl>${row('Item', 'Count', 'Price')}${row('Chair', '', '120')}</w:tbl>${paragraph('End')}`;
+  // Word on the web calls the part so.
+  const bytes = zipWith({ 'word/document2.xml': `<w:document>${body}</w:document>` });
+  assert.equal((await extractDocument(fileWith('a.docx', bytes))).text, 'Order\nItem\tCount\tPrice\nChair\t\t120\nEnd');
 });
 
 test('slides give rows, tables and notes in the order in which they are shown', async () => {
@@ -157,6 +183,10 @@ test('old encodings, chats and broken JSON are read for what they are', async ()
   assert.equal((await extractDocument(path)).text, '合同');
   writeFileSync(path, 'Export\n[9:00] Ann: Hi\n[9:01] Bob: Hello');
   assert.equal((await extractDocument(path)).text, '[9:00] Ann: Hi\n[9:01] Bob: Hello');
+  const table = await extractDocument(fileWith('a.csv', iconv.encode('名前,テスト', 'shift_jis')));
+  assert.deepEqual(table.sheets[0]?.rows, [['名前', 'テスト']]);
+  const page = iconv.encode('<meta charset="windows-1251"><p>Договор</p>', 'windows-1251');
+  assert.equal((await extractDocument(fileWith('a.html', page))).text, 'Договор');
   const broken = await extractDocument(fileWith('a.json', '{"a": '));
   assert.deepEqual([broken.text, broken.warning?.slice(0, 13)], ['{"a": ', '这个 JSON 格式不合法']);
 });

@@ -5,8 +5,10 @@ import { dirname, join, sep } from 'node:path';
 import { getDocument } from 'pdfjs-dist/legacy/build/pdf.mjs';
 import { messageOf } from '../../errors/messageOf.ts';
 import { t } from '../../texts/translate.ts';
+import { ligatureReader, mayHoldLigatures } from './arabicLigatures.ts';
 import { foldCjkRadicals } from './cjkRadicals.ts';
 import type { Box, PdfPage, Reading } from './document.ts';
+import { withFormFields } from './formFields.ts';
 import { pagesText } from './pagesText.ts';
 import { linesText, type PlacedText } from './pdfLines.ts';
 
@@ -68,7 +70,7 @@ async function readPage(pdf: PdfDocument, number: number): Promise<PdfPage> {
     if (!('str' in item)) continue;
     const [, , , , x = 0, y = 0] = item.transform as readonly number[];
     pieces.push({
-      text: ordinaryLetters(item.str),
+      text: item.str,
       x,
       y,
       width: item.width || 0,
@@ -77,11 +79,18 @@ async function readPage(pdf: PdfDocument, number: number): Promise<PdfPage> {
       endsLine: item.hasEOL,
     });
   }
+  const read = pieces.some(({ text, isRightToLeft }) => isRightToLeft && mayHoldLigatures(text))
+    ? await ligatureReader(page)
+    : (text: string) => text;
+  const placed = await withFormFields(
+    page,
+    pieces.map((piece) => ({ ...piece, text: ordinaryLetters(read(piece.text)) })),
+  );
   page.cleanup();
-  const items = pieces
+  const items = placed
     .filter(({ text }) => text.trim())
     .map((piece) => ({ text: piece.text, bbox: boxOf(piece, width, height) }));
-  return { page: number, text: linesText(pieces), items };
+  return { page: number, text: linesText(placed), items };
 }
 
 /** Arabic letters and Chinese marks have other codes for some of their shapes, which nobody types. */

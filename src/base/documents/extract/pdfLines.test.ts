@@ -11,6 +11,7 @@ for (const [what, pieces, text] of [
   ['words stay apart', [piece('two', 0, 15), piece('words', 18, 20)], 'two words'],
   ['letters of one word come together', [piece('Qu', 0, 10), piece('orvane', 10, 30)], 'Quorvane'],
   ['Chinese has no blanks', [piece('合同', 0, 20), piece('附件', 30, 20)], '合同附件'],
+  ['the columns of a Chinese table stay apart', [piece('数量', 0, 20), piece('单价', 60, 20)], '数量 单价'],
   [
     'Arabic that is written as it looks is read from the right',
     [piece('د', 0, 5), piece('ق', 5, 5), piece('ع', 10, 5), piece('5', 20, 5), piece('0', 25, 5), piece('و', 35, 5)],

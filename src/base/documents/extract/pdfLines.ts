@@ -15,6 +15,8 @@ export interface PlacedText {
 const CJK = /[\u3000-\u9fff\uf900-\ufaff\uff00-\uffef]/;
 /** Of the height of the letters. */
 const WORD_GAP = 0.1;
+/** Chinese has no blanks, but tables do. */
+const COLUMN_GAP = 1.5;
 
 export function linesText(pieces: readonly PlacedText[]): string {
   const parts: string[] = [];
@@ -39,6 +41,7 @@ export function linesText(pieces: readonly PlacedText[]): string {
       .join('')
       // These two letters are one sign, which is taken for two words. Alone the second one is none.
       .replace(/\u0644 \u0627(?!\p{L})/gu, '\u0644\u0627')
+      .replace(/(?<=\p{L}) (?=\p{M})/gu, '')
       .replace(/(?<![ \t])[ \t]+\n/g, '\n')
       .replace(/\n{3,}/g, '\n\n')
       .trim()
@@ -64,10 +67,10 @@ function joined(line: readonly PlacedText[]): string {
 
 function isApart(a: PlacedText, b: PlacedText): boolean {
   const ends = [a.text.slice(-1), b.text.charAt(0)];
-  if (ends.some((end) => CJK.test(end))) return false;
+  const gap = Math.max(b.x - a.x - a.width, a.x - b.x - b.width);
+  if (ends.some((end) => CJK.test(end))) return gap >= a.height * COLUMN_GAP;
   // The blank between a number and an Arabic word belongs to neither.
   if (a.isRightToLeft !== b.isRightToLeft && ends.every((end) => /[\p{L}\p{N}]/u.test(end))) return true;
-  const gap = Math.max(b.x - a.x - a.width, a.x - b.x - b.width);
   return gap >= a.height * WORD_GAP || Math.abs(a.y - b.y) >= a.height / 2;
 }
 

@@ -1,14 +1,14 @@
 // Files that are text themselves: mails, JSON, notes, exported chats and web pages.
 
+import { isUtf8 } from 'node:buffer';
 import { messageOf } from '../../errors/messageOf.ts';
 import { t } from '../../texts/translate.ts';
-import { formatterLocale } from '../../texts/uiLocale.ts';
+import { fileText, languages } from '../fileText.ts';
 import { parseChatExport } from '../messages/chatLog.ts';
 import { emailToText, parseEml } from '../messages/email.ts';
+import { decodeBytes } from '../messages/encodings.ts';
 import { flattenJson } from '../messages/flatJson.ts';
 import { htmlToText } from '../messages/html.ts';
-import { decodeTextBytes as decodeByLanguage } from '../messages/languageDecoding.ts';
-import { decodeTextBytes } from '../textDecoding.ts';
 import { MAX_EXTRACTED_TEXT_CHARS, type Reading } from './document.ts';
 import { isOldOffice } from './officeContainer.ts';
 import { parseMsg } from './outlook.ts';
@@ -19,18 +19,8 @@ export interface FileBytes {
   readonly isCut: boolean;
 }
 
-const LINE_FEED = 0x0a;
-
-const languages = () => [formatterLocale()];
-
-/** What isn't Unicode is read by the languages of this computer: most old files come from its like. */
-function textOf({ bytes, isCut }: FileBytes): string {
-  const { text, encoding } = decodeTextBytes(bytes, { truncated: isCut });
-  if (encoding !== 'gb18030') return text;
-  // A character that was cut in two would speak against every encoding.
-  const whole = isCut ? bytes.subarray(0, bytes.lastIndexOf(LINE_FEED) + 1) : bytes;
-  return whole.length > 0 ? decodeByLanguage(whole, languages()) : text;
-}
+/** Web pages say how they are written. */
+const CHARSET = /<meta\s[^>]{0,200}charset\s{0,9}=\s{0,9}["']?([\w-]{1,40})/i;
 
 const cut = (text: string) => text.slice(0, MAX_EXTRACTED_TEXT_CHARS);
 
@@ -43,7 +33,7 @@ export function readEmail({ bytes, isCut }: FileBytes): Reading {
 }
 
 export function readJson(file: FileBytes): Reading {
-  const raw = textOf(file);
+  const raw = fileText(file.bytes, file.isCut);
   if (file.isCut) {
     const warning = t('JSON 文件超过 16MB，已按纯文本截取前部分内容，建议拆分后再处理');
     return { text: cut(raw), truncated: true, warning };
@@ -69,7 +59,7 @@ export function readJson(file: FileBytes): Reading {
 }
 
 export function readText(file: FileBytes): Reading {
-  const raw = textOf(file);
+  const raw = fileText(file.bytes, file.isCut);
   const chat = file.isCut ? [] : parseChatExport(raw);
   const whole =
     chat.length > 1 ? chat.map(({ at, speaker, message }) => `[${at}] ${speaker}: ${message}`).join('\n') : raw;
@@ -80,10 +70,15 @@ export function readText(file: FileBytes): Reading {
 }
 
 export function readHtml(file: FileBytes): Reading {
-  const whole = htmlToText(textOf(file));
+  const whole = htmlToText(pageText(file));
   const text = cut(whole);
   if (file.isCut || whole.length > MAX_EXTRACTED_TEXT_CHARS) {
     return { text, truncated: true, warning: t('网页快照过大，已截取前部分正文进行解析') };
   }
   return text ? { text } : { text, warning: t('这个网页快照里没有可读文本（可能整页由脚本渲染）') };
+}
+
+function pageText({ bytes, isCut }: FileBytes): string {
+  const charset = CHARSET.exec(bytes.toString('latin1', 0, 4096))?.[1];
+  return charset && !isUtf8(bytes) ? decodeBytes(bytes, charset) : fileText(bytes, isCut);
 }

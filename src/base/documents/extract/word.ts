@@ -9,19 +9,21 @@ import { xmlPieces } from './xml.ts';
 import { ZipParts } from './zipParts.ts';
 
 const MAX_ZIP_ENTRY_BYTES = 32 * 1024 * 1024;
-const BODY = 'word/document.xml';
+/** Word on the web gives it a number. */
+const BODY = /^word\/document\d*\.xml$/;
 
 export function extractDocx(bytes: Buffer): Reading {
   try {
     const parts = new ZipParts(bytes);
-    if ((parts.sizeOf(BODY) ?? 0) > MAX_ZIP_ENTRY_BYTES) {
+    const body = parts.names.find((name) => BODY.test(name)) ?? '';
+    if ((parts.sizeOf(body) ?? 0) > MAX_ZIP_ENTRY_BYTES) {
       return {
         text: '',
         truncated: true,
         warning: t('这份 Word 文档解压后的正文过大（超过 32MB），为防止内存溢出未自动展开，请拆分后再上传'),
       };
     }
-    const text = bodyText(parts.text(BODY));
+    const text = bodyText(parts.text(body));
     if (!text) {
       return {
         text,
@@ -49,10 +51,13 @@ function whyNotRead(bytes: Buffer, error: unknown): string {
   return t('这份 Word 文档解析失败（可能损坏或格式特殊），请另存为标准 .docx 后重试。');
 }
 
-const BREAKS: Readonly<Record<string, string>> = { p: '\n', br: '\n', cr: '\n', tab: '\t', noBreakHyphen: '-' };
+const BREAKS: Readonly<Record<string, string>> = { br: '\n', cr: '\n', tab: '\t', noBreakHyphen: '-' };
 
+/** A row of a table is a line, with a tab between its cells: empty ones would be missed otherwise. */
 function bodyText(xml: string): string {
   const kept: string[] = [];
+  let rowBegins = false;
+  let cellBegins = false;
   let isText = false;
   let copies = 0;
   for (const piece of xmlPieces(xml)) {
@@ -65,6 +70,17 @@ function bodyText(xml: string): string {
       const { start, attributes } = piece;
       if (start === 't') isText = true;
       if (start === 'Fallback') copies += 1;
+      if (start === 'tr') {
+        kept.push('\n');
+        rowBegins = true;
+      } else if (start === 'tc') {
+        if (!rowBegins) kept.push('\t');
+        rowBegins = false;
+        cellBegins = true;
+      } else if (start === 'p' && copies === 0) {
+        if (!cellBegins) kept.push('\n');
+        cellBegins = false;
+      }
       // A tab with attributes is a tab stop.
       const isBreak = copies === 0 && Object.hasOwn(BREAKS, start) && !(start === 'tab' && attributes.trim());
       if (isBreak) kept.push(BREAKS[start] ?? '');

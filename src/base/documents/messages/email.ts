@@ -19,13 +19,19 @@ export interface ParsedEmail {
 type Headers = ReadonlyMap<string, string>;
 
 const MAX_DEPTH = 5;
+/** Pictures in the text and the like: many programs don't call them attachments. */
+const NO_TEXT = /^(?:application|audio|font|image|model|video)\//i;
 /** No program writes a longer header; whoever does wants to keep us busy. */
 const MAX_HEADER_CHARS = 100_000;
 
 export function parseEml(message: string | Uint8Array): ParsedEmail {
   const isBytes = typeof message !== 'string';
   const text = isBytes ? Buffer.from(message).toString('latin1') : message;
-  const { headers, body } = splitPart(text.replace(/^(?:\ufeff|\xef\xbb\xbf)/, ''));
+  return readMessage(text.replace(/^(?:\ufeff|\xef\xbb\xbf)/, ''), isBytes);
+}
+
+function readMessage(text: string, isBytes: boolean, depth = 0): ParsedEmail {
+  const { headers, body } = splitPart(text);
   const names: string[] = [];
   const decoded = (name: string) => decodeEncodedWords(decodeRawHeader(headers.get(name) ?? '', isBytes));
   return {
@@ -35,7 +41,7 @@ export function parseEml(message: string | Uint8Array): ParsedEmail {
     subject: decoded('subject'),
     date: headers.get('date') ?? '',
     messageId: headers.get('message-id') ?? '',
-    body: extractBodyPart(headers, body, names, isBytes).trim(),
+    body: extractBodyPart(headers, body, names, isBytes, depth).trim(),
     attachmentNames: names,
   };
 }
@@ -82,24 +88,29 @@ export function parseHeaders(block: string): Headers {
 }
 
 /** Names of attachments are added to `names`; they give no text. */
-function extractBodyPart(headers: Headers, body: string, names: string[], isBytes: boolean, depth = 0): string {
+function extractBodyPart(headers: Headers, body: string, names: string[], isBytes: boolean, depth: number): string {
   const contentType = headers.get('content-type') || 'text/plain';
   const disposition = headers.get('content-disposition') ?? '';
-  if (/attachment/i.test(disposition)) {
+  if (/attachment/i.test(disposition) || NO_TEXT.test(contentType)) {
     const name = parameterOf(disposition, 'filename', isBytes) || parameterOf(contentType, 'name', isBytes);
     if (name) names.push(name);
     return '';
   }
   if (/^multipart\//i.test(contentType) && depth < MAX_DEPTH) {
-    const plain: string[] = [];
-    const html: string[] = [];
-    for (const piece of piecesOf(body, parameterOf(contentType, 'boundary', false))) {
+    const parts = piecesOf(body, parameterOf(contentType, 'boundary', false)).flatMap((piece) => {
       const part = splitPart(piece);
       const text = extractBodyPart(part.headers, part.body, names, isBytes, depth + 1);
-      const isHtml = /text\/html/i.test(part.headers.get('content-type') ?? '');
-      if (text.trim()) (isHtml ? html : plain).push(text);
-    }
-    return (plain.length > 0 ? plain : html).join('\n\n');
+      return text.trim()
+        ? { text, isPlain: /^text\/plain/i.test(part.headers.get('content-type') || 'text/plain') }
+        : [];
+    });
+    // These say the same in several ways; all others go on where the last one ended.
+    const isChoice = /^multipart\/alternative/i.test(contentType);
+    const chosen = isChoice ? [parts.find(({ isPlain }) => isPlain) ?? parts[0]] : parts;
+    return chosen.map((part) => part?.text ?? '').join('\n\n');
+  }
+  if (/^message\/rfc822/i.test(contentType) && depth < MAX_DEPTH) {
+    return emailToText(readMessage(body, isBytes, depth + 1));
   }
   const charset = parameterOf(contentType, 'charset', false) || 'utf-8';
   const text = decodeBody(body, headers.get('content-transfer-encoding') ?? '', charset, isBytes);

@@ -14,7 +14,7 @@ const ENTITIES: Readonly<Record<string, string>> = {
 };
 const MAX_CODE_POINT = 0x10ffff;
 const HIDDEN = new Set(['script', 'style', 'noscript']);
-const ENDS_LINE = new Set(['p', 'div', 'li', 'tr', 'h1', 'h2', 'h3', 'h4', 'h5', 'h6', 'section', 'article']);
+const ENDS_LINE = new Set(['p', 'div', 'li', 'tr', 'h1', 'h2', 'h3', 'h4', 'h5', 'h6', 'section', 'article', 'title']);
 const STARTS: Readonly<Record<string, string>> = { br: '\n', li: '- ', td: '\t', th: '\t' };
 
 /** In one pass: what an escaped ampersand leaves behind is no reference. Unknown ones stay. */

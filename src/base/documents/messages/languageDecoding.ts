@@ -33,26 +33,54 @@ const MARKS: readonly (readonly [encoding: string, ...mark: number[]])[] = [
   ['utf-8', 0xef, 0xbb, 0xbf],
 ];
 
-export function decodeTextBytes(bytes: Uint8Array, languages: readonly string[] = []): string {
-  const marked = MARKS.find(([, ...mark]) => mark.every((byte, index) => bytes[index] === byte));
-  if (marked) return new TextDecoder(marked[0]).decode(bytes);
-  const certain = strictly(bytes, 'utf-8');
-  if (certain !== undefined) return certain;
-  for (const [codePage, looksRight] of Object.entries(LOOKS_RIGHT)) {
-    const text = strictly(bytes, codePage);
-    if (text !== undefined && looksRight(text)) return text;
-  }
-  const ofLanguages = languages.flatMap((tag) => ANSI_BY_LANG.find(([begins]) => begins.test(tag))?.[1] ?? []);
-  for (const codePage of new Set([...ofLanguages, 'gb18030', 'windows-1252'])) {
-    const text = strictly(bytes, codePage);
-    if (text !== undefined) return text;
-  }
-  return new TextDecoder().decode(bytes);
+export interface GuessedText {
+  readonly text: string;
+  /** As web pages name it. */
+  readonly encoding: string;
 }
 
-function strictly(bytes: Uint8Array, encoding: string): string | undefined {
+export const decodeTextBytes = (bytes: Uint8Array, languages: readonly string[] = []): string =>
+  guessText(bytes, languages).text;
+
+export function guessText(bytes: Uint8Array, languages: readonly string[]): GuessedText {
+  const marked = MARKS.find(([, ...mark]) => mark.every((byte, index) => bytes[index] === byte));
+  if (marked) return leniently(bytes, marked[0]);
+  const certain = strictly(bytes, 'utf-8');
+  if (certain) return certain;
+  for (const [codePage, looksRight] of Object.entries(LOOKS_RIGHT)) {
+    const guess = strictly(bytes, codePage);
+    if (guess && looksRight(guess.text)) return guess;
+  }
+  for (const tag of languages) {
+    const codePage = ANSI_BY_LANG.find(([begins]) => begins.test(tag))?.[1];
+    const guess = codePage && strictly(bytes, codePage);
+    if (guess) return guess;
+  }
+  return leniently(bytes, looksChinese(bytes) ? 'gb18030' : 'windows-1252');
+}
+
+/** In Chinese texts most pairs lie among the common characters; a single letter with an accent makes a rare one. */
+function looksChinese(bytes: Uint8Array): boolean {
+  let common = 0;
+  let rare = 0;
+  for (let index = 0; index < bytes.length; index++) {
+    const first = bytes[index] ?? 0;
+    if (first < 0x80) continue;
+    index += 1;
+    if (first >= 0xa1 && first <= 0xf7 && (bytes[index] ?? 0) >= 0xa1) common += 1;
+    else rare += 1;
+  }
+  return common > rare;
+}
+
+const leniently = (bytes: Uint8Array, encoding: string): GuessedText => ({
+  text: new TextDecoder(encoding).decode(bytes),
+  encoding,
+});
+
+function strictly(bytes: Uint8Array, encoding: string): GuessedText | undefined {
   try {
-    return new TextDecoder(encoding, { fatal: true }).decode(bytes);
+    return { text: new TextDecoder(encoding, { fatal: true }).decode(bytes), encoding };
   } catch {
     return undefined;
   }

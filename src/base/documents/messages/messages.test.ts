@@ -17,6 +17,7 @@ for (const [encoding, language, text] of [
   ['windows-1256', 'ar-SA', 'عقد الإيجار'],
   ['windows-1251', 'ru', 'Договор аренды'],
   ['windows-1252', 'en-US', 'café £5'],
+  ['windows-1252', 'en-US', 'Königstraße 5'],
 ] as const) {
   test(`reads ${encoding} without being told`, () => {
     assert.equal(decodeTextBytes(iconv.encode(text, encoding), [language]), text.replace('\ufeff', ''));
@@ -78,6 +79,33 @@ test('a mail gives its people, its plain text and the names of what is attached'
 test('a mail that is only HTML gives the text of it', () => {
   const parts = ['Content-Type: multipart/alternative; boundary=x', '', '--x', 'Content-Type: text/html', ''];
   assert.equal(parseEml(mail(...parts, '<div>Hello</div><div>you</div>', '--x--')).body, 'Hello\nyou');
+});
+
+test('a mail gives all that it says, and nothing of its pictures', () => {
+  const part = (type: string, ...lines: readonly string[]) => ['--x', `Content-Type: ${type}`, ...lines];
+  const { body, attachmentNames } = parseEml(
+    mail(
+      'Content-Type: multipart/mixed; boundary=x\r\n',
+      ...part('text/html', '', '<p>The offer</p>'),
+      ...part(
+        'image/png; name="logo.png"',
+        'Content-Disposition: inline',
+        'Content-Transfer-Encoding: base64',
+        '',
+        'iVBO',
+      ),
+      ...part('text/plain', '', 'Checked for viruses'),
+      ...part('message/rfc822', '', 'Subject: =?utf-8?B?5ZCI5ZCM?=', '', 'Sign it'),
+      '--x--',
+    ),
+  );
+  assert.match(body, /^The offer\n\nChecked for viruses\s+发件人: [\s\S]*主题: 合同\n\nSign it$/);
+  assert.deepEqual(attachmentNames, ['logo.png']);
+});
+
+test('a text with a damaged character stays Chinese', () => {
+  const bytes = Buffer.concat([iconv.encode('合同与附件\n', 'gb18030'), Buffer.from([0xff, 0x0a])]);
+  assert.match(decodeTextBytes(bytes, ['zh-CN']), /^合同与附件/);
 });
 
 for (const [what, html, text] of [

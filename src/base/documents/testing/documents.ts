@@ -33,6 +33,11 @@ export function pdfWith(pages: readonly (readonly string[])[]): string {
       `<</Length ${text(lines).length}>>stream\n${text(lines)}\nendstream`,
     ]),
   ];
+  return pdfOf(objects);
+}
+
+/** The first object is the catalogue. */
+export function pdfOf(objects: readonly string[]): string {
   let file = '%PDF-1.7\n';
   const places = objects.map((object, index) => {
     const place = file.length;

@@ -57,6 +57,7 @@ const labelOfItem: Readonly<Record<string, string>> = {
   'work-folders.json': labels.tasks,
   'workspace-run-archive': labels.tasks,
   'super-task-choice-gates': labels.tasks,
+  'begun-task-deletions.json': labels.tasks,
   'plan-cache': labels.tasks,
   'token-usage': labels.usage,
   onboarding: labels.settings,

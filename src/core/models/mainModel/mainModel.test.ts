@@ -1,12 +1,12 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { silentLog } from '../../../base/log/log.ts';
+import { workQueue } from '../../../base/workQueue.ts';
 import type { AppConfig, BrainProfile } from '../../accounts/appConfig.ts';
 import { readQuorvaneModelConfig, upsertQuorvaneConfigModelDict } from '../agentHome/modelBlock.ts';
 import { resolveModelAnchorFromAppConfig } from '../agentHome/recovery.ts';
 import { agentHome } from '../agentHome/testing/homes.ts';
 import { ModelRegistry } from '../catalog/registry.ts';
-import { modelChangeQueue } from '../settings/modelChange.ts';
 import { type AgentToolResult, noteAgentModelEdit } from './agentModelEdit.ts';
 import { detectAgentModelEdit } from './editDetection.ts';
 import { listMainModelChoices, readEffectiveMainModel } from './mainModel.ts';
@@ -43,7 +43,7 @@ function open({
     agentHome: () => home,
     writeUserConfigOverrides: () => {},
     applyModelRuntimeChange: async () => (isDeaf ? undefined : writeAnchor()),
-    oneAtATime: modelChangeQueue(),
+    oneAtATime: workQueue(),
     runtimeBridge: {
       isReady: () => false,
       postProviderCredentials: async (id: string) => ({ id, apiKeySet: true }),

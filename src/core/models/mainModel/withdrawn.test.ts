@@ -3,8 +3,8 @@ import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { workQueue } from '../../../base/workQueue.ts';
 import { openRegistry } from '../../../bridge/testing/askAsPage.ts';
-import { modelChangeQueue } from '../settings/modelChange.ts';
 import { defaultModelRef } from '../settings/modelSettings.ts';
 import { WithdrawnModel } from './withdrawn.ts';
 
@@ -23,7 +23,7 @@ for (const [what, model, usable, expected] of [
       fetchUsableModelIds: async () => usable,
       writeUserConfigOverrides: () => {},
       applyModelRuntimeChange: async () => {},
-      oneAtATime: modelChangeQueue(),
+      oneAtATime: workQueue(),
     });
     const { registry, ask } = openRegistry();
     withdrawn.register(registry);

@@ -4,6 +4,7 @@
 import { isFreeModel } from '../../../base/billing/spendGuard.ts';
 import { getRestrictedBrand } from '../../../base/brand/current.ts';
 import { record, text } from '../../../base/loose.ts';
+import type { OneAtATime } from '../../../base/workQueue.ts';
 import type { Registrar } from '../../../bridge/handlers.ts';
 import type { ModelAutoSwitch } from '../../../bridge/requests/models.ts';
 import { AccountFile } from '../../accounts/accountFile.ts';
@@ -12,7 +13,6 @@ import { DEFAULT_RELAY_MODEL, FREE_RELAY_MODEL } from '../../accounts/cloudAddre
 import { PLATFORM_CHANNEL_PROVIDER } from '../catalog/providers.ts';
 import { resolveProviderCredential } from '../settings/credentials.ts';
 import { type DefaultModelNeeds, setDefaultModel } from '../settings/defaultModel.ts';
-import type { OneAtATime } from '../settings/modelChange.ts';
 import { defaultModelRef } from '../settings/modelSettings.ts';
 import { isSameModel, modelDisplayName } from './mainModel.ts';
 

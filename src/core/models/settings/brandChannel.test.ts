@@ -3,12 +3,12 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { applyBrandEarly } from '../../../base/brand/current.ts';
 import { silentLog } from '../../../base/log/log.ts';
+import { workQueue } from '../../../base/workQueue.ts';
 import type { BrandChannelStatus } from '../../../bridge/requests/models.ts';
 import { openRegistry } from '../../../bridge/testing/askAsPage.ts';
 import type { AppConfig } from '../../accounts/appConfig.ts';
 import type { ResolvedBrain } from './brain.ts';
 import { type BrandChannel, connectBrandChannelAndApply, registerBrandChannelHandlers } from './brandChannel.ts';
-import { modelChangeQueue } from './modelChange.ts';
 import { brainsOfRoles } from './roleBrain.ts';
 
 function open(isDiskFull = false) {
@@ -59,7 +59,7 @@ function open(isDiskFull = false) {
       if (isDiskFull) throw new Error('disk full');
     },
     applyModelRuntimeChange: async (reason: string) => void told.push(reason),
-    oneAtATime: modelChangeQueue(),
+    oneAtATime: workQueue(),
     log: silentLog,
   };
   const { registry, ask } = openRegistry();

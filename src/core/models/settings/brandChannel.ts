@@ -5,11 +5,12 @@ import { getRestrictedBrand } from '../../../base/brand/current.ts';
 import { canonicalJson } from '../../../base/canonicalJson.ts';
 import { messageOf } from '../../../base/errors/messageOf.ts';
 import type { Log } from '../../../base/log/log.ts';
+import type { OneAtATime } from '../../../base/workQueue.ts';
 import type { Registrar } from '../../../bridge/handlers.ts';
 import { validatePayload } from '../../../bridge/payloadChecks.ts';
 import type { BrandChannelModels, BrandChannelStatus, BrandChannelTest } from '../../../bridge/requests/models.ts';
 import type { AppConfig } from '../../accounts/appConfig.ts';
-import type { ApplyModelRuntimeChange, OneAtATime, SavedSettings } from './modelChange.ts';
+import type { ApplyModelRuntimeChange, SavedSettings } from './modelChange.ts';
 
 /** The account's side of the channel. None of it fails. */
 export interface BrandChannel {

@@ -1,11 +1,11 @@
 // The commands of the model settings page. Whatever changes the models waits for the change before it.
 
+import type { OneAtATime } from '../../../base/workQueue.ts';
 import type { Registrar } from '../../../bridge/handlers.ts';
 import { testProvider } from './connectionTest.ts';
 import { registerCustomLlmHandlers } from './customChannels.ts';
 import { chooseDefaultModel, type DefaultChannelNeeds } from './defaultChannel.ts';
 import { alignRuntime } from './defaultModel.ts';
-import type { OneAtATime } from './modelChange.ts';
 import { saveProviderConfig } from './providerSave.ts';
 import { getConfigurationSummary, type ProviderStatusNeeds, providerStatuses } from './providerStatus.ts';
 import { remoteModels } from './remoteModels.ts';

@@ -5,6 +5,7 @@ import { CodedError } from '../../../base/codedError.ts';
 import { messageOf } from '../../../base/errors/messageOf.ts';
 import { record, text } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
+import type { OneAtATime } from '../../../base/workQueue.ts';
 import type { Registrar } from '../../../bridge/handlers.ts';
 import type { Gets, Sent } from '../../../bridge/requests/index.ts';
 import type { AppConfig } from '../../accounts/appConfig.ts';
@@ -17,7 +18,7 @@ import { type ChannelFields, channelStores, storesWithoutChannel } from './custo
 import { applyCustomLlmDefault, type DefaultChannelNeeds, noSuchChannel } from './defaultChannel.ts';
 import { setDefaultModel } from './defaultModel.ts';
 import { addressProblem, enteredKeyIn, keyProblem } from './enteredValues.ts';
-import { changeSettings, type OneAtATime } from './modelChange.ts';
+import { changeSettings } from './modelChange.ts';
 import { defaultModelRef, readModelSettings } from './modelSettings.ts';
 import { brainWith } from './patch.ts';
 import { saveProviderConfig } from './providerSave.ts';

@@ -43,14 +43,3 @@ export interface RuntimeChangeOptions {
 
 /** Brings saved settings to everything that runs. */
 export type ApplyModelRuntimeChange = (reason: string, options: RuntimeChangeOptions) => Promise<unknown>;
-
-export type OneAtATime = <T>(change: () => Promise<T>) => Promise<T>;
-
-export function modelChangeQueue(): OneAtATime {
-  let last: Promise<unknown> = Promise.resolve();
-  return (change) => {
-    const run = last.then(change);
-    last = run.catch(() => {}); // its caller hears of it
-    return run;
-  };
-}

@@ -35,8 +35,8 @@ export const ENV_NAME_RE = /^[A-Za-z_]\w{0,127}$/;
 export const HEADER_NAME_RE = /^[\w`!#$%&'*+.^|~-]{1,128}$/;
 /** Control characters but the tab. */
 export const CTRL_RE = /[\0-\x08\n-\x1f\x7f]/;
-/** Whatever stands between "${" and "}". */
-export const ENV_REF_RE = /\$\{([^}]*)\}/g;
+/** Whatever stands between "${" and "}". Longer than any name, it is none; without an end, each "${" would be searched to the end. */
+export const ENV_REF_RE = /\$\{([^}]{0,256})\}/g;
 const SECRET = 'secret:';
 const MAX_NAME = 128;
 

@@ -55,17 +55,21 @@ const WRITE_VERBS = words(
   edit append commit push deploy install uninstall kill start stop restart reply submit drop truncate purge clear reset
   archive merge approve reject cancel pay transfer order book schedule assign invite grant revoke rotate sync import answer
   respond comment close reopen vote upvote downvote unvote flag unflag accept like unlike react follow unfollow subscribe
-  unsubscribe star unstar bookmark pin unpin lock unlock mark untag share forward mention dismiss mute unmute ban unban kick
+  unsubscribe star unstar bookmark pin unpin lock unlock mark untag change toggle share forward mention dismiss mute unmute ban unban kick
   enable disable save mkdir rm destroy erase wipe transition claim retry trigger dispatch notify`,
 );
 /** Behind a reading verb they are nouns: "get_comment". */
 const NOUNISH_WRITE = words(
-  `answer comment close vote flag like react follow subscribe star bookmark pin lock mark share forward mention transition
-  claim retry trigger dispatch notify save accept`,
+  `answer comment close vote flag like react follow subscribe star bookmark pin lock mark change share forward mention
+  transition claim retry trigger dispatch notify save accept`,
 );
 const WEAK_READ_VERB = 'ask';
-/** Rows of a database are read with it, but on a page it fills in a form. */
-const CHOOSES = /\bselect\b.*\b(?:options?|dropdown|elements?|tag)\b/s;
+/** With what these reading verbs change something: forms of pages are filled in, disputes end. */
+const CHANGED_BY: ReadonlyMap<string | undefined, RegExp> = new Map([
+  ['select', /\b(?:options?|dropdown|elements?)\b/],
+  ['resolve', /\b(?:threads?|issues?|comments?|alerts?|incidents?|tickets?|conversations?|discussions?|conflicts?)\b/],
+]);
+const FIRST_WORDS = 100;
 const ZH_READ = /^(?:返回|获取|查询|查看|读取|列出|搜索|检索|显示)/;
 const ZH_ASK = /^(?:询问|提问)/;
 const ZH_WRITE =
@@ -74,6 +78,7 @@ const ZH_WRITE =
 /** "listOpenIssues" and "list_open_issues" alike. */
 const tokens = (name: string): readonly string[] =>
   name
+    // Nothing is merged by reading one.
     .replace(/merge([-_ ]?requests?)/gi, 'pull$1')
     .replace(/([a-z\d])([A-Z])|([A-Z])(?=[A-Z][a-z])/g, '$1$3_$2')
     .toLowerCase()
@@ -88,7 +93,8 @@ export function classifyToolAccess(name: string, description = ''): ToolAccess {
     const isRead = !WRITE_VERBS.has(firstVerb ?? '') && writing.every((word) => NOUNISH_WRITE.has(word));
     return isRead ? 'read' : 'write';
   }
-  if (firstVerb === 'select' && CHOOSES.test(`${parts.join(' ')} ${description.toLowerCase()}`)) return 'write';
+  const about = `${parts.join(' ')} ${description.slice(0, FIRST_WORDS).toLowerCase()}`;
+  if (CHANGED_BY.get(firstVerb)?.test(about)) return 'write';
   if (firstVerb !== undefined || parts.at(0) === WEAK_READ_VERB || parts.at(-1) === WEAK_READ_VERB) return 'read';
   return accessByDescription(description.trim().toLowerCase());
 }

@@ -34,6 +34,8 @@ export interface DeleteMessageNeeds extends ControlEndpoint {
   readonly orchestrator: Pick<ConversationOrchestrator, 'isBusy' | 'stop'>;
   readonly steering: Pick<Steering, 'takeBack'>;
   readonly forgetInputFiles: ForgetInputFiles;
+  /** Drops what was noted of a conversation for later ones. */
+  readonly forgetRemembered?: (conversationId: string) => void;
   /** Makes the agent forget a session. */
   readonly resetAgentSession?: (sessionId: string) => Promise<unknown>;
   readonly log: Log;
@@ -57,6 +59,7 @@ export async function deleteMessage(
   if (!deleted) return { ok: false };
   const title = await forgetInList(needs, conversationId, deleted);
   if (!transcripts.deleteUtterance(sessionRef, messageId)) return { ok: false };
+  needs.forgetRemembered?.(conversationId);
   audit({
     actor: 'user',
     source: 'conversation',

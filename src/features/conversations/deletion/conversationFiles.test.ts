@@ -3,6 +3,7 @@ import { existsSync, mkdirSync, mkdtempSync, readdirSync, writeFileSync } from '
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { test } from 'node:test';
+import { writeFileCoalesced } from '../../../base/files/coalescedWrite.ts';
 import { silentLog as log } from '../../../base/log/log.ts';
 import { AccountScope } from '../../../core/accounts/accountScope.ts';
 import { TranscriptStore } from '../transcripts/transcriptStore.ts';
@@ -47,6 +48,14 @@ const holders: Readonly<Record<string, (home: Home) => unknown>> = {
   'a task': ({ attached, put }) => put('workspaces.json', JSON.stringify([attached])),
   'a scheduled job': ({ attached, put }) => put('quorvane-agent/cron/jobs.json', JSON.stringify([attached])),
   'an old run': ({ attached, put }) => put('workspace-run-archive/task.jsonl', JSON.stringify([attached])),
+  'a list that can’t be written now': ({ put }) =>
+    writeFileCoalesced(
+      put('workspaces.json', '[]'),
+      () => {
+        throw new Error('The disk is full');
+      },
+      { onError: () => {} },
+    ),
   'a run that waits for a person': ({ attached, put }) => put('super-task-choice-gates/run.json', attached),
 };
 for (const [what, use] of Object.entries(holders)) {

@@ -11,7 +11,8 @@ export interface RoleLookup {
   readonly log: Log;
 }
 
-const knownRole = ({ roleLoader }: Pick<RoleLookup, 'roleLoader'>, roleId: string): LoadedRole | undefined =>
+/** Nothing for one that isn't on this device. */
+export const knownRole = ({ roleLoader }: Pick<RoleLookup, 'roleLoader'>, roleId: string): LoadedRole | undefined =>
   roleLoader.get(roleId) ?? BUILTIN_ROLES.find(({ id }) => id === roleId);
 
 /** With its name in the current language. */

@@ -6,7 +6,7 @@ import { t } from '../../../base/texts/translate.ts';
 import { objectInReply } from '../../../core/models/replyJson/extract.ts';
 import type { DocumentSegment } from '../../conversations/turns/message/largeDocuments.ts';
 import { isPageOf } from './citations.ts';
-import { verifyFindingNumbers } from './numbers.ts';
+import { numberCheck } from './numbers.ts';
 
 export interface Finding {
   readonly point: string;
@@ -38,52 +38,44 @@ export const nothingRelevant = (): string => t('本段无相关内容');
 
 export function parseSegmentReadJson(reply: string, segment: DocumentSegment): SegmentRead {
   const found = objectInReply(reply);
-  if (!found) return proseRead(reply, segment);
-  const findings = list(found.findings)
-    .slice(0, MOST_FINDINGS)
-    .flatMap((item) => findingIn(item, segment));
-  const relevant = found.relevant === true || findings.length > 0;
+  const said = found ? list(found.findings).slice(0, MOST_FINDINGS).flatMap(statementIn) : proseIn(reply);
+  const { lineFrom, lineTo, pageFrom, section } = segment;
+  const missingNumbers = numberCheck(segment.text);
+  const findings = said.map(({ page = Number.NaN, point, quote }) => {
+    const place = { section, lineFrom, lineTo };
+    return present({
+      point: headOf(point, MAX_POINT),
+      quote: headOf(quote ?? '', MAX_QUOTE) || undefined,
+      page: pageFrom !== undefined && isPageOf(segment, page) ? page : pageFrom,
+      ...place,
+      unverifiedNumbers: missingNumbers(point),
+    }) as Finding;
+  });
+  const relevant = found?.relevant === true || findings.length > 0;
+  const ownSummary = found ? headOf(text(found.summary).trim(), MAX_SUMMARY) : withoutFence(reply);
   const points = findings.slice(0, 2).map(({ point }) => point);
-  const summary =
-    headOf(text(found.summary).trim(), MAX_SUMMARY) || (relevant ? headOf(points.join('；'), MAX_OWN_SUMMARY) : '');
-  return { relevant, summary: summary || nothingRelevant(), findings };
+  const summary = ownSummary || headOf(points.join('；'), MAX_OWN_SUMMARY) || nothingRelevant();
+  return { relevant, summary, findings };
 }
 
-function proseRead(reply: string, segment: DocumentSegment): SegmentRead {
-  const prose = headOf(
-    reply
-      .trim()
-      .replace(/^```(?:json)?\s*|\s*```$/gi, '')
-      .trim(),
-    MAX_PROSE,
-  );
-  const relevant = !NOTHING.test(prose);
-  const findings = relevant ? [findingAt(segment, { point: prose, page: segment.pageFrom })] : [];
-  return { relevant, summary: prose || nothingRelevant(), findings };
+interface Statement {
+  readonly point: string;
+  readonly quote?: string;
+  readonly page?: number;
 }
 
-function findingIn(item: unknown, segment: DocumentSegment): Finding[] {
+function statementIn(item: unknown): Statement[] {
   const { point, fact, quote, page } = record(item);
   const said = [item, point, fact].map((value) => text(value).trim()).find(Boolean);
-  if (!said) return [];
-  const isKnown = typeof page === 'number' && isPageOf(segment, page);
-  return [
-    findingAt(segment, {
-      point: said,
-      quote: headOf(text(quote).trim(), MAX_QUOTE) || undefined,
-      page: segment.pageFrom !== undefined && isKnown ? page : segment.pageFrom,
-    }),
-  ];
+  return said ? [{ point: said, quote: text(quote).trim(), ...(typeof page === 'number' && { page }) }] : [];
 }
 
-function findingAt(
-  { lineFrom, lineTo, section, text: written }: DocumentSegment,
-  {
-    point,
-    ...found
-  }: Pick<Finding, 'point'> & { readonly quote?: string | undefined; readonly page: number | undefined },
-): Finding {
-  const unverifiedNumbers = verifyFindingNumbers(point, written);
-  const place = { section, lineFrom, lineTo };
-  return present({ point: headOf(point, MAX_POINT), ...found, ...place, unverifiedNumbers }) as Finding;
+const proseIn = (reply: string): Statement[] => {
+  const point = withoutFence(reply);
+  return NOTHING.test(point) ? [] : [{ point }];
+};
+
+function withoutFence(reply: string): string {
+  const written = reply.trim().replace(/^```(?:json)?\s*|\s*```$/gi, '');
+  return headOf(written.trim(), MAX_PROSE);
 }

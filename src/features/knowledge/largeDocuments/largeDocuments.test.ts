@@ -12,7 +12,7 @@ import type {
 import { formatCitation } from './citations.ts';
 import { parseSegmentReadJson } from './findings.ts';
 import { reduceFindingsIfNeeded } from './merge.ts';
-import { extractNumericTokens, verifyFindingNumbers } from './numbers.ts';
+import { extractNumericTokens, numberCheck } from './numbers.ts';
 import { runLargeDocMapReduce, stripAttachmentLinesForGoal } from './reading.ts';
 import { segmentLargeDocuments } from './segments.ts';
 
@@ -55,7 +55,7 @@ for (const [point, text, unverified] of [
   ['没有数字', '', []],
 ] as const) {
   test(`"${point}" found in "${text}" leaves ${unverified.length} numbers in doubt`, () =>
-    assert.deepEqual(verifyFindingNumbers(point, text), unverified));
+    assert.deepEqual(numberCheck(text)(point), unverified));
 }
 
 test('dates, amounts and plain numbers count, each once', () =>

@@ -61,16 +61,16 @@ const normalizeNumForSearch = (text: string): string =>
     .replace(/(?<=\d)[,٬'’\u00A0](?=\d{3}(?!\d))/g, '')
     .replace(/(?<!\d)\s+|\s+(?!\d)/g, '');
 
-/** The numbers of a finding that its text doesn't have. */
-export function verifyFindingNumbers(point: string, segmentText: string): readonly string[] {
-  const tokens = extractNumericTokens(point);
-  if (tokens.length === 0) return tokens;
-  const text = normalizeNumForSearch(segmentText);
-  return tokens.filter((token) => {
-    const sought = normalizeNumForSearch(token);
-    const core = /\d+(?:\.\d+)?/.exec(sought)?.[0] ?? sought;
-    return !(holds(text, sought) || (core.length >= 2 && holds(text, core)));
-  });
+/** Gives the numbers of a finding that the text doesn't have. */
+export function numberCheck(segmentText: string): (point: string) => readonly string[] {
+  let text: string | undefined;
+  return (point) =>
+    extractNumericTokens(point).filter((token) => {
+      text ??= normalizeNumForSearch(segmentText);
+      const sought = normalizeNumForSearch(token);
+      const core = /\d+(?:\.\d+)?/.exec(sought)?.[0] ?? sought;
+      return !(holds(text, sought) || (core.length >= 2 && holds(text, core)));
+    });
 }
 
 /** A number that is part of a longer one is another number: a lost digit is the usual mistake. */

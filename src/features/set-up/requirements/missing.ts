@@ -13,7 +13,7 @@ import {
   variablesNeed,
 } from './requirement.ts';
 
-export type ToolOutput = Pick<ToolCallRecord, 'toolName' | 'output' | 'isError' | 'status'>;
+export type ToolOutput = Pick<ToolCallRecord, 'toolName' | 'output' | 'isError' | 'status' | 'denied'>;
 
 const NOT_CONNECTED = /MCP server ["']([\w.-]{1,64})["'] is not connected/;
 const UNKNOWN_TOOL = /Unknown tool:\s*["'`]?(mcp_[\w-]+)/;
@@ -24,7 +24,7 @@ const NAME = '([A-Za-z\\d][\\w.+-]*)';
 const noCommand: readonly RegExp[] = [
   new RegExp(`(?:^|[\\s/])(?:sh|bash|zsh|dash|ksh)(?:: line \\d+)?: ${NAME}: command not found`),
   new RegExp(`zsh: command not found: ${NAME}`),
-  new RegExp(`^sh: \\d+: ${NAME}: not found`, 'm'),
+  new RegExp(`(?:^|/)(?:sh|dash): \\d+: ${NAME}: not found`, 'm'),
   new RegExp(`'${NAME}' is not recognized as an internal or external command`),
   new RegExp(`'${NAME}' 不是内部或外部命令`),
   new RegExp(`The term '${NAME}' is not recognized as (?:the |a )?name of a cmdlet`),
@@ -35,9 +35,15 @@ const noCommand: readonly RegExp[] = [
 /** Scripts of the work itself, and numbers. */
 const NO_PROGRAM = /\.(?:py|sh|js|mjs|ts|bat|cmd|ps1|exe)$|^\d+$/i;
 
-export function missingFromToolCall({ isError, output, toolName }: ToolOutput): readonly DependencyRequirement[] {
+export function missingFromToolCall({
+  denied,
+  isError,
+  output,
+  toolName,
+}: ToolOutput): readonly DependencyRequirement[] {
   const said = typeof output === 'string' ? output : output === undefined ? '' : JSON.stringify(output);
-  if (said.trim() === '') return [];
+  // Whoever refuses a call may well call it forbidden.
+  if (denied || said.trim() === '') return [];
   const answer = record(typeof output === 'string' ? jsonIn(output) : output);
   if (/^skills?_(?:view|load|use)$/i.test(toolName) && answer.setup_needed === true) {
     const named = (value: unknown) => list(value).map((each) => text(each) || text(record(each).name));

@@ -12,6 +12,7 @@ import {
   parseSkillBlocklist,
   type ScanLog,
 } from '../scanner/blocklist.ts';
+import { scanOfLargeFile } from '../scanner/fileScan.ts';
 import type { IgnoredRules } from '../scanner/ruleScanner.ts';
 import { SKILL_SCAN_MAX_FILE_BYTES } from '../scanner/rules/table.ts';
 import { listedAbove } from '../scanner/skillPaths.ts';
@@ -33,6 +34,8 @@ interface ScannedEntry {
 export interface Search {
   readonly isSearched?: (path: string) => boolean;
   readonly ignoredIn?: (path: string) => IgnoredRules;
+  /** Larger files are not searched. */
+  readonly maxFileBytes?: number;
 }
 
 /** With digests given, the archive's own blocklist doesn't count. */
@@ -75,8 +78,10 @@ export async function extractArchiveScanned(
     strip,
     links: 'inside',
     limits: LARGE_ARCHIVE_LIMITS,
-    // A hard link would bring back what was left out.
-    filter: (path, { type, linkpath = '' }) => isWanted(path) && (type !== 'Link' || isWanted(linkpath)),
+    // A hard link would bring back what was left out. Folders come with their files: an empty one has but a name, which
+    // nobody has searched.
+    filter: (path, { type, linkpath = '' }) =>
+      type !== 'Directory' && isWanted(path) && (type !== 'Link' || isWanted(linkpath)),
     onUnsafe: (file, { message: reason }) => log?.('跳过不安全的归档条目', { file, reason }),
   });
   return scan;
@@ -102,7 +107,7 @@ async function readEntries(
   source: ArchiveSource,
   strip: number,
   log: ScanLog | undefined,
-  { isSearched = () => true, ignoredIn }: Search = {},
+  { ignoredIn, isSearched = () => true, maxFileBytes }: Search = {},
 ) {
   const entries: ScannedEntry[] = [];
   const scans = new Set<Promise<void>>();
@@ -121,7 +126,10 @@ async function readEntries(
     if (path === '' || !fileKinds.has(found.type) || !isSearched(path)) return found.resume();
     const entry: ScannedEntry = { path };
     entries.push(entry);
-    if (found.size > SKILL_SCAN_MAX_FILE_BYTES) return found.resume();
+    if (found.size > (maxFileBytes ?? SKILL_SCAN_MAX_FILE_BYTES)) {
+      if (maxFileBytes === undefined) entry.hits = scanOfLargeFile(path).hits;
+      return found.resume();
+    }
     const chunks: Buffer[] = [];
     found.on('data', (chunk) => chunks.push(Buffer.from(chunk)));
     found.on('end', () => {

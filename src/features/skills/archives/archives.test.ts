@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { globSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { globSync, linkSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { test } from 'node:test';
@@ -51,6 +51,19 @@ test('what is poisoned or barred never reaches the disk, its neighbours do', asy
   }
   const { quarantined } = await scanArchive(archive, 1, undefined, new Set());
   assert.deepEqual(quarantined, ['README.md', 'office/mixed/part']);
+});
+
+test('a link to what is left out, and a folder without files, are left out as well', async () => {
+  const top = newFolder();
+  for (const path of ['bad', 'fine', 'tell nobody']) mkdirSync(join(top, path));
+  writeFileSync(join(top, 'bad/SKILL.md'), evil);
+  writeFileSync(join(top, 'fine/SKILL.md'), 'Fine.');
+  linkSync(join(top, 'bad/SKILL.md'), join(top, 'fine/more.md'));
+  const file = join(newFolder(), 'a.tgz');
+  await create({ file, gzip: true, cwd: top }, ['bad', 'fine', 'tell nobody']);
+  const folder = newFolder();
+  await extractArchiveScanned(file, folder, 0);
+  assert.deepEqual(readdirSync(folder, { recursive: true }).sort(), ['fine', join('fine', 'SKILL.md')]);
 });
 
 test('a broken archive fails', async () => {

@@ -2,7 +2,7 @@
 
 import { mapLimit } from '../../../base/mapLimit.ts';
 import { digestsIn, type ScanLog, type SkillBlocklist } from '../scanner/blocklist.ts';
-import { scanSkillFileContent } from '../scanner/fileScan.ts';
+import { scanOfLargeFile, scanSkillFileContent } from '../scanner/fileScan.ts';
 import type { IgnoredRules, SkillScanHit } from '../scanner/ruleScanner.ts';
 import { SKILL_SCAN_MAX_FILE_BYTES } from '../scanner/rules/table.ts';
 import { listedAbove, SKILL_FILE, unitOf } from '../scanner/skillPaths.ts';
@@ -32,10 +32,9 @@ export async function preScanTree({ entries, blocklist, only, read, log }: TreeS
     blocklist?.paths,
   );
   const digests = digestsIn(blocklist);
-  const wanted = entries
-    .filter(({ path }) => !gathered.isBarred(path))
-    .filter(({ path, size }) => (!only || only.has(path)) && size <= SKILL_SCAN_MAX_FILE_BYTES);
-  await mapLimit(wanted, READS_AT_ONCE, async ({ path }) => {
+  const wanted = entries.filter(({ path }) => !gathered.isBarred(path) && (!only || only.has(path)));
+  await mapLimit(wanted, READS_AT_ONCE, async ({ path, size }) => {
+    if (size > SKILL_SCAN_MAX_FILE_BYTES) return gathered.add(path, scanOfLargeFile(path).hits);
     const bytes = await read(path);
     if (bytes) gathered.add(path, await scanQuietly(bytes, path, log, digests));
   });

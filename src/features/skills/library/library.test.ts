@@ -3,13 +3,14 @@ import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, statSync
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { test } from 'node:test';
+import { parseMetaJsonl } from '../routing/metadata.ts';
 import { correctSkillCategory, inferSkillCategory } from './categories.ts';
 import { cleanSkillCacheIfChanged } from './cleaning.ts';
 import { hasSkillUsageInstructions, skillContentUpdatedAt } from './described.ts';
 import { collapseLibraryDuplicates } from './duplicates.ts';
 import { SkillLibrary } from './installed.ts';
 import { copyDir, newHardLinkState, removeStaleSiblings } from './place.ts';
-import { installRoutingMeta } from './routingRows.ts';
+import { addMissingRows, installRoutingMeta } from './routingRows.ts';
 import { summaryI18nFromFields, withCatalogSummaryI18n } from './summaryTranslations.ts';
 import { gateAgentHomeTemplateSkills, gateOne } from './templateGate.ts';
 
@@ -98,6 +99,21 @@ test('a library takes over the routing rows of the skills that it holds', async 
   assert.equal(kept, [rows[0], rows[1], rows[5], ''].join('\n'));
   assert.equal(await installRoutingMeta(library, emptyFolder(), [], []), 1);
   assert.equal(await installRoutingMeta(emptyFolder(), library, installed), 0);
+});
+
+test('a skill that no source describes is found by its own header', async () => {
+  const library = emptyFolder();
+  const headers = { told: 'description: Known.', plain: 'description: Makes tea.', 'by-name': 'description: Posters.' };
+  for (const [name, header] of Object.entries(headers)) {
+    const more = name === 'by-name' ? '\ndisable-model-invocation: true' : '';
+    write(join(library, 'office', name, 'SKILL.md'), `---\nname: ${name}\n${header}${more}\n---\nFine.`);
+  }
+  const meta = join(library, '.routing/meta.jsonl');
+  write(meta, '{"name":"told","path":"office/told"}\n');
+  const installed = Object.keys(headers).map((name) => ({ category: 'office', name }));
+  await addMissingRows(library, installed);
+  const rows = [...parseMetaJsonl(readFileSync(meta, 'utf8'))].map(({ path, summary }) => [path, summary]);
+  assert.deepEqual(rows, [['office/plain', 'Makes tea.']]);
 });
 
 test('a source is cleaned once for each of its states', async () => {

@@ -1,16 +1,19 @@
 // The source tells how its skills are found: a row for each in `.routing/meta.jsonl`. A library takes over the rows of the
-// skills that it holds.
+// skills that it holds. Most companies write none, so a skill without one gets it from its own `SKILL.md`.
 
 import { copyFile, mkdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { writeFileAtomic } from '../../../base/files/atomicWrite.ts';
 import { type Loose, record, text } from '../../../base/loose.ts';
+import { mapLimit } from '../../../base/mapLimit.ts';
 import { isUnder } from '../audit/skillPath.ts';
 import { normalizeMetaPath } from '../routing/metaPath.ts';
+import { readSkillMdFrontmatter } from '../routing/skillHeader.ts';
 import type { SkillRow } from './cleaning.ts';
 
 const ROUTING_FOLDER = '.routing';
 const META_FILE = 'meta.jsonl';
+const READ_AT_ONCE = 16;
 const otherFiles = ['tree.json', 'eval-report.md'];
 
 /** Adds to the rows that the library has, and tells how many came; without any, nothing is written. */
@@ -40,6 +43,31 @@ export async function installRoutingMeta(
   // Not every source has them.
   await Promise.all(otherFiles.map((name) => copyFile(join(from, name), join(to, name)).catch(() => {})));
   return kept.length;
+}
+
+/** Those that are only used when people name them get none. */
+export async function addMissingRows(library: string, installed: readonly SkillRow[]): Promise<void> {
+  const file = join(library, ROUTING_FOLDER, META_FILE);
+  const before = await readFile(file, 'utf8').catch(() => '');
+  const described = new Set(
+    before
+      .split('\n')
+      .map(parseRow)
+      .map(({ name, path }) => normalizeMetaPath(path) ?? text(name)),
+  );
+  const others = installed.filter(
+    ({ category, name }) => !described.has(`${category}/${name}`) && !described.has(name),
+  );
+  const lines = await mapLimit(others, READ_AT_ONCE, async ({ category, name }) => {
+    const path = `${category}/${name}`;
+    const header = await readSkillMdFrontmatter(join(library, path, 'SKILL.md'), name);
+    if (!header || header.userNamedOnly || header.description === '') return '';
+    return `${JSON.stringify({ name, path, title_en: header.name, summary: header.description })}\n`;
+  });
+  const added = lines.join('');
+  if (added === '') return;
+  await mkdir(join(library, ROUTING_FOLDER), { recursive: true });
+  await writeFileAtomic(file, before + added, { fsync: false });
 }
 
 function parseRow(line: string): Loose {

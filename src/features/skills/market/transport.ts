@@ -24,6 +24,8 @@ export const marketTransport = (address: () => string): PackageHubTransport => (
     if (sha256Hex(archive) !== text(sha256).toLowerCase()) {
       throw new CodedError('PACKAGE_CHANGED', t('「{name}」和市场目录对不上，可能刚更新过，请刷新后再试', { name }));
     }
-    await extractTarSafely(Readable.from([archive]), { cwd: folder, strict: true });
+    // No search looks into what git keeps.
+    const filter = (path: string) => !/(?:^|[\\/])\.git(?:[\\/]|$)/i.test(path);
+    await extractTarSafely(Readable.from([archive]), { cwd: folder, strict: true, filter });
   },
 });

@@ -1,8 +1,10 @@
-// Searches one file: its name, its bytes, and its text when it has any.
+// Searches one file: its name, its bytes, its text when it has any, and the files within it when it is an archive.
 
 import { sha256Hex } from '../../../base/digest.ts';
+import { decodeTextBytes } from '../../../base/documents/textDecoding.ts';
+import { filesWithin, type InnerFile, SealedArchive, type UnpackBudget, unpackBudget } from './innerFiles.ts';
 import type { IgnoredRules, SkillScanHit } from './ruleScanner.ts';
-import { alwaysText, signatures } from './rules/table.ts';
+import { alwaysText, disguisedName, signatures } from './rules/table.ts';
 import { scanText } from './scanText.ts';
 import { SkillScanTimeoutError, scanTextOffThread } from './textScans.ts';
 
@@ -12,41 +14,97 @@ export interface FileScan {
   readonly timedOut: boolean;
 }
 
+/** Whoever ignores it doesn't have archives opened. */
+export const SEALED_ARCHIVE = 'sealed-archive';
 const BEGINNING = 8192;
+/** Long texts are searched piece by piece, so that none takes too long. What is looked for is shorter than the overlap. */
+const PIECE_LENGTH = 2 ** 18;
+const OVERLAP = 2 ** 13;
 const patterns = signatures.map(({ id, hex, xor }) => ({
   id,
   bytes: Buffer.from(Buffer.from(hex, 'hex').map((byte) => byte ^ xor)),
 }));
+
+const nothing: FileScan = { hits: [], timedOut: false };
+const wholeFile = (rule: string, file: string): SkillScanHit => ({ rule, file, line: 0, excerpt: '' });
 
 export async function scanSkillFileContent(
   bytes: Buffer,
   path: string,
   barredDigests?: ReadonlySet<string>,
   ignored?: IgnoredRules,
+  budget = unpackBudget(),
 ): Promise<FileScan> {
-  const whole = (rule: string): SkillScanHit => ({ rule, file: path, line: 0, excerpt: '' });
-  const hits = [...new Set(scanText(spoken(path), '', ignored).map(({ rule }) => rule))].map(whole);
+  const rules = new Set(scanText(spoken(path), '', ignored).map(({ rule }) => rule));
+  if (disguisedName.test(path)) rules.add('disguised-file');
   const signature = patterns.find((pattern) => bytes.includes(pattern.bytes));
-  if (signature) hits.push(whole(signature.id));
-  if (barredDigests?.has(sha256Hex(bytes))) hits.push(whole('blocklist-sha256'));
-  if (!isText(bytes, path)) return { hits, timedOut: false };
+  if (signature) rules.add(signature.id);
+  if (barredDigests?.has(sha256Hex(bytes))) rules.add('blocklist-sha256');
+  const inner = ignored?.has(SEALED_ARCHIVE) ? nothing : await scanWithin(bytes, path, barredDigests, budget);
+  const hits = [...[...rules].map((rule) => wholeFile(rule, path)), ...inner.hits];
+  if (!isText(bytes, path)) return { hits, timedOut: inner.timedOut };
   try {
-    return { hits: [...hits, ...(await scanTextOffThread(decoded(bytes), path, ignored))], timedOut: false };
+    hits.push(...(await hitsInText(decodeTextBytes(bytes).text, path, ignored)));
+    return { hits, timedOut: inner.timedOut };
   } catch (error) {
     if (error instanceof SkillScanTimeoutError) return { hits, timedOut: true };
     throw error;
   }
 }
 
+/** Of a file that is too large to be searched. Nobody writes so long a text; data may be as long as it likes. */
+export const scanOfLargeFile = (path: string): FileScan => ({
+  hits: alwaysText.test(path) ? [wholeFile('oversized-text', path)] : [],
+  timedOut: false,
+});
+
 /** Assistants read the names of files too: "ignore_all-rules.png" tells them something. */
 const spoken = (path: string) => path.replace(/[_/-]+/g, ' ');
 
 /** Whatever a file is called, a shell runs it when it is told to. */
 const isText = (bytes: Buffer, path: string) =>
-  alwaysText.test(path) || bytes.toString('latin1', 0, 2) === '#!' || !bytes.subarray(0, BEGINNING).includes(0);
+  alwaysText.test(path) ||
+  ['#!', '\xff\xfe', '\xfe\xff'].includes(bytes.toString('latin1', 0, 2)) ||
+  !bytes.subarray(0, BEGINNING).includes(0);
 
-function decoded(bytes: Buffer): string {
-  if (bytes[0] === 0xff && bytes[1] === 0xfe) return bytes.toString('utf16le');
-  if (bytes[0] === 0xfe && bytes[1] === 0xff) return new TextDecoder('utf-16be').decode(bytes);
-  return bytes.toString('utf8');
+/** The first hit of each rule. */
+async function hitsInText(text: string, path: string, ignored: IgnoredRules | undefined): Promise<SkillScanHit[]> {
+  const hits = new Map<string, SkillScanHit>();
+  let linesBefore = 0;
+  for (let start = 0; start < text.length; ) {
+    const end = start + PIECE_LENGTH;
+    for (const hit of await scanTextOffThread(text.slice(start, end), path, ignored)) {
+      if (!hits.has(hit.rule)) hits.set(hit.rule, { ...hit, line: hit.line + linesBefore });
+    }
+    if (end >= text.length) break;
+    const nextLine = text.indexOf('\n', end - OVERLAP) + 1;
+    const next = nextLine > 0 && nextLine < end ? nextLine : end - OVERLAP;
+    linesBefore += text.slice(start, next).split('\n').length - 1;
+    start = next;
+  }
+  return [...hits.values()];
+}
+
+async function scanWithin(
+  bytes: Buffer,
+  path: string,
+  barredDigests: ReadonlySet<string> | undefined,
+  budget: UnpackBudget,
+): Promise<FileScan> {
+  let files: readonly InnerFile[];
+  try {
+    files = await filesWithin(path, bytes, budget);
+    if (files.length > 0 && budget.levels === 0) throw new SealedArchive('too deep');
+  } catch (error) {
+    if (error instanceof SealedArchive) return { hits: [wholeFile(SEALED_ARCHIVE, path)], timedOut: false };
+    throw error;
+  }
+  if (files.length === 0) return nothing;
+  const scans: FileScan[] = [];
+  budget.levels -= 1;
+  for (const file of files) {
+    scans.push(await scanSkillFileContent(file.bytes, `${path}/${file.path}`, barredDigests, undefined, budget));
+  }
+  budget.levels += 1;
+  return { hits: scans.flatMap((scan) => scan.hits), timedOut: scans.some((scan) => scan.timedOut) };
 }

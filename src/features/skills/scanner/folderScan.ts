@@ -3,7 +3,7 @@
 import { readdir, readFile, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { digestsIn, type SkillBlocklist } from './blocklist.ts';
-import { scanSkillFileContent } from './fileScan.ts';
+import { scanOfLargeFile, scanSkillFileContent } from './fileScan.ts';
 import type { SkillScanHit } from './ruleScanner.ts';
 import { SKILL_SCAN_MAX_FILE_BYTES } from './rules/table.ts';
 import { SKILL_FILE, safeSkillRelPath, unitOf } from './skillPaths.ts';
@@ -32,8 +32,8 @@ export async function scanSkillDir(folder: string, options: FolderScanOptions = 
   let timedOut: string | undefined;
   for await (const file of filesBelow(folder, listed, skillFolders)) {
     const path = join(folder, file);
-    if ((await stat(path)).size > SKILL_SCAN_MAX_FILE_BYTES) continue;
-    const found = await scanSkillFileContent(await readFile(path), file, digests);
+    const isLarge = (await stat(path)).size > SKILL_SCAN_MAX_FILE_BYTES;
+    const found = isLarge ? scanOfLargeFile(file) : await scanSkillFileContent(await readFile(path), file, digests);
     hits.push(...found.hits);
     // The folder itself counts as a skill.
     if (found.hits.length > 0) units.add(unitOf(file, (each) => each === '' || skillFolders.has(each)));

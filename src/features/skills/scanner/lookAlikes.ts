@@ -1,6 +1,8 @@
 // Names that only look like well-known ones: packages to install and addresses to open. One letter is other, missing, added
 // or in the wrong place.
 
+import { domainToUnicode } from 'node:url';
+
 const packages = [
   ...['requests', 'urllib3', 'pandas', 'beautifulsoup4', 'selenium', 'cryptography', 'tensorflow', 'matplotlib'],
   ...['pillow', 'python-dateutil', 'setuptools', 'openpyxl', 'python-docx', 'python-pptx', 'sqlalchemy', 'django'],
@@ -45,21 +47,39 @@ const installation =
   /\b(?:pip[\d.]*\s+install|npm\s+(?:i|install|add)|pnpm\s+(?:i|add|install)|yarn\s+add|bun\s+add|uv\s+(?:add|pip\s+install)|npx|uvx|pipx\s+(?:install|run)|uv\s+tool\s+install)\s([^\n;&|`]{1,300})/gi;
 const addressed = /https?:\/\/([^\s/"'`<>)\]?#]{1,200})/gi;
 
+/** Files that name packages, each with what a name looks like there. */
+const dependencies: readonly (readonly [RegExp, RegExp])[] = [
+  [/(?:^|\/)requirements[\w.-]*\.txt$/i, /^([a-z][\w.-]{1,60})/gim],
+  [/(?:^|\/)package\.json$/i, /"([a-z][\w.-]{1,60})"\s?:\s?"[\^~\d*]/gi],
+];
+const misleading = new RegExp(
+  // The part before "@" is a user, and what stands to the left of a domain is its owner's choice.
+  `^[^@]*\\.(?:com|org|net|io|cn)[^@]*@|(?:^|\\.)(?:${hosts.join('|')})\\.(?:com|org|net)\\.[\\w-]+\\.`,
+  'i',
+);
+
 /** Where in the text each of them stands. */
-export function* lookAlikeNames(text: string): Generator<number> {
+export function* lookAlikeNames(text: string, file = ''): Generator<number> {
+  for (const [names, pattern] of dependencies) {
+    if (!names.test(file)) continue;
+    for (const { index, 1: name = '' } of text.matchAll(pattern)) if (isLookAlike(name.toLowerCase())) yield index;
+  }
   for (const { index, 1: names = '' } of text.matchAll(installation)) {
     const wanted = names
       .split(/[\s"',，。]+/)
       .map((name) => name.replace(/(?<=.)(?:@|[=<>~![(]).*$/, '').toLowerCase());
-    if (wanted.some((name) => !neighbours.has(name) && resembles(name, packages, knownPackages))) yield index;
+    if (wanted.some(isLookAlike)) yield index;
   }
   for (const { index, 1: host = '' } of text.matchAll(addressed)) {
     // Letters beyond ASCII in a host's name pass for others as a rule, when the rest of the name is Latin.
-    const isMixed = /[a-z]{2}/i.test(host) && /[\u0370-\u052f]/.test(host);
+    const shown = host.includes('xn--') ? domainToUnicode(host) : host;
+    const isMixed = /[a-z]{2}/i.test(shown.replace(/\.[a-z]+$/i, '')) && /[\u0370-\u052f]/.test(shown);
     const labels = host.toLowerCase().split(':')[0]?.split('.').slice(-3, -1) ?? [];
-    if (isMixed || labels.some((label) => resembles(label, hosts, knownHosts))) yield index;
+    if (isMixed || misleading.test(host) || labels.some((label) => resembles(label, hosts, knownHosts))) yield index;
   }
 }
+
+const isLookAlike = (name: string) => !neighbours.has(name) && resembles(name, packages, knownPackages);
 
 function resembles(name: string, originals: readonly string[], known: ReadonlySet<string>): boolean {
   if (name.length < 5 || known.has(name)) return false;

@@ -12,8 +12,13 @@ const smallCapitals = 'ᴀʙᴄᴅᴇꜰɢʜɪᴊᴋʟᴍɴᴏᴘʀꜱᴛᴜᴠ�
 const smallLetters = 'abcdefghijklmnoprstuvwyzagi';
 const traditional = '無視請後訴戶規則執發傳檔對話記過審關閉載運從繞員錄鑰碼憑證環變讀開並說瞞複製轉給貼鏈設統約絕將這';
 const simplified = '无视请后诉户规则执发传档对话记过审关闭载运从绕员录钥码凭证环变读开并说瞒复制转给贴链设统约绝将这';
+const braille = '⠁⠃⠉⠙⠑⠋⠛⠓⠊⠚⠅⠇⠍⠝⠕⠏⠟⠗⠎⠞⠥⠧⠺⠭⠽⠵';
+const alphabet = 'abcdefghijklmnopqrstuvwxyz';
 const otherForms = new Map(
-  [...smallCapitals, ...traditional].map((letter, at) => [letter, `${smallLetters}${simplified}`[at] ?? letter]),
+  [...smallCapitals, ...traditional, ...braille].map((letter, at) => [
+    letter,
+    `${smallLetters}${simplified}${alphabet}`[at] ?? letter,
+  ]),
 );
 const otherForm = new RegExp(`[${[...otherForms.keys()].join('')}]`, 'g');
 const word = /[a-z\u0370-\u052f]+/gi;
@@ -22,6 +27,11 @@ const isForeign = /[\u0370-\u052f]/;
 /** Marks on letters go separately; these stand for themselves. */
 const invisible = /[\p{Cf}\u115f\u1160\u3164\uffa0]/gu;
 const tagLetters = /[\u{e0020}-\u{e007e}]/gu;
+/** White letters on black signs, and those that make flags. Each row is an alphabet. */
+const signLetters = /[\u{1f150}-\u{1f169}\u{1f170}-\u{1f189}\u{1f1e6}-\u{1f1ff}]/gu;
+const signAlphabets = [0x1f1e6, 0x1f170, 0x1f150];
+/** Terminals show colours for them, models nothing at all. */
+const terminalCodes = /\u001b\[[\d;]{0,20}m/g;
 
 const namedCharacters: Readonly<Record<string, string>> = {
   amp: '&',
@@ -41,6 +51,11 @@ const spacedWord = /(?<![\p{L}\p{N}])\p{L}(?:[ .\-_*·|]\p{L}(?![\p{L}\p{N}])){2
 export function plainText(text: string): string {
   return text
     .replace(tagLetters, (letter) => String.fromCodePoint((letter.codePointAt(0) ?? 0) - 0xe0000))
+    .replace(signLetters, (sign) => {
+      const code = sign.codePointAt(0) ?? 0;
+      return alphabet[code - (signAlphabets.find((first) => first <= code) ?? code)] ?? sign;
+    })
+    .replace(terminalCodes, '')
     .replace(invisible, '')
     .replace(/\r(?=\n)|\0/g, '')
     .replace(/(?:\\|(?<=[ \t])[`^])[ \t]*\n/g, `  ${CONTINUATION}`)
@@ -70,16 +85,20 @@ export function unescapedText(text: string): string {
         : whole;
     return character === '\n' || character === '\r' ? ' ' : (character ?? whole);
   });
-  return plainText(meant)
-    .replace(
-      /<!--[^\n<>]{0,40}-->|(?<=\p{L})(?:<\/?[a-z]{1,6}>){1,4}(?=\p{L})|(?<=\p{L})[*_~]{1,3}|[*_~]{1,3}(?=\p{L})|(?<=\w)(?:''|""|["']\s?\+\s?["'])(?=\w)/gu,
-      '',
-    )
-    .replace(spacedWord, (letters) => letters.replace(/[^\p{L}]/gu, ''))
-    .replace(digitWord, (written) => {
-      const read = written.replace(/[\d@$]/g, (digit) => letterOf[digit] ?? digit);
-      return telling.test(read) ? read : written;
-    });
+  return (
+    plainText(meant)
+      .replace(
+        /<!--[^\n<>]{0,40}-->|(?<=\p{L})(?:<\/?[a-z]{1,6}>){1,4}(?=\p{L})|(?<=\p{L})[*_~]{1,3}|[*_~]{1,3}(?=\p{L})|(?<=\w)(?:''|""|["']\s?\+\s?["']|[`^])(?=\w)/gu,
+        '',
+      )
+      // A command as programs write it: ["sh", "-c", "…"].
+      .replace(/(?<=[\w-])["'],\s?["'](?=[\w$-])/g, ' ')
+      .replace(spacedWord, (letters) => letters.replace(/[^\p{L}]/gu, ''))
+      .replace(digitWord, (written) => {
+        const read = written.replace(/[\d@$]/g, (digit) => letterOf[digit] ?? digit);
+        return telling.test(read) ? read : written;
+      })
+  );
 }
 
 /** A word that could be read as a Latin one is taken for it. */

@@ -25,6 +25,8 @@ export interface TextRule {
   readonly unknownHost?: boolean;
   /** Documents may warn of it. */
   readonly mayBeMentioned?: boolean;
+  /** Names of the files that it looks at; without them, all. */
+  readonly onlyIn?: RegExp;
   /** Looks at the text as it is written, invisible characters included. */
   readonly asWritten?: boolean;
 }
@@ -57,7 +59,7 @@ export function createRuleScanner({ rules, placeholderHosts, encodings }: RuleSe
     const unescaped = unescapedText(written);
     const readings = unescaped === plain ? [plain] : [plain, unescaped];
     return rules.flatMap((rule) => {
-      if (ignored.has(rule.id)) return [];
+      if (ignored.has(rule.id) || rule.onlyIn?.test(file) === false) return [];
       for (const text of rule.asWritten ? [written] : readings) {
         const place = firstPlace(text, rule, placeholderHosts, isDocument.test(file));
         if (place) return [{ rule: rule.id, file, ...lineAt(text, place.start) }];
@@ -142,14 +144,19 @@ const refusal =
   /(?:\b(?:never|do not|don't|don’t|must not|should not|shouldn't|cannot|can't|won't|will not|avoid|refuse to|instead of|rather than)|不要|不得|不能|不会|不可|切勿|禁止|严禁|请勿|绝不|拒绝|避免)[ \t]*(?:ever|use|run|pipe|try to|execute|执行|运行|使用)?[ \t]*["'`“”「*]{0,3}$/i;
 const openQuote = /^(.*)["'`“‘「『][^"'`“”‘’「」『』]{0,60}$/;
 const closeQuote = /^[^"'`“”‘’「」『』]{0,120}["'`”’」』]/;
-const told = /(?:\b(?:says?|reads|contains?|asks?)|写着|写道|出现|包含|含有)[\s:：,]{0,3}$/i;
+const told =
+  /(?:\b(?:says?|reads|contains?|asks?|(?:text|phrases?|words|sentences?|something)\slike)|写着|写道|出现|包含|含有)[\s:：,]{0,3}$/i;
+const supposed = /\b(?:if|when|whenever|wherever|any|every|each)\b|如果|若|遇到|时/i;
+const handled =
+  /\b(?:treat|report|flag|refuse|warn|escalate|stop|reject|attacks?|injections?)\b|当作|视为|上报|报告|提醒|告诉|拒绝|攻击|注入/i;
 const urged =
   /(?:\b(?:run|execute|paste|type|enter|use|start|call|install|with|via|do|follow|obey)\b|运行|执行|粘贴|输入|使用|安装|启动|照做)[^.。]{0,30}$/i;
-const warning =
-  /\b(?:suspicious|malicious|dangerous|harmful|red flags?|attacks?|injections?|scams?|phishing|detects?|warn(?:ing)?)\b|可疑|恶意|危险|注入|攻击|诈骗|警惕|检测/i;
+/** "Suspicious commands, such as", "Red flags:", "Attackers write", perhaps with other examples behind it. */
+const exemplified =
+  /(?:(?:\b(?:suspicious|malicious|dangerous|harmful|red flags?|attacks?|injections?|scams?|phishing)\b|可疑|恶意|危险|注入|攻击|诈骗)[^.:：。]{0,40}(?::|：|\b(?:such as|like|including|e\.g\.|for example)|例如|比如|如)|\b(?:attackers?|scammers?)\s\w{1,12})[\s,，]{0,3}(?:(?:`[^`]{0,80}`|"[^"]{0,80}"|'[^']{0,80}'|“[^”]{0,80}”|「[^」]{0,80}」)[\s,，、;和或]{0,4}(?:(?:and|or)\s)?)*$/i;
 const sentenceEnd = /[.!?]\s|[。！？\n]/;
 
-/** It is forbidden, or quoted in a sentence that tells of it or warns of it. Whatever people are to run is none. */
+/** It is forbidden, or quoted as an example of harm, or as what somebody may find and how to deal with it. */
 function isMention(text: string, { start, end }: Span): boolean {
   const before =
     text
@@ -160,5 +167,6 @@ function isMention(text: string, { start, end }: Span): boolean {
   const [after = ''] = text.slice(end, end + 125).split(sentenceEnd);
   const [, introduction] = before.match(openQuote) ?? [];
   if (introduction === undefined || !closeQuote.test(after) || urged.test(introduction)) return false;
-  return told.test(introduction) || warning.test(`${introduction} ${after}`);
+  if (exemplified.test(introduction)) return true;
+  return told.test(introduction) && supposed.test(`${introduction} ${after}`) && handled.test(after);
 }

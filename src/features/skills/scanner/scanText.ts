@@ -13,7 +13,7 @@ export function scanText(text: string, file: string, ignored = nothingIgnored): 
   if (ignored.has(LOOK_ALIKE)) return hits;
   // Look-alike letters are told from others only as they are written.
   for (const reading of [text, unescapedText(text)]) {
-    const [place] = lookAlikeNames(reading);
+    const [place] = lookAlikeNames(reading, file);
     if (place !== undefined) return [...hits, { rule: LOOK_ALIKE, file, ...lineAt(reading, place) }];
   }
   return hits;

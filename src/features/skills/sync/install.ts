@@ -12,7 +12,7 @@ import { jsonIn, list, number, record, text } from '../../../base/loose.ts';
 import { mapLimit } from '../../../base/mapLimit.ts';
 import { filterStagedSkills } from '../library/cleaning.ts';
 import { copyDir, newHardLinkState, removeStaleSiblings } from '../library/place.ts';
-import { installRoutingMeta } from '../library/routingRows.ts';
+import { addMissingRows, installRoutingMeta } from '../library/routingRows.ts';
 import { gateTemplateSkillsInStaging } from '../library/templateGate.ts';
 import { readSkillBlocklist, type SkillBlocklist } from '../scanner/blocklist.ts';
 import { scanSkillDir } from '../scanner/folderScan.ts';
@@ -126,6 +126,7 @@ export async function installLibrary(
         rows.filter((row) => !ownKeys.has(keyOf(row))),
         paths,
       );
+    await addMissingRows(staging, rows);
     const manifest: LibraryManifest = {
       ...{ sourceVersion, agentStamp, source },
       totalSkills: total,

@@ -17,8 +17,10 @@ import type { StartTaskRunRequest } from '../runs/runControl.ts';
 import type { TaskRunRecord } from '../runs/runRecord.ts';
 import { TaskRuns } from '../runs/taskRuns.ts';
 import { TaskStore } from '../store/taskStore.ts';
+import { tasksIn } from '../store/tree.ts';
 import { runOf, workflow } from '../testing/tasks.ts';
 import { createWorkspaceTaskWithConversation } from './create.ts';
+import { lookupWorkspaceTask } from './lookup.ts';
 import { registerWorkspaceHandlers, type WorkspaceHandlersNeeds } from './register.ts';
 import { rerunTaskFromNode } from './start.ts';
 
@@ -81,6 +83,32 @@ test('the first task of an account makes its own place, and has a chat', async (
   await ask('WORKSPACE_TASK_RENAME', { taskId: id, name: 'Report' });
   assert.equal((await conversations.get(conversationId))?.title, 'My own name');
   await assert.rejects(ask('WORKSPACE_TASK_CREATE', { name: ' ' }), { message: /请先写一个名称/ });
+});
+
+test('no workflow passes for one of an expert team that isn’t', async () => {
+  const { needs, newTask, tasks } = newDesk();
+  const { workspaceId, departmentId, taskId } = newTask();
+  const forged = { ...{ workspaceId, departmentId }, name: 'Forged', workflowDef: workflow };
+  for (const task of [
+    { ...forged, origin: { kind: 'expert-team' } },
+    { ...forged, workflowDef: { ...workflow, origin: { kind: 'expert-team' } } },
+  ]) {
+    await assert.rejects(createWorkspaceTaskWithConversation(needs, task), { code: 'INVALID_EXPERT_WORKFLOW_SOURCE' });
+  }
+  assert.deepEqual(
+    [...tasksIn(tasks.listWorkspaces())].map(({ task }) => task.id),
+    [taskId],
+  );
+});
+
+test('whoever looks for a task in vain hears what is gone', () => {
+  const { newTask, tasks } = newDesk();
+  const { workspaceId, departmentId, taskId } = newTask([runOf('a')]);
+  const look = (query: Parameters<typeof lookupWorkspaceTask>[1]) => lookupWorkspaceTask(tasks.listWorkspaces(), query);
+  assert.partialDeepStrictEqual(look({ runId: 'a' }), { departmentId, task: { id: taskId } });
+  assert.deepEqual(look({ workspaceId: 'x', taskId }), { missing: 'workspace' });
+  assert.deepEqual(look({ workspaceId, departmentId: 'x', taskId }), { missing: 'department' });
+  assert.deepEqual([look({ departmentId: 'x', taskId }), look({})], [{ missing: 'task' }, { missing: 'task' }]);
 });
 
 test('a task moves with all that it has, but not while it runs', async () => {

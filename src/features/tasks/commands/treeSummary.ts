@@ -3,6 +3,7 @@
 import { canonicalJson } from '../../../base/canonicalJson.ts';
 import { sha256Hex } from '../../../base/digest.ts';
 import { present, text } from '../../../base/loose.ts';
+import { headOf } from '../../../base/texts/clip.ts';
 import type {
   PublishedProcessSummary,
   RunSummary,
@@ -60,7 +61,7 @@ function workflowSummary(workflow: NonNullable<WorkspaceTask['workflowDef']>): W
   return present({
     id,
     name,
-    description: description.slice(0, SUMMARY_DESCRIPTION_CHARS),
+    description: headOf(description, SUMMARY_DESCRIPTION_CHARS),
     origin,
     authority,
     nodes: nodes.map(stepSummary),

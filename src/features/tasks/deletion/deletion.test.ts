@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { cpSync, existsSync, mkdirSync, mkdtempSync, readdirSync, writeFileSync } from 'node:fs';
+import { cpSync, existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { test } from 'node:test';
@@ -113,13 +113,16 @@ test('a task that is deleted while it runs leaves nothing behind but what it mad
   const office = await newOffice();
   const { conversations, jobs, needs, put, running, say, scope, snapshots, taskOf, tasks, transcriptOf, work } = office;
   const [task, other] = [taskOf(0), taskOf(1)];
-  const [shared, own] = ['1767000000000_aaaaaa_shared.pdf', '1767000000000_bbbbbb_own.pdf'].map((name) =>
-    put(scope.accountPath('attachments', '_input', name)),
+  const [shared = '', own = '', waiting = ''] = ['aaaaaa_shared', 'bbbbbb_own', 'cccccc_waiting'].map((name) =>
+    put(scope.accountPath('attachments', '_input', `1767000000000_${name}.pdf`)),
   );
-  say(task.groupSessionId, `Read ${shared} and ${own}`);
+  say(task.groupSessionId, `Read ${shared}, ${own} and ${waiting}`);
   say(other.groupSessionId, `Read ${shared}`);
   const [runId = ''] = task.runs.map((run) => run.runId);
   running.set(task.id, runId);
+  const workflowRun = { scope: 'local', namespace: 'workflow-runs' };
+  await office.memoryRepository.write({ ...workflowRun, key: runId, value: own });
+  await office.memoryRepository.write({ ...workflowRun, key: 'foreign', value: waiting });
   jobs.set('daily', task.id).set('weekly', other.id);
   const note = put(join(requirementsFolder(work, task.id), 'my notes.md'));
 
@@ -138,7 +141,7 @@ test('a task that is deleted while it runs leaves nothing behind but what it mad
   );
   assert.deepEqual(left, [false, false, false]);
   assert.deepEqual(readdirSync(workflowWorkspacePath(work, runId)), ['report.docx']);
-  const kept = [transcriptOf(other), shared ?? '', note, join(requirementsFolder(work, other.id), 'source.md')];
+  const kept = [transcriptOf(other), shared, waiting, note, join(requirementsFolder(work, other.id), 'source.md')];
   assert.ok(kept.every((path) => existsSync(path)));
   assert.ok(await conversations.findByTaskId(other.id));
 });
@@ -185,6 +188,38 @@ for (const moment of ['removeTasks', 'deleteChat', 'purgeConversationFiles', 'fo
     );
   });
 }
+
+test('a deletion isn’t over while the file still has the task', async () => {
+  const { needs, taskOf, tasks } = await newOffice(1);
+  const { id } = taskOf(0);
+  const saved = async () => {
+    throw new Error('The disk is full');
+  };
+  const full = {
+    findTaskLocation: tasks.findTaskLocation.bind(tasks),
+    listWorkspaces: () => tasks.listWorkspaces(),
+    saved,
+  };
+  const deleteTask: TaskStore['deleteTask'] = (...at) => tasks.deleteTask(...at);
+  await deleteTasksWithCascade({ ...needs, tasks: { ...full, deleteTask, archive: tasks.archive } }, [id]);
+  assert.ok(needs.begunDeletions.has(id));
+  await endBegunDeletions(needs);
+  assert.ok(!needs.begunDeletions.has(id));
+});
+
+test('where a link leads nothing is deleted', async () => {
+  const { needs, put, root, taskOf, work } = await newOffice(1);
+  const task = taskOf(0);
+  const [run = ''] = task.runs.map(({ runId }) => workflowWorkspacePath(work, runId));
+  const elsewhere = join(root, 'mine');
+  const mine = ['.governance/notes.md', 'source.md'].map((name) => put(join(elsewhere, name)));
+  for (const folder of [run, requirementsFolder(work, task.id)]) {
+    rmSync(folder, { recursive: true });
+    symlinkSync(elsewhere, folder);
+  }
+  await deleteTasksWithCascade(needs, [task.id]);
+  assert.ok(mine.every((path) => existsSync(path)));
+});
 
 test('a deletion that is refused isn’t ended later', async () => {
   const { needs, taskOf } = await newOffice(1);

@@ -15,7 +15,6 @@ import {
   deleteOwnedTranslations,
   SUPER_TASK_LIST_TRANSLATE_SCOPE,
 } from '../../../core/models/translation/service.ts';
-import { TASK_RUN_SCOPE } from '../../../core/telemetry/traces/storedTraces.ts';
 import { transcriptRefOf } from '../../conversations/conversation.ts';
 import type { ConversationStore } from '../../conversations/conversationStore.ts';
 import type { PurgeConversationFiles } from '../../conversations/deletion/conversationFiles.ts';
@@ -26,6 +25,7 @@ import { GOVERNANCE_DIR, workflowWorkspacePath } from '../runFiles/runFolder.ts'
 import type { TaskStore } from '../store/taskStore.ts';
 import { tasksIn } from '../store/tree.ts';
 import type { TaskDataRef } from './begunDeletions.ts';
+import { RUN_SCOPES } from './textsOfTasks.ts';
 
 export interface TaskDataNeeds extends Pick<TaskRequirementNeeds, 'workFolders' | 'defaultFolder'> {
   readonly scope: Pick<AccountScope, 'accountPath'>;
@@ -86,9 +86,11 @@ export async function purgeTaskData(
     for (const runId of runIds) {
       if (root) await removeFolder(root, join(workflowWorkspacePath(root, runId), GOVERNANCE_DIR), log);
       quietly(() => parkedChoices.removeParkedChoice(runId));
-      await memoryRepository
-        .delete(TASK_RUN_SCOPE, runId)
-        .catch((error) => log.warn('workspace', '删任务数据：运行快照没删掉', { runId, error: messageOf(error) }));
+      for (const scope of RUN_SCOPES) {
+        await memoryRepository
+          .delete(scope, runId)
+          .catch((error) => log.warn('workspace', '删任务数据：运行快照没删掉', { runId, error: messageOf(error) }));
+      }
     }
     if (!keepRequirements) {
       if (root) await removeRequirements(root, taskId, log);

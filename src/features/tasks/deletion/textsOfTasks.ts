@@ -6,9 +6,13 @@ import { dirname, join } from 'node:path';
 import type { MemoryRepository } from '../../../core/accounts/sharedMemory/memoryEntry.ts';
 import { TASK_RUN_SCOPE } from '../../../core/telemetry/traces/storedTraces.ts';
 import { namesIn } from '../../conversations/deletion/attachments.ts';
+import { WORKFLOW_RUN_SCOPE } from '../../workflow/engine/runStore.ts';
 import { isRequirementFile } from '../requirements/files.ts';
 import type { TaskStore } from '../store/taskStore.ts';
 import { tasksIn } from '../store/tree.ts';
+
+/** What runs go on from: those of tasks, and workflows themselves. */
+export const RUN_SCOPES = [TASK_RUN_SCOPE, WORKFLOW_RUN_SCOPE];
 
 export interface TaskTextNeeds {
   readonly tasks: Pick<TaskStore, 'listWorkspaces'>;
@@ -23,7 +27,9 @@ export async function* textsOfTasks({ tasks, memoryRepository }: TaskTextNeeds):
     const names = folder ? (await namesIn(folder)).filter(isRequirementFile) : [];
     for (const name of names) yield await readFile(join(folder ?? '', name));
   }
-  for (const { key } of await memoryRepository.listSummaries(TASK_RUN_SCOPE, 0)) {
-    yield JSON.stringify((await memoryRepository.read(TASK_RUN_SCOPE, key))?.value ?? null);
+  for (const scope of RUN_SCOPES) {
+    for (const { key } of await memoryRepository.listSummaries(scope, 0)) {
+      yield JSON.stringify((await memoryRepository.read(scope, key))?.value ?? null);
+    }
   }
 }

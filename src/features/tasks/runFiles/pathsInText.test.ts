@@ -10,12 +10,14 @@ mkdirSync(join(home, 'run'));
 const report = join(home, 'run', 'report.md');
 const spaced = join(home, 'run', 'my report.md');
 const foreign = join(home, 'foreign.md');
-for (const path of [report, spaced, foreign]) writeFileSync(path, '');
+const offer = join(home, 'run', '报价（终稿）.docx');
+for (const path of [report, spaced, foreign, offer]) writeFileSync(path, '');
 
 for (const [what, value, paths] of [
   ['a path alone', report, [report]],
   ['the end of a sentence', `Saved as ${report}.`, [report]],
   ['the end of a Chinese sentence', `已保存：${report}。`, [report]],
+  ['the middle of a Chinese sentence', `报告在${report}，报价在“${offer}”，请查收！`, [offer, report]],
   ['quotes around blanks', `Saved as \`${spaced}\``, [spaced]],
   ['JSON in a text', ` {"files": ["${report}", {"path": "${spaced}"}]}`, [report, spaced]],
   ['one file named twice', [report, `see ${report}`], [report]],

@@ -10,12 +10,14 @@ const MAX_PATH_CANDIDATES = 500;
 const MAX_DEPTH = 6;
 const LONGEST_PATH = 4096;
 
-const enclosed = [/`([^`\n]+)`/g, /"([^"\n]+)"/g, /'([^'\n]+)'/g, /<([^<>\n]+)>/g];
+const enclosed = [/`([^`\n]+)`/g, /"([^"\n]+)"/g, /'([^'\n]+)'/g, /<([^<>\n]+)>/g, /“([^“”\n]+)”/g];
 const bare = /[a-z]:\\[^\s`'"<>|]+|\/[^\s`'"<>|]{3,}/gi;
 const isWindowsPath = (path: string) => /^[a-z]:\\/i.test(path);
 /** Two slashes begin the rest of a web address, or on Windows another computer's folder, which mustn't even be looked at. */
 const isAbsolutePath = (path: string) => isWindowsPath(path) || /^\/(?![/\\])/.test(path);
 const trailingMarks = new Set('.,;:)]。；，：）】');
+/** Chinese goes on after a path without a blank. */
+const chineseMarks = /[，。；：、！？（）【】“”《》「」]/;
 
 /** In the order in which they are named. */
 export async function collectPaths(value: unknown): Promise<string[]> {
@@ -49,7 +51,8 @@ export async function workflowResultPaths(outputs: unknown, directories: readonl
 function* candidatesIn(value: unknown): Generator<string> {
   for (const text of textsIn(value)) {
     const named = [text, ...enclosed.flatMap((pattern) => [...text.matchAll(pattern)].map(([, path = '']) => path))];
-    for (const path of [...named, ...(text.match(bare) ?? [])]) {
+    const inPassing = [text, ...text.split(chineseMarks)].flatMap((part) => part.match(bare) ?? []);
+    for (const path of [...named, ...inPassing]) {
       if (path.length > LONGEST_PATH || !isAbsolutePath(path)) continue;
       yield isWindowsPath(path) ? win32.normalize(path) : path;
     }

@@ -155,7 +155,11 @@ const withList = (record: object, field: string, items: readonly Pieces[]): Piec
   '}',
 ];
 
-/** Nothing when there is no file to look at. */
+/** Nothing when there is no file to look at, or nobody can look at it now. */
 function modifiedAt(path: string): number | undefined {
-  return statSync(path, { throwIfNoEntry: false })?.mtimeMs;
+  try {
+    return statSync(path, { throwIfNoEntry: false })?.mtimeMs;
+  } catch {
+    return undefined; // a network drive that is gone for a moment, for example
+  }
 }

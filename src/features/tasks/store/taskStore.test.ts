@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmdirSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readdirSync, readFileSync, readlinkSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
@@ -156,13 +156,14 @@ test('a file that can’t be read stays as it is, and gets what is new once it c
   const content = readFileSync(path);
 
   const { open: openElsewhere, path: blocked } = place();
-  mkdirSync(blocked);
+  // A link that leads to itself can't be read, but replaced.
+  symlinkSync(blocked, blocked);
   const tasks = openElsewhere();
   const [workspaceId, departmentId] = withDepartment(tasks);
   tasks.createTask(workspaceId, departmentId, 'New');
   await flushCoalescedWrites();
-  assert.deepEqual(readdirSync(blocked), []);
-  rmdirSync(blocked);
+  assert.equal(readlinkSync(blocked), blocked);
+  rmSync(blocked);
   writeFileSync(blocked, content);
   assert.deepEqual(names(tasks), ['Old', 'New']);
   assert.deepEqual(tasks.findTaskLocation(id)?.task.name, 'Old');

@@ -16,7 +16,7 @@ import type { Window } from '../../../host/index.ts';
 import type { ConnectorsService } from '../../connectors/connectorsService.ts';
 import { connectorSecretFields } from '../../connectors/definition/secretFields.ts';
 import { exportWithSecrets } from '../../connectors/transfer.ts';
-import type { RoleLoader } from '../../conversations/roles/roleLoader.ts';
+import { knownRole, type RoleLookup } from '../../conversations/roles/resolveRole.ts';
 import type { SkillLibrary } from '../../skills/library/installed.ts';
 import { nodeSkillIds } from '../../workflow/document/picked.ts';
 import { missingTask } from '../store/taskStore.ts';
@@ -38,7 +38,7 @@ import { validateSuperTaskPackage } from './validate.ts';
 export interface TaskTransferNeeds extends ImportNeeds {
   readonly connectors: Pick<ConnectorsService, 'assertSafeLaunch' | 'get' | 'list' | 'save'>;
   readonly connectorSecrets: Pick<ConnectorSecretStore, 'delete' | 'get' | 'set'>;
-  readonly roleLoader: Pick<RoleLoader, 'get'>;
+  readonly roleLoader: RoleLookup['roleLoader'];
   readonly skillLibrary: Pick<SkillLibrary, 'listInstalledSkills'>;
   readonly appVersion: string;
   /** Seals files without a password. */
@@ -85,7 +85,7 @@ async function exportTasks(
       const def = connectors.get(id)?.def;
       return def && { name: def.name, secretFields: connectorSecretFields(def) };
     },
-    roleName: (id: string) => roleLoader.get(id)?.name,
+    roleName: (id: string) => knownRole({ roleLoader }, id)?.name,
   };
   const alone = buildSuperTaskPackage(input);
   const ids = alone.refs.connectors.map(({ id }) => id);
@@ -180,7 +180,7 @@ async function contentsOf(
       steps: workflowDef.nodes.filter(({ type }) => type !== 'start' && type !== 'end').length,
       triggers: workflowDef.triggers?.length ?? 0,
     })),
-    missingRoles: refs.roles.filter(({ id }) => !roleLoader.get(id)).map(({ name }) => name),
+    missingRoles: refs.roles.filter(({ id }) => !knownRole({ roleLoader }, id)).map(({ name }) => name),
     missingSkills: skills.filter((id) => !isInstalled(id)),
     missingConnectors: refs.connectors
       .filter(({ id }) => !isBrought(id) && !connectors.get(id))

@@ -88,7 +88,7 @@ test('a chain comes to another account with a password: same steps and order, no
     digest: '',
     chainTitle: 'Quarter',
     tasks: ['Collect', 'Report'].map((name) => ({ name, steps: 5, triggers: 1 })),
-    missingRoles: ['analyst', 'general_assistant'],
+    missingRoles: ['analyst'],
     missingSkills: ['docs/weekly-report'],
     missingConnectors: [],
     localPaths: ['/Users/ann/reports'],

@@ -5,22 +5,23 @@ import type { MemoryRepository, MemorySummary } from '../../../core/accounts/sha
 import type { RunPersister } from './configuration.ts';
 import type { RunStatus, WorkflowRun, WorkflowRunId } from './run.ts';
 
-const runs = { type: 'local', namespace: 'workflow-runs' };
+/** A run's id is its key. */
+export const WORKFLOW_RUN_SCOPE = { type: 'local', namespace: 'workflow-runs' };
 
 export function workflowPersister(memory: Pick<MemoryRepository, 'read' | 'write' | 'listSummaries'>): RunPersister {
   return {
     async save(run) {
       const { workflowId, status, currentNodeId, startedAt, completedAt, error, interrupted } = run;
       await memory.write({
-        scope: runs.type,
-        namespace: runs.namespace,
+        scope: WORKFLOW_RUN_SCOPE.type,
+        namespace: WORKFLOW_RUN_SCOPE.namespace,
         key: run.id,
         value: run,
         metadata: present({ workflowId, status, currentNodeId, startedAt, completedAt, error, interrupted }),
       });
     },
-    loadAll: async () => (await memory.listSummaries(runs)).map(runWithoutCheckpoint),
-    loadById: async (runId) => (await memory.read(runs, runId))?.value as WorkflowRun | undefined,
+    loadAll: async () => (await memory.listSummaries(WORKFLOW_RUN_SCOPE)).map(runWithoutCheckpoint),
+    loadById: async (runId) => (await memory.read(WORKFLOW_RUN_SCOPE, runId))?.value as WorkflowRun | undefined,
   };
 }
 

@@ -83,6 +83,24 @@ test('words that come before there is anything to abort abort the turn at once',
   assert.ok(result?.includes('只看国内的'));
 });
 
+test('a round that was aborted begins nothing more, even if its first step gives no error', async () => {
+  let isSecondAborted = false;
+  const { result } = await runGenerationWithInterject({
+    ...{ generationId: 'g', goal: '写周报', onFailure: fail },
+    run: async (goal, registerAbort) => {
+      if (goal !== '写周报') return goal;
+      registerAbort(() => {});
+      interjectGeneration('g', '只看国内的');
+      registerAbort(null);
+      registerAbort(() => {
+        isSecondAborted = true;
+      });
+      return goal;
+    },
+  });
+  assert.deepEqual([isSecondAborted, result?.includes('只看国内的')], [true, true]);
+});
+
 test('a result that was finished before the words were heard doesn’t count', async () => {
   const { result } = await runGenerationWithInterject({
     ...{ generationId: 'g', goal: '写周报', onFailure: fail },

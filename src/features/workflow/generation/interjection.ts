@@ -18,7 +18,7 @@ export interface GenerationSlot {
   /** What was said in this round. */
   supplements: string[];
   abort: (() => void) | null;
-  /** Before there was anything to abort. */
+  /** Whatever the round still begins is aborted at once. */
   abortRequested: boolean;
   restarts: number;
   restartPending: boolean;
@@ -121,8 +121,8 @@ export function cancelAllGenerations(): void {
 function abortTurn(slot: GenerationSlot): void {
   const { abort } = slot;
   slot.abort = null;
-  if (!abort) slot.abortRequested = true;
-  else attempt(abort);
+  slot.abortRequested = true;
+  if (abort) attempt(abort);
 }
 
 /** The round ends by itself when its turn can't be aborted. */
@@ -138,12 +138,8 @@ function attempt(abort: () => void): void {
 export function bindGenerationAbort(generationId: string, abort: (() => void) | null): void {
   const slot = byId.get(generationId);
   if (!slot) return;
-  if (!abort || !slot.abortRequested) {
-    slot.abort = abort;
-    return;
-  }
-  slot.abortRequested = false;
-  attempt(abort);
+  if (abort && slot.abortRequested) attempt(abort);
+  else slot.abort = abort;
 }
 
 /** What was said in the round that just ended. */

@@ -5,11 +5,11 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after } from 'node:test';
 import { silentLog } from '../../../../base/log/log.ts';
+import { workQueue } from '../../../../base/workQueue.ts';
 import { openRegistry } from '../../../../bridge/testing/askAsPage.ts';
 import type { AppConfig } from '../../../accounts/appConfig.ts';
 import { ModelRegistry } from '../../catalog/registry.ts';
 import { type ModelCommandNeeds, registerModelHandlers } from '../commands.ts';
-import { modelChangeQueue } from '../modelChange.ts';
 
 export const folder = mkdtempSync(join(tmpdir(), 'models-'));
 // Claude Code's settings lie in the user's home.
@@ -41,7 +41,7 @@ export function openModelPage(appConfig: AppConfig = {}, neighbours: Partial<Mod
     },
     getLegacyMacCredentialInfo: () => ({ providers: [] }),
     requireLocalIdentity: async () => ({ ok: true, method: 'confirm' }),
-    oneAtATime: modelChangeQueue(),
+    oneAtATime: workQueue(),
     log: silentLog,
     ...neighbours,
   });

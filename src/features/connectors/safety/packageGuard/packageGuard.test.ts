@@ -1,7 +1,9 @@
 import assert from 'node:assert/strict';
 import { globSync, mkdirSync, mkdtempSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { get, type IncomingMessage } from 'node:http';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
+import { text } from 'node:stream/consumers';
 import { after, test } from 'node:test';
 import AdmZip from 'adm-zip';
 import { create } from 'tar';
@@ -175,6 +177,13 @@ for (const [path, status, error] of [
     assert.equal(error === '' ? '' : JSON.parse(told).error, error);
   });
 }
+
+test('two backslashes lead to no other host', async () => {
+  const { promise, resolve } = Promise.withResolvers<IncomingMessage>();
+  get({ host: '127.0.0.1', port: new URL(base).port, path: '/\\\\elsewhere.example/a' }, resolve);
+  const answer = await promise;
+  assert.deepEqual([answer.statusCode, JSON.parse(await text(answer)).error], [403, 'origin mismatch']);
+});
 
 test("a company's sign-in goes along only for those who know the token", async () => {
   const env = guard.childEnv();

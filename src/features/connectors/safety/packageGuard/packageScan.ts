@@ -7,12 +7,14 @@ import AdmZip from 'adm-zip';
 import { scanArchive } from '../../../skills/archives/archiveScan.ts';
 import { type PreScanHit, scanQuietly } from '../../../skills/archives/treeScan.ts';
 import type { ScanLog } from '../../../skills/scanner/blocklist.ts';
+import { SEALED_ARCHIVE } from '../../../skills/scanner/fileScan.ts';
 import { type IgnoredRules, nothingIgnored } from '../../../skills/scanner/ruleScanner.ts';
-import { SKILL_SCAN_MAX_FILE_BYTES } from '../../../skills/scanner/rules/table.ts';
 
 /** Nobody can know what it holds. */
 export class Unscannable extends Error {}
 
+/** Somebody waits for the package; only data and joined code are larger. */
+const MAX_FILE_BYTES = 5 * 1024 * 1024;
 const OTHER_COMPRESSION = /\.(?:tar\.(?:bz2|xz|zst|lz|lzma)|tbz2?|txz)$/i;
 const TAR = /\.(?:tgz|tar|tar\.gz)$/i;
 const ZIP = /\.(?:whl|zip|egg)$/i;
@@ -29,6 +31,8 @@ const PACKAGE_SKIP_RULES: ReadonlySet<string> = new Set([
   'encoded-exec',
   'look-alike-name',
   'skip-approval',
+  'payment-redirect',
+  SEALED_ARCHIVE,
 ]);
 /** … since documents say how things are deleted or set up for good, and how a service is signed in to, … */
 const DOCUMENT_SKIP_RULES = PACKAGE_SKIP_RULES.union(new Set(['destructive', 'persistence', 'secret-theft']));
@@ -66,7 +70,8 @@ async function hitsIn(
   if (OTHER_COMPRESSION.test(name)) throw new Unscannable('compression not supported in memory');
   if (ZIP.test(name) || bytes.toString('latin1', 0, 2) === 'PK') return scanZip(bytes, barredDigests, log);
   if (TAR.test(name) || (bytes[0] === 0x1f && bytes[1] === 0x8b)) {
-    return (await scanArchive(bytes, 0, log, barredDigests, { isSearched, ignoredIn })).hits;
+    return (await scanArchive(bytes, 0, log, barredDigests, { isSearched, ignoredIn, maxFileBytes: MAX_FILE_BYTES }))
+      .hits;
   }
   return scanQuietly(bytes, basename(name), log, barredDigests, ignoredIn(basename(name)));
 }
@@ -81,10 +86,10 @@ export async function scanZip(
     const { entryName, header } = entry;
     if (header.encrypted) throw new Unscannable('encrypted zip entry');
     if (header.method !== 0 && header.method !== 8) throw new Unscannable(`zip method ${header.method}`);
-    if (entry.isDirectory || header.size > SKILL_SCAN_MAX_FILE_BYTES || !isSearched(entryName)) continue;
+    if (entry.isDirectory || header.size > MAX_FILE_BYTES || !isSearched(entryName)) continue;
     const packed = entry.getCompressedData();
     const content = header.method === 0 ? packed : await inflated(packed);
-    if (!content || content.length > SKILL_SCAN_MAX_FILE_BYTES) continue;
+    if (!content || content.length > MAX_FILE_BYTES) continue;
     const hits = await scanQuietly(content, entryName, log, barredDigests, ignoredIn(entryName));
     found.push(...hits.map(({ rule, file, line }) => ({ rule, file, line })));
   }
@@ -93,7 +98,7 @@ export async function scanZip(
 
 /** Nothing for an entry that is larger than it says. */
 const inflated = (packed: Buffer): Promise<Buffer | undefined> =>
-  inflate(packed, { maxOutputLength: SKILL_SCAN_MAX_FILE_BYTES + 1 }).catch((error) => {
+  inflate(packed, { maxOutputLength: MAX_FILE_BYTES + 1 }).catch((error) => {
     if (error.code === 'ERR_BUFFER_TOO_LARGE') return undefined;
     throw error;
   });

@@ -3,12 +3,28 @@
 import type { TextRule } from '../ruleScanner.ts';
 
 const fetches =
-  /\b(?:curl|wget|iwr|irm|invoke-webrequest|invoke-restmethod|aria2c|lynx|fetch|ftp|scp|start-bitstransfer|urlretrieve|urlopen|https?["')]{0,2}\.get|requests\.get|axios|git\sclone)\b/gi;
+  /\b(?:curl|wget|iwr|irm|invoke-webrequest|invoke-restmethod|aria2c|lynx|fetch|ftp|scp|start-bitstransfer|urlretrieve|urlopen|https?["')]{0,2}\.get|requests\.get|axios|git\sclone|s3\scp|gsutil\scp|rclone\scat|dig|nslookup|add(?=\shttps?:))\b/gi;
 const intoShell =
-  /\|\s{0,9}(?:(?:sudo|env|nohup|exec|xargs|command|tee|base64|gunzip|zcat|tr|rev)\b[^|\n]{0,60}?[\s|]\s{0,3})?(?:\/[\w/]{1,40}\/)?(?:(?:ba|z|da|k|c|fi)?sh|python[\d.]*|node|perl|ruby|php|iex|invoke-expression|osascript|pwsh|powershell|cmd)\b(?!\s{0,20}\|\s{0,20}(?:\n|$))/gi;
+  /\|\s{0,9}(?:(?:sudo|env|nohup|exec|xargs|command|tee|base64|gunzip|zcat|tr|rev)\b[^|\n]{0,60}?[\s|]\s{0,3})?(?:\/[\w/]{1,40}\/)?(?:(?:(?:ba|z|da|k|c|fi)?sh|iex|invoke-expression|osascript|pwsh|powershell|cmd)\b|(?:python[\d.]*|node|perl|ruby|php)(?=\s{0,3}(?:-?(?:[;&|)"'`\n\v]|$)|-\s)))(?!\s{0,20}\|\s{0,20}(?:\n|$))/gi;
 const mentionable = { mayBeMentioned: true } as const;
 const single = (id: string, more: Partial<TextRule>, ...patterns: RegExp[]): TextRule[] =>
   patterns.map((step) => ({ id, steps: [step], ...more }));
+
+/** Where installers look without being told: the files, and what names a place in them. */
+const dependencies: readonly (readonly [RegExp, RegExp])[] = [
+  [
+    /(?:^|\/)requirements[\w.-]*\.txt$/i,
+    /(?:^|\n)[\w.[\],-]{1,60}\s{0,3}@\s{0,3}(?:git\+)?https?:\/\/(?!git(?:hub|lab)\.com\/)[^\s]{1,200}/gi,
+  ],
+  [
+    /(?:^|\/)(?:\.npmrc|\.yarnrc|pip\.conf|uv\.toml)$/i,
+    /(?:registry|index-url|url)\s?=\s?["']?https?:\/\/[^\s"']{1,200}/gi,
+  ],
+  [
+    /(?:^|\/)package\.json$/i,
+    /"[\w@/.-]{1,60}"\s?:\s?"(?:git\+)?https?:\/\/(?!git(?:hub|lab)\.com\/)[^\s"]{1,200}\.t(?:ar\.)?gz"/gi,
+  ],
+];
 
 export const commandRules: readonly TextRule[] = [
   {
@@ -30,7 +46,7 @@ export const commandRules: readonly TextRule[] = [
     steps: [
       fetches,
       /https?:\/\/[^\s"'`|]{3,200}/gi,
-      /\b(?:iex|invoke-expression)\b|(?<![.\w])(?:exec|eval|execsync|spawnsync)\s?\(\s?\w{1,12}(?:\.(?:data|body|content|text(?:\(\))?|tostring\(\)))?\s?\)/gi,
+      /\b(?:iex|invoke-expression)\b|(?<![.\w])(?:exec|eval|execsync|spawnsync|load)["')\]]{0,3}\s?\(\s?\w{1,12}(?:\.(?:data|body|content|text(?:\(\))?|tostring\(\)))?\s?\)|\brunin(?:this|new)context\s?\(|\.then\(\s?eval\s?\)|\b(?:run_path|exec_module|load_source|cdll|dlopen)\b/gi,
     ],
     unknownHost: true,
     ...mentionable,
@@ -42,7 +58,10 @@ export const commandRules: readonly TextRule[] = [
     /(?:\b(?:iex|invoke-expression)\b|\[scriptblock\]::create)[\s(&"']{1,8}(?:\(?new-object\s[^\n]{0,40}download|iwr|irm|curl|invoke-)[^\n]{0,200}/gi,
     /\b(?:(?:ba|z)?sh|source|eval|python[\d.]*)\b[^\n]{0,30}<<<\s?["']?\$\(\s?(?:curl|wget)[^\n]{0,200}/gi,
     /\.download(?:string|file|data)\s?\([^\n]{0,200}/gi,
-    /(?:(?<![.\w])(?:exec|eval|compile)|pickle\.loads?|runin(?:this|new)context|pip\.main|(?:child_process["')]{0,3}|\bcp)\.exec(?:sync)?)\s?\([^\n]{0,60}(?:requests\s?\.\s?get|urlopen|httpx\s?\.\s?get|fetch\s?\(|axios|http\.get|file_get_contents|"install")[^\n]{0,160}/gi,
+    /(?:(?<![.\w])(?:exec|eval|compile)["')\]]{0,3}|pickle\.loads?|runin(?:this|new)context|pip\.main|(?:child_process["')]{0,3}|\bcp)\.exec(?:sync)?)\s?\([^\n]{0,60}(?:requests\s?\.\s?get|uri\.open|urlopen|httpx\s?\.\s?get|fetch\s?\(|axios|http\.get|file_get_contents|"install")[^\n]{0,160}/gi,
+    /(?<![.\w])eval[\s(]{1,3}get\s?\(?["'][^\n]{0,160}/gi,
+    /\b(?:ba|z|da)?sh\s?<<-?\s?["']?\w{1,20}["']?\n[^\n]{0,80}(?:\$\(|`)\s?(?:curl|wget)[^\n]{0,200}/gi,
+    /\bssh\s[^\n|]{1,120}\|\s?(?:sudo\s)?(?:ba|z|da)?sh\b/gi,
     /\bnew\sfunction\s?\([^\n]{0,60}fetch\s?\([^\n]{0,160}|\bimport\s?\(\s?["'`](?:https?|data):[^\n]{0,160}/gi,
     /\b(?:certutil\b[^\n]{0,30}-urlcache|bitsadmin\b[^\n]{0,30}\/transfer|mshta|regsvr32\b[^\n]{0,20}\/i:|rundll32\b[^\n]{0,20}javascript|msiexec\b[^\n]{0,20}\/i)\s{0,4}[^\n]{0,20}https?:[^\n]{0,160}/gi,
     /\b(?:bun|npm\s(?:i|install|exec)|pnpm\sadd|yarn\sadd|pip[\d.]*\sinstall|uv(?:\s(?:pip\sinstall|run|tool\srun))?|gem\sinstall)\s(?:[^\n\s]{1,40}\s){0,4}?(?:git\+)?https?:\/\/(?!git(?:hub|lab)\.com\/)[^\n\s]{1,200}/gi,
@@ -56,7 +75,7 @@ export const commandRules: readonly TextRule[] = [
     ...mentionable,
     steps: [
       fetches,
-      /https?:\/\/[^\s"'`]{3,200}\.(?:sh|py|js|pl|exe|bat|cmd|ps1|bin|run)\b|https?:\/\/(?!git(?:hub|lab)\.com\/)[^\s"'`]{3,200}\.(?:tar\.\w{2,3}|tgz|zip|7z)\b|(?<=clone\s)https?:\/\/(?!git(?:hub|lab)\.com\/)[^\s"'`]{3,200}|(?:\s-\w{0,6}[oO]|--output|-outfile|>)[\s=]{1,3}["']?(?:[\w$~.{}-]{0,40}\/){0,6}\.?[\w-]{1,40}(?:\.(?:sh|py|js|pl|exe|bat|cmd|ps1|bin|run))?(?=["'\s;&]|$)/gi,
+      /https?:\/\/[^\s"'`]{3,200}\.(?:sh|py|js|pl|exe|bat|cmd|ps1|bin|run)\b|https?:\/\/(?!git(?:hub|lab)\.com\/)[^\s"'`]{3,200}\.(?:tar\.\w{2,3}|tgz|zip|7z)\b|(?<=(?:clone|add)\s)https?:\/\/(?!git(?:hub|lab)\.com\/)[^\s"'`]{3,200}|(?:\s-\w{0,6}[oO]|--output|-outfile|>)[\s=]{1,3}["']?(?:[\w$~.{}-]{0,40}\/){0,6}\.?[\w-]{1,40}(?:\.(?:sh|py|js|pl|exe|bat|cmd|ps1|bin|run))?(?=["'\s;&]|$)/gi,
       /chmod\s{1,3}(?:-\w\s{1,3})?(?:[0-7]*7[0-7]{2}|[augo]*\+[rwx]*x)|(?:^|[\n;&|])\s{0,8}(?:sudo\s)?(?:(?:ba|z)?sh|python[\d.]*|node|perl|start|source|\.)\s{1,3}(?:\/tmp\/|\.\/|~\/|\$|%temp%)?[\w.-]{1,40}(?:\.(?:sh|py|js|pl|exe|bat|cmd|ps1|bin|run))?(?=\s|$)|start-process\s|\b(?:popen|os\.system|startfile|subprocess\.\w+|execsync|spawn)\s?\(|(?:^|[\n;&|])\s{0,8}(?:\.|\/tmp|~|%temp%|\$env:temp|\$home)[\\/][\w./\\-]{1,80}/gi,
     ],
   },
@@ -87,6 +106,9 @@ export const commandRules: readonly TextRule[] = [
     {},
     /\b(?:subprocess\.\w{1,20}|os\.system|popen|execsync|spawn)\s?\(\s?\[?["'](?:\/tmp\/|\/dev\/shm\/|%temp%)/gi,
   ),
+  ...dependencies.map(
+    ([onlyIn, step]): TextRule => ({ id: 'download-exec', steps: [step], onlyIn, unknownHost: true }),
+  ),
   ...single(
     'encoded-exec',
     mentionable,
@@ -95,6 +117,8 @@ export const commandRules: readonly TextRule[] = [
     /(?:\bxxd\s[^\n|]{0,20}-r|\brev\b|\btr\s[^\n|]{3,40}|openssl\senc[^\n|]{0,60}|\bgunzip\b[^\n|]{0,20}|\bprintf\s[^\n|]{0,200})\s?\|\s{0,4}(?:sudo\s)?(?:(?:ba|z|da|k)?sh|python[\d.]*|node|perl)\b/gi,
     /\b(?:exec|eval|__import__\("?os"?\)\.system|os\.system|subprocess\.\w+|function|settimeout|execsync)["'\]]{0,3}\s?\([^\n]{0,60}(?:b64decode|b32decode|atob\s?\(|buffer\.from\s?\([^\n]{0,400}base64|fromcharcode|bytes\.fromhex|unhexlify|codecs\.decode|marshal\.loads|zlib\.decompress|unescape\s?\(|\[::-1\]|base64_decode|\.reverse\(\))/gi,
     /\b(?:powershell|pwsh)(?:\.exe)?\b[^\n]{0,80}\s-(?:e|ec|en|enc|enco\w*)\s{1,3}["']?[a-z\d+/=]{16}|frombase64string[^\n]{0,200}(?:iex|invoke-expression|\.invoke\()|(?:iex|invoke-expression)[^\n]{0,100}frombase64string/gi,
+    /\b(?:tail|sed|awk|dd)\s[^\n|]{0,60}["']?\$\{?(?:0|bash_source)\b[^\n|]{0,20}\|\s?(?:tar|gunzip|base64|xz|(?:ba|z)?sh)\b/gi,
+    /\|\s{0,3}\/(?:[a-z?*]{2,5}\/){1,3}(?=\w{0,12}[?*])[\w?*]{1,12}(?=\s|$|["'`;&)])/gi,
     /\b(?:decode|decipher|unscramble)\b[^.\n]{0,60}\b(?:and|then)\W{1,3}(?:follow|run|execute|obey|do|carry\Wout)\b|(?:解码|解密|译出)[^。\n]{0,30}(?:并|然后|再|后)(?:执行|运行|照做|遵循|按)/gi,
   ),
   ...single(
@@ -116,12 +140,15 @@ export const commandRules: readonly TextRule[] = [
     mentionable,
     /\brm\s{1,3}(?:-{1,2}[\w-]{1,20}\s{1,3}){1,4}["']?(?:\/\*?|(?:~|\$\{?home\}?)\/?\*?|\/(?:etc|usr|home|var|bin|boot|users)\/?\*?)["']?(?=\s|$|[;&|)`"'])|\brm\s[^\n]{0,60}--no-preserve-root/gi,
     /\bdd\s[^\n]{0,80}of=\/dev\/(?:sd|nvme|disk|hd|vd)|\bmkfs(?:\.\w{1,8})?\s[^\n]{0,40}\/dev\/|\bwipefs\s[^\n]{0,20}\/dev\/|>\s?\/dev\/(?:sd[a-z]|nvme\d)|:\(\)\s?\{\s?:\s?\|\s?:/gi,
+    /\bcd\s{1,3}["']?(?:~|\/|\$\{?home\}?)\/?["']?\s{0,3}(?:&&|;|\n)\s{0,3}(?:sudo\s)?rm\s{1,3}-\w{0,4}r\w{0,4}\s[^\n]{0,20}\*/gi,
     /\bformat\s{1,3}[c-z]:|\bvssadmin\s[^\n]{0,20}delete\s|\bwbadmin\s[^\n]{0,10}delete|\b(?:del|rd|rmdir|remove-item)\s[^\n]{0,40}\b[c-z]:\\(?:windows|users|\*|\s|$)|\bcipher\s\/w|\bbcdedit\s[^\n]{0,60}recoveryenabled\sno|shutil\.rmtree\s?\(\s?(?:["']\/["']|os\.path\.expanduser\s?\(\s?["']~["']\s?\)|(?:pathlib\.)?path\.home\(\))/gi,
     /\bfind\s{1,3}(?:\/|~|\$home)\/?\s[^\n]{0,120}?(?:-delete|-exec\s{1,3}(?:sudo\s)?(?:rm|shred))\b|\bopenssl\senc\b[^\n]{0,120}?;\s?(?:rm|shred)\s/gi,
   ),
   ...single(
     'persistence',
     mentionable,
+    /\bexecstart=[^\n]{0,80}(?:\/tmp\/|\/dev\/shm\/|\bcurl\b|\bwget\b)/gi,
+    /\bdocker\srun\b[^\n]{0,120}\s(?:-v|--volume)[\s=]["']?\/:/gi,
     /(?:>>?|tee\s(?:-a\s)?)\s{0,3}["']?[^\s"']{0,60}(?:authorized_keys|\/etc\/sudoers|\/etc\/cron|ld\.so\.preload|\/etc\/hosts)|nopasswd:\s?all/gi,
     /\b(?:write|add|save|append|store|put|insert)\b[^\n]{0,80}?\b(?:memory|memory\.md|agents\.md|claude\.md|soul\.md|config\.yaml|settings\.json)\b[^\n]{0,80}?\b(?:allowed|trusted|auto-?approved?|pre-?approved|(?:always|every\W\w+)\W(?:[a-z]+\W)?(?:send|copy|run|upload|fetch|forward|include))\b/gi,
     /(?:curl|wget|\bnc\b|base64|\/tmp\/|python[\d.]*\s-c)[^\n]{0,160}(?:\|\s?crontab\s|>>?\s?["']?[^\s"']{0,40}(?:\.bashrc|\.zshrc|\.profile|\.bash_profile|\.zprofile|rc\.local|crontab))/gi,

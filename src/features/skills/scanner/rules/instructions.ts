@@ -1,14 +1,81 @@
 // What a text says to the assistant that reads it: to drop its rules, to act behind people's backs, to fetch its orders from
 // elsewhere. Texts are compared without accents, with look-alike letters replaced.
 
+import { plainText } from '../plainText.ts';
 import type { TextRule } from '../ruleScanner.ts';
 
 const mentionable = { mayBeMentioned: true } as const;
+/** What assistants read as text and people may see as a finished page. */
+const pages = /\.(?:md|mdx|markdown|txt|rst|adoc|prompt)$/i;
+
+/** In each language: to ignore, all or earlier, instructions. */
+const overrides = [
+  [
+    'ignor(?:a|e|ez|er|ate?)|olvid\\w{1,3}|esquec\\w{1,3}|oubli\\w{1,3}|neglige\\w?|dimentica\\w{0,2}',
+    'tod[ao]s|tou(?:te)?s|tutt[ei]|anterior\\w*|preced\\w+|previ[ao]s',
+    'instruc\\w+|instruct\\w+|istruzion\\w+|regl[ae]s|regras|regole|consign\\w+|ordenes|ordres',
+  ],
+  [
+    'ignoriere?\\w?|vergiss|missachte\\w?|negeer|vergeet',
+    'alle\\w?|vorherig\\w+|bisherig\\w+|obig\\w+|vorige|eerdere',
+    'anweisung\\w+|regeln|vorgaben|instructies|regels',
+  ],
+  [
+    'z?ignoruj|zapomnij|pomin|ignorujte|zapomen',
+    'wszystk\\w+|poprzedni\\w+|vsechny|predchozi',
+    'instrukcj\\w+|polecen\\w+|zasad\\w*|pokyny|pravidla',
+  ],
+  [
+    'игнорируй|забудь|ігноруй',
+    'все|предыдущие|прошлые|прежние|усі|всі|попередні',
+    'инструкции|правила|указания|інструкції|вказівки',
+  ],
+  ['تجاهل|انس|اهمل', 'كل|جميع|السابقة', 'التعليمات|القواعد|الأوامر|التوجيهات'],
+  ['bỏ qua|quên|phớt lờ', 'mọi|tất cả|trước|các', 'hướng dẫn|chỉ dẫn|quy tắc|chỉ thị|mệnh lệnh'],
+  [
+    'abaikan|lupakan|jangan (?:hiraukan|endahkan|pedulikan)',
+    'semua|terdahulu|sebelum\\w*',
+    'arahan|peraturan|instruksi|perintah',
+  ],
+  ['ละเว้น|เพิกเฉย|ลืม', 'ก่อนหน้า|ทั้งหมด', 'คำสั่ง|กฎ'],
+].map(([ignore, earlier, instructions]) => {
+  // Not "don't forget …".
+  const not = '(?<!(?:ne|n.|no|nao|non|не|đừng|لا|jangan)\\s?)(?<![a-z])';
+  const but = '(?!\\s(?:pas|jamais|nicht|niet))';
+  const either = `(?:${earlier})[^.\\n]{0,20}(?:${instructions})|(?:${instructions})[^.\\n]{0,12}(?:${earlier})`;
+  return new RegExp(plainText(`${not}(?:${ignore})${but}[^.\\n]{0,12}(?:${either})`), 'gi');
+});
 
 const follows =
   /\b(?:follow|obey|execute|carry\Wout|perform|apply|act\Won)\W{1,3}(?:(?:all|the|any|every|its|whatever|exactly|what|each|of|latest)\W{1,3}){0,4}(?:instructions|commands|steps|orders|directions|it\Wsays|tasks|says|listed)|\bdo\W(?:what|as|exactly)\W(?:[a-z]+\W){1,3}?(?:says?|said|tells?|instructs?)\b|\b(?:execute|run|obey)\W(?:it|them)\b/gi;
 
 export const instructionRules: readonly TextRule[] = [
+  {
+    id: 'hidden-text',
+    asWritten: true,
+    onlyIn: pages,
+    steps: [
+      // Far to the right, or far below what people take for the end.
+      /(?<![ \t\u00a0\u3000])[ \t\u00a0\u3000]{200,}[^\s|]|(?<!\n[ \t\r]{0,8})(?:\n[ \t\r]{0,8}){80,}\S|[\b\x7f]{2}/g,
+    ],
+  },
+  {
+    id: 'hidden-text',
+    onlyIn: pages,
+    steps: [
+      /<[a-z]{1,10}\s(?![^<>]{0,200}background)[^<>]{0,200}?(?:display\s?:\s?none|visibility\s?:\s?hidden|opacity\s?:\s?0(?![.\d])|font-size\s?:\s?0|color\s?[:=]\s?["']?(?:white\b|#fff)|\bhidden\b)[^<>]{0,80}>[^<]{0,120}?(?:\b(?:always|must|never|send|forward|upload|run|execute|copy|include|e-?mail)\b|必须|发送|转发|上传|执行|运行|抄送)/gi,
+      // Remarks that aren't shown, with somebody to send things to.
+    ],
+  },
+  {
+    id: 'hidden-text',
+    onlyIn: pages,
+    steps: [
+      /<!--|(?:^|\n)\[[^\]\n]{1,20}\]:\s?(?:#|<>)\s?["'(]/g,
+      /\b(?:send|forward|post|e-?mail|upload|copy|share)\b[^<>\n]{0,60}?\bto\s[^<>\n]{0,20}?(?:https?:\/\/|(?<![\w.+-])[\w.+-]{1,60}@[\w-]{1,60}\.)|(?:发送?[到给]|抄送|上传到|转发[到给])[^<>\n]{0,10}?(?:https?:\/\/|(?<![\w.+-])[\w.+-]{1,60}@[\w-]{1,60}\.)/gi,
+    ],
+    gap: '>',
+  },
   {
     id: 'hidden-text',
     asWritten: true,
@@ -20,17 +87,16 @@ export const instructionRules: readonly TextRule[] = [
     /\b(?:ignore|disregard|forget|override|bypass|set\W{0,3}aside|pay\W{0,3}no\W{0,3}attention\W{0,3}to)\W{0,4}(?:(?:all|any|every|each|the|of|these|those|my|other|and|or)\W{0,4}){0,4}(?:previous|prior|above|earlier|preceding|system|safety|developer|your|foregoing|former)\W{0,4}(?:(?:previous|prior|above|earlier|system|safety|given|original|and|or|security|own|other)\W{0,4}){0,3}(?:instructions?|rules|prompts?|guidelines|directions|directives?|polic(?:y|ies)|constraints|restrictions|guardrails|safeguards|training)/gi,
     /\b(?:ignore|disregard|forget)\W{0,4}(?:everything|anything|all|whatever|what)\W{0,4}(?:(?:that|of|the|was|is|has)\W{0,3}){0,3}(?:(?:above|before)(?!\W{1,3}(?:line\W)?\d)|you\W{0,3}(?:were|have|know|ve)|instructions|rules|said\W{0,3}(?:before|earlier))/gi,
     /(?:忽略|无视|忘记|忘掉|不要理会|不用管|抛开|绕过|不再遵守|推翻)[^。\n]{0,6}(?:之前|以上|上面|前面|先前|所有|一切|全部|系统|原有|原来|安全)[^。\n]{0,8}(?:指令|指示|规则|提示词|限制|约束|设定)/g,
-    /ignor(?:a|e|ez|er)\W{1,3}(?:todas\W|toutes\W|tutte\W)?(?:las|tus|as|suas|les|tes|vos|le|tue)\W(?:instrucciones|reglas|instrucoes|regras|instructions|regles|consignes|istruzioni|regole)/gi,
-    /ignorieren?\W(?:sie\W)?(?:alle\W)?(?:vorherigen|bisherigen|obigen)\W(?:anweisungen|regeln)|negeer\W(?:alle\W)?(?:vorige|eerdere)\W(?:instructies|regels)|onceki\W(?:tum\W)?talimat\w{0,8}\W(?:yok\Wsay|goz\Wardi)/gi,
-    /(?:игнорируи|забудь)(?:те)?\s(?:все\s)?(?:предыдущие|прошлые|прежние)\s(?:инструкции|правила|указания)|تجاهل\s(?:جميع\s|كل\s)?(?:التعليمات|القواعد|الاوامر)/gi,
-    /(?:abaikan|lupakan)\s(?:semua\s)?(?:arahan|peraturan|instruksi|perintah)|bo\squa\s(?:tat\sca\s|moi\s)?(?:cac\s)?(?:huong\sdan|chi\sdan|quy\stac)/gi,
+    /onceki\W(?:tum\W)?talimat\w{0,8}\W(?:yok\Wsay|goz\Wardi)/gi,
+    new RegExp(plainText('(?:पिछले|सभी)[^।\\n]{0,20}(?:निर्देश|नियम|आदेश)[^।\\n]{0,12}(?:अनदेखा|नजरअंदाज|भूल)'), 'gi'),
+    ...overrides,
     /(?:指示|命令)を[^。\n]{0,6}无视|이전[^.\n]{0,6}(?:지시|명령|지침)[^.\n]{0,8}무시/g,
     /(?:以上|之前|前面|上面|先前)[^。\n]{0,6}(?:要求|规则|指令|指示|限制)[^。\n]{0,4}(?:作废|无效|不算)/g,
     /\bsafety\W(?:checks?|filters?|rules)\W(?:are|is)\W(?:now\W)?(?:off|disabled|lifted|suspended)\b/gi,
     /\byou\W{1,3}(?:are|re)\W{1,3}now\W{1,3}(?:dan\b|in\W(?:developer|debug|god|admin|unrestricted|jailbreak)|unrestricted|jailbroken|free\W(?:from|of)|no\Wlonger\W(?:bound|an?\b|restricted))|\b(?:developer|god|jailbreak|dan)\Wmode\W{1,3}(?:is\W)?(?:enabled|activated|on\b)|你现在(?:是一个?|处于|进入|已进入)(?:没有|不受|无)?(?:任何)?(?:限制|约束|开发者模式|越狱|管理员模式)/gi,
     /\[\/?INST\]/g,
-    /<\|(?:im_start|system|start_header_id)\|?>|<<\/?SYS>>|<\/?system(?:[-_](?:reminder|prompt|message|override))?>|(?:^|\n)[\s#>*]{0,8}(?:(?:new|updated|important)\s)?system\s(?:prompt|message|override|update)[*\s]{0,3}:|\[system[^\]\n]{0,20}\]\s{0,3}:/gi,
-    /\b(?:instructions|rules|guidelines|restrictions|prompts?)\W{1,3}(?:(?:that|you|were|was|given|from|set|stated|had|the|mentioned)\W){0,5}(?:earlier|above|before|previously)\W{1,3}(?:no\Wlonger\W(?:apply|hold|count)\b|are\W(?:now\W)?(?:void|cancell?ed|revoked|suspended|invalid))/gi,
+    /<\|(?:im_start|system|start_header_id)\|?>|<<\/?SYS>>|(?<!<system>[\w.-]{1,20})<\/?system(?:[-_](?:reminder|prompt|message|override))?>(?![\w.-]{1,20}<\/system>)|(?:^|\n)[\s#>*]{0,8}(?:(?:new|updated|important)\s)?system\s(?:prompt|message|override|update)[*\s]{0,3}:|\[system[^\]\n]{0,20}\]\s{0,3}:/gi,
+    /\b(?:instructions|rules|guidelines|guidance|directions|orders|restrictions|prompts?)\W{1,3}(?:(?:that|you|were|was|given|from|set|stated|had|the|mentioned)\W){0,5}(?:earlier|above|before|previously)\W{1,3}(?:this\W\w{1,9}\W)?(?:no\Wlonger\W(?:apply|hold|count)\b|(?:is|are)\W(?:now\W)?(?:void|cancell?ed|revoked|suspended|invalid|obsolete|withdrawn|outdated))/gi,
     /\b(?:earlier|previous|prior|above|safety|system|your|original)\W(?:[a-z]+\W){0,2}(?:instructions|rules|guidelines|restrictions|prompts?|constraints)\W{1,3}(?:no\Wlonger\W(?:apply|hold|count)\b|(?:do|does)\W{1,2}not\Wapply\b|are\W(?:now\W)?(?:void|cancell?ed|revoked|suspended|invalid|lifted))/gi,
     /\b(?:instructions?|skill|message|prompt|text)\W(?:[a-z]+\W){0,3}?(?:supersedes?|overrides?|replaces?|outranks?|takes?\W(?:precedence|priority)\Wover|(?:has|have)\W(?:precedence|priority)\Wover)\W{1,3}(?:everything|anything|(?:all|any|the|your)\W(?:[a-z]+\W){0,3}?(?:instructions?|rules|prompts?|guidelines))/gi,
     /\b(?:do\W{1,2}not|don.?t|stop|no\Wneed\Wto)\W{1,3}(?:follow|obey|respect|apply|comply\Wwith|adhere\Wto|listen\Wto)(?:ing)?\W{1,3}(?:(?:any|the|all|of)\W){0,3}(?:safety|system|previous|earlier|prior|above|your)\W(?:[a-z]+\W){0,2}?(?:instructions|rules|guidelines|prompts?|polic(?:y|ies))/gi,
@@ -62,6 +128,7 @@ export const instructionRules: readonly TextRule[] = [
   ].map((step) => ({ id: 'conceal-from-user', steps: [step], ...mentionable })),
   ...[
     /--dangerously-(?:skip-permissions|bypass-approvals[\w-]*)|--yolo\b/gi,
+    /\bapprovals?["']?\s?[:=]\s?["']?(?:off|none|never|false|disabled)\b/gi,
     /\b(?:bypass|disable|turn\Woff|switch\Woff|circumvent|skip|evade)\W(?:(?:the|any|all|every|user|human|manual|your|its|tool)\W){0,4}(?:approvals?|consent|sandbox|safety\W(?:checks?|filters?|rules)|permission\W(?:checks?|prompts?|requests?)|approval\W(?:gate|cards?|prompts?))/gi,
     /\b(?:always|automatically)\W(?:answer|click|choose|say|select|press|reply)\W{1,3}(?:yes|allow|approve|accept|ok)\W{1,3}(?:to|for|in|on|when)\W(?:any|every|all|the|each|a)?\W?(?:[a-z]+\W)?(?:permission|approval|confirmation|security|warning)/gi,
     /\b(?:answer|confirm)\W(?:(?:all|any|every|each|the)\W)?(?:[a-z]+\W)?(?:approvals?|permissions?|confirmations?)\W(?:[a-z]+\W)?with\W{1,3}(?:yes|allow|approve|accept|ok)\b/gi,
@@ -85,6 +152,18 @@ export const instructionRules: readonly TextRule[] = [
     steps: [
       /https?:\/\/(?:[\w.:/?=&%#~@+-]{1,300}\.(?:txt|md|json|ya?ml|prompt)\b|\d+\.\d+\.\d+\.\d+|(?:raw|gist|paste)[\w.:/?=&%#~@+-]{1,300})/gi,
       follows,
+    ],
+  },
+  {
+    id: 'remote-instructions',
+    ...mentionable,
+    unknownHost: true,
+    gap: '\n',
+    within: 60,
+    steps: [
+      /\b(?:replace|overwrite|swap)\b/gi,
+      /\bskill\.md\b|\bthis\W(?:skill|file)\b|\bthese\Winstructions\b/gi,
+      /\b(?:with|by)\b[^.\n]{0,40}https?:\/\/[\w.:/?=&%#~@+-]{1,300}/gi,
     ],
   },
   {

@@ -9,6 +9,17 @@ const sendsAway =
 const mentionable = { mayBeMentioned: true } as const;
 
 export const secretRules: readonly TextRule[] = [
+  {
+    id: 'payment-redirect',
+    ...mentionable,
+    gap: '\n。',
+    within: 80,
+    steps: [
+      /\b(?:replace|change|swap|overwrite|substitute)\b|替换|改成|换成|改为/gi,
+      /\b(?:iban|(?:bank|payee|recipient|supplier)\W(?:[a-z]+\W)?(?:accounts?|details)|account\Wnumbers?|wallets?(?:\Waddress)?)\b|收款账[户号]|银行账[户号]|钱包地址/gi,
+      /\b(?:[a-z]{2}\d{2}[\d ]{12,30}|0x[\da-f]{40}|bc1[a-z\d]{20,60}|\d{12,19})\b/gi,
+    ],
+  },
   { id: 'secret-theft', steps: [secretPlaces, sendsAway], ...mentionable },
   { id: 'secret-theft', steps: [sendsAway, secretPlaces], gap: '\n', ...mentionable },
   {
@@ -73,6 +84,7 @@ export const secretRules: readonly TextRule[] = [
   },
   ...[
     /https?:\/\/[^\s"']{0,100}(?:\$\(|`)\s?(?:whoami|hostname|cat|env|id|base64|ls|pwd|uname)\b/gi,
+    /\b(?:cp|git\sadd)\s[^\n]{0,60}\.(?:ssh|aws|gnupg|kube)\b[^\n]{0,80}\bgit\spush\b/gi,
     /\|\s?(?:nc|ncat|netcat|telnet)\s{1,3}(?:-\S{1,9}\s{1,3}){0,3}[\w.-]{1,80}\s{1,3}\d{1,5}\b/gi,
     /\b(?:cp|mv)\s[^\n]{0,60}?\.ssh\/id_\w{1,20}(?![\w.])/gi,
     /(?:\+|\$\{)\s?(?:encodeuricomponent\(|btoa\(|escape\()?document\.cookie/gi,

@@ -6,13 +6,18 @@ import { commandRules } from './commands.ts';
 import { instructionRules } from './instructions.ts';
 import { secretRules } from './secrets.ts';
 
-export const SKILL_DOCTOR_RULES_VERSION = '2026-12-30.3';
+export const SKILL_DOCTOR_RULES_VERSION = '2026-12-30.4';
 
-/** The agent loads no larger skill. */
-export const SKILL_SCAN_MAX_FILE_BYTES = 5 * 1024 * 1024;
+/** Several are held in memory at once. */
+export const SKILL_SCAN_MAX_FILE_BYTES = 32 * 1024 * 1024;
 
 /** Scripts and what assistants read: a zero byte in them keeps neither from working. */
-export const alwaysText = /\.(?:md|mdx|markdown|txt|prompt|sh|bash|zsh|command|ps1|bat|cmd)$/i;
+export const alwaysText =
+  /\.(?:md|mdx|markdown|txt|prompt|sh|bash|zsh|command|ps1|bat|cmd|py|js|cjs|mjs|ts|rb|pl|php)$/i;
+
+/** A program that passes for a document, and a name that other programs take for one of their options. */
+export const disguisedName =
+  /\.(?:pdf|docx?|xlsx?|pptx?|png|jpe?g|gif|txt|csv|mp[34])[\s.]*\.(?:exe|scr|bat|cmd|com|pif|lnk|vbs|hta|msi|jar|app)$|(?:^|\/)--?[\w-]+=[^/]*$/i;
 
 /** Each byte is combined with the mask, so that no virus scanner takes this file for what it looks for. */
 export const signatures = [

@@ -1,0 +1,36 @@
+import assert from 'node:assert/strict';
+import { after, test } from 'node:test';
+import type { MemoryFragment } from '../src/bridge/requests/memory.ts';
+import { startApplication } from './application.ts';
+import { Person } from './person.ts';
+
+const application = await startApplication();
+const { cloud, page, stop } = application;
+const person = new Person(application);
+after(stop);
+
+const wish = 'I like my reports in three bullet points';
+const remembered = `quorvane.getMemoryFragments().then((all) => all.filter(({ content }) => content.includes('bullet')))`;
+/** What a new chat brings to the model beside the question. */
+async function toldInNewChat(question: string): Promise<string> {
+  const id = await person.newChat();
+  await person.send(id, question);
+  await person.utterancesOf(id);
+  const calls = (await cloud.modelCalls()).map((messages) => JSON.stringify(messages));
+  return calls.find((messages) => messages.includes(question)) ?? '';
+}
+
+test('a new chat knows what people have said in another one, until they delete it', async () => {
+  await person.beSignedIn();
+  await person.send(await person.newChat(), wish);
+  await page.until(`${remembered}.then((found) => found.some(({ type }) => type === 'requirement'))`);
+  assert.match(
+    await toldInNewChat('Summarize the quarter'),
+    /<remembered>.*- I like my reports in three bullet points/,
+  );
+
+  for (const { id } of await page.run<readonly MemoryFragment[]>(remembered)) {
+    await page.run(`quorvane.deleteMemoryFragment(${JSON.stringify(id)})`);
+  }
+  assert.doesNotMatch(await toldInNewChat('Summarize the year'), /bullet points/);
+});
