@@ -71,6 +71,23 @@ const states: Readonly<Record<string, () => Promise<unknown>>> = {
     await page.locator('.task-heading [popovertarget]').click();
     await page.locator('[name=move-task]').click();
   },
+  'a file with tasks': async () => {
+    await open('locale=ar#/dynamic-workflows?new=file');
+    await page.locator('[name=choose-file]').click();
+    await page.locator('[name=file-password]').fill('fair2027');
+    await page.locator('[name=open-file]').click();
+    await page.locator('[name=connector]').click();
+  },
+  'a task on its way into a file': async () => {
+    await open('locale=vi#/dynamic-workflows?task=task-0');
+    await page.locator('.task-heading [popovertarget]').click();
+    await page.locator(':popover-open [name=export-task]').click();
+    await page.locator('[name=export-password]').fill('fair2027');
+  },
+  'what is remembered': async () => {
+    await open('locale=ms#/settings?section=memory');
+    await page.locator('.memory-list li:nth-child(2) [name=edit-memory]').click();
+  },
   'task records': async () => {
     await open('locale=ar#/settings?section=operations');
     await page.waitForSelector('.task-records li');

@@ -360,7 +360,7 @@ test('a crash in the middle of a turn loses no message and sends none twice', as
   await person.send(id, 'Who?');
   assert.equal((await person.linesOf(id)).at(-1), 'general_assistant: Ben, as I said.');
   const calls = await cloud.modelCalls();
-  assert.equal(calls.filter((messages) => messages.at(-1)?.content === 'Tell me more').length, 1);
+  assert.equal(calls.filter((messages) => /Tell me more$/.test(String(messages.at(-1)?.content))).length, 1);
   assert.match(JSON.stringify(calls.at(-1)), /I am Ben\./);
 });
 

@@ -122,7 +122,7 @@ test('a connector that would run what it downloads is refused, and why', async (
 });
 
 test('people find connectors in the market, and an employee hears of the one that a message needs', async () => {
-  const chat = await person.openNewChat();
+  const chat = await person.newChat();
   await page.run(`location.hash = '#/agents?section=connectors'`);
   await page.until(`document.querySelector('[data-offer=github]')`);
   // The vendor publishes this one.
@@ -132,5 +132,5 @@ test('people find connectors in the market, and an employee hears of the one tha
   await person.send(chat, 'Post the numbers of today to Slack');
   await person.utterancesOf(chat);
   const said = (await cloud.modelCalls()).flat().filter(({ role }) => role === 'user');
-  assert.ok(said.some(({ content }) => /Post the numbers[^]*- market-slack /.test(String(content))));
+  assert.ok(said.some(({ content }) => /Post the numbers.*- market-slack /s.test(String(content))));
 });

@@ -28,9 +28,21 @@ async function read(path: string, size: number): Promise<string> {
   if (size > MAX_BYTES || size === 0 || kind === 'unsupported') {
     throw new Error(`${path} is ${size === 0 ? 'empty' : 'too large to read: split it with a command'}.`);
   }
-  const { text, warning, truncated } = await readInThread({ path, kind, ...LIMITS }, 'en-US').catch(() => {
+  const {
+    text,
+    warning,
+    truncated,
+    pages = [],
+  } = await readInThread({ path, kind, ...LIMITS }, 'en-US').catch(() => {
     throw new Error(`${path} can't be read: it may be damaged or encrypted. Tell the user.`);
   });
-  if (!text.trim()) throw new Error(`${path} gave no text. ${warning ?? ''}`.trim());
-  return truncated ? `[${warning}]\n${text}` : text;
+  const pictures = pages.filter((page) => !page.text).map(({ page }) => page);
+  if (!text.trim() || (kind === 'pdf' && pictures.length === pages.length)) {
+    throw new Error(`${path} gave no text. ${warning ?? ''}`.trim());
+  }
+  const notes = [
+    ...(truncated && warning ? [`[${warning}]`] : []),
+    ...(pictures.length > 0 ? [`[No text on page ${pictures.join(', ')}: perhaps a picture.]`] : []),
+  ];
+  return [...notes, text].join('\n');
 }

@@ -121,8 +121,12 @@ test('reads the text of documents, in parts too, and says why there is none', as
   const text = '[Page 1]\nPayment is due within 30 days.\n\n[Page 2]\nSigned';
   assert.equal(await use(readTool, folder, { path: 'contract.pdf' }), text);
   assert.match(await use(readTool, folder, { path: 'contract.pdf', offset: 5 }), /^Signed\n\[Lines 5 to 5 of 5/);
-  writeFileSync(join(folder, 'scan.pdf'), pdfWith([]));
-  await assert.rejects(use(readTool, folder, { path: 'scan.pdf' }), /can't be read|probably a scan/);
+  writeFileSync(join(folder, 'scan.pdf'), pdfWith([[], []]));
+  await assert.rejects(use(readTool, folder, { path: 'scan.pdf' }), /probably a scan/);
+  writeFileSync(join(folder, 'half.pdf'), pdfWith([['Payment is due within 30 days.'], []]));
+  assert.match(await use(readTool, folder, { path: 'half.pdf' }), /^\[No text on page 2/);
+  writeFileSync(join(folder, 'offer.eml'), 'Subject: Offer\nContent-Transfer-Encoding: base64\n\nSGVsbG8=');
+  assert.match(await use(readTool, folder, { path: 'offer.eml' }), /Subject: Offer\n\nHello$/);
 });
 
 for (const [what, before, old, next, after] of [

@@ -20,7 +20,7 @@ test('somebody rewords, adds and deletes requirements, and no change that others
   await page.locator('[name=add-requirement]').click();
   await page.locator('[name=requirement]').fill('In two languages');
   await page.locator('[name=save-requirement]').click();
-  await shows('No step sees to it yet', '[data-requirement=R006]');
+  await shows('Not covered by any step yet', '[data-requirement=R006]');
 
   await page.locator('[data-requirement=R003] button').click();
   await page.locator('[name=remove-requirement]').click();

@@ -2,6 +2,7 @@
 // and what it is given, none of ours besides. It ends with all that it started, and never outlives us.
 
 import type { ChildProcess } from 'node:child_process';
+import { setTimeout as wait } from 'node:timers/promises';
 import { stripVTControlCharacters } from 'node:util';
 import { type JSONRPCMessage, ReadBuffer, serializeMessage, type Transport } from '@modelcontextprotocol/client';
 import { endWithUs, launchManaged } from './processes/managed.ts';
@@ -38,6 +39,7 @@ const PASSED_ON = new Set([...USUAL_VARIABLES, ...NETWORK_VARIABLES]);
 /** Without input most end by themselves at once, others when they are asked to. */
 const INPUT_GRACE_MS = 500;
 const GRACE_MS = 1000;
+const LAST_WORDS_MS = 1000;
 const MAX_ERROR_OUTPUT = 4000;
 
 export function programEnvironment(
@@ -67,6 +69,7 @@ export class ProgramTransport implements Transport {
   readonly #received = new ReadBuffer();
   #child: ChildProcess | undefined;
   #errorOutput = '';
+  readonly #closed = Promise.withResolvers<void>();
 
   constructor(program: Program) {
     this.#program = program;
@@ -93,6 +96,7 @@ export class ProgramTransport implements Transport {
     const letGo = endWithUs(child);
     child.on('close', () => {
       letGo();
+      this.#closed.resolve();
       this.onclose?.();
     });
     child.stdin?.on('error', (error) => this.onerror?.(error));
@@ -139,5 +143,7 @@ export class ProgramTransport implements Transport {
     await waitExit(child, INPUT_GRACE_MS);
     await terminateChild(child, { graceMs: GRACE_MS });
     await endTree(child);
+    // What it has written last still arrives.
+    await Promise.race([this.#closed.promise, wait(LAST_WORDS_MS, undefined, { ref: false })]);
   }
 }

@@ -119,6 +119,16 @@ test('what a test has found counts only for the program that was tested', async 
   assert.deepEqual(found(), ['idle', 0]);
 });
 
+test('what runs unasked only because it reads is told apart from what somebody allowed', async () => {
+  const { connectors } = open();
+  connectors.save({ id: 'crm', transport });
+  await connectors.test('crm');
+  const isAutoToRead = (tool: string) => connectors.callPolicy(`mcp__crm__${tool}`)?.isAutoToRead;
+  assert.deepEqual([isAutoToRead('list_deals'), isAutoToRead('send_offer')], [true, false]);
+  connectors.setToolApproval('crm', 'list_deals', 'auto');
+  assert.equal(isAutoToRead('list_deals'), false);
+});
+
 test('a test that ends in another account leaves the connector of the same name there alone', async () => {
   const homes = [agentHome(), agentHome()];
   let account = 0;

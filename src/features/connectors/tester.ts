@@ -47,8 +47,11 @@ export async function testConnector(def: ConnectorDef, options: TestOptions): Pr
     await untilAborted(client.connect(transport, limits), signal);
     return { ok: true, tools: await untilAborted(toolsOf(client, limits), signal) };
   } catch (error) {
+    const isLate = signal.aborted;
+    // Its last words may come after its end.
+    if (transport instanceof ProgramTransport) await untilAborted(transport.close(), signal).catch(() => {});
     const errorOutput = transport instanceof ProgramTransport ? transport.errorOutput : '';
-    const reason = signal.aborted
+    const reason = isLate
       ? t('{p0} 秒内没有连上，请检查设置后重试', { p0: Math.round(timeoutMs / 1000) })
       : reasonOf(error, def, redact(errorOutput, secrets, Number.POSITIVE_INFINITY));
     return { ok: false, tools: [], error: redact(reason, secrets) };

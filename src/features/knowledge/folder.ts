@@ -2,6 +2,7 @@
 // the account choose another folder meanwhile, nothing gets into the wrong one.
 
 import { existsSync, readdirSync } from 'node:fs';
+import { access } from 'node:fs/promises';
 import { isAbsolute, join } from 'node:path';
 import { CodedError } from '../../base/codedError.ts';
 import { isPathInside } from '../../base/files/insideRoot.ts';
@@ -41,11 +42,13 @@ export class KnowledgeFolder implements KnowledgeReading {
   readonly root: string;
   readonly #library: IndexFile<Library>;
   readonly #graphs = new Map<string, GraphFiles>();
+  readonly #isChosen: boolean;
   #isThere: boolean;
   #closedWith: string | undefined;
 
   constructor({ root, isChosen, defaultEmbedder }: KnowledgeFolderOptions) {
     this.root = root;
+    this.#isChosen = isChosen;
     this.#isThere = !isChosen;
     this.#library = new IndexFile(
       join(root, INDEX_DIR, LIBRARY_FILE),
@@ -53,8 +56,13 @@ export class KnowledgeFolder implements KnowledgeReading {
     );
   }
 
-  /** Reads all of it, a little at a time; afterwards everything is answered at once. */
+  /** Reads all of it, a little at a time; afterwards everything is answered at once. Fails when the folder is gone since. */
   async open(): Promise<this> {
+    if (this.#isChosen)
+      this.#isThere = await access(this.root).then(
+        () => true,
+        () => false,
+      );
     await this.#library.open();
     for (const { id } of this.lib().graphs) {
       const { state, facts } = this.#filesOf(id);
@@ -150,6 +158,8 @@ export class KnowledgeFolder implements KnowledgeReading {
 
   #assertOpen(): void {
     if (this.#closedWith) throw new CodedError('KNOWLEDGE_CLOSED', this.#closedWith);
+    // Writing would make a new folder where the old one was.
+    if (this.#isChosen) this.#isThere = existsSync(this.root);
   }
 
   #filesOf(graphId: string): GraphFiles {

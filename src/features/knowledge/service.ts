@@ -49,6 +49,8 @@ export class KnowledgeService implements Disposable {
   /** Something has changed since the last look began. */
   #isOutdated = true;
   #looking: { readonly folder: KnowledgeFolder; readonly end: Promise<void> } | undefined;
+  /** Whose files are being hashed. */
+  #hashed: KnowledgeFolder | undefined;
 
   constructor(needs: KnowledgeServiceNeeds) {
     const { scope, log, askModel, embedders } = needs;
@@ -172,11 +174,16 @@ export class KnowledgeService implements Disposable {
     void this.#fillHashes(folder, isWanted);
   }
 
+  /** Goes on until nothing is open, also of what later looks find. */
   async #fillHashes(folder: KnowledgeFolder, isWanted: () => boolean): Promise<void> {
+    if (this.#hashed === folder) return;
+    this.#hashed = folder;
     try {
-      if (await fillMissingHashes(folder, isWanted)) this.tellChange();
+      while (await fillMissingHashes(folder, isWanted)) this.tellChange();
     } catch (error) {
       this.#needs.log.warn('knowledge-base', '知识库文件夹没能核对', { detail: messageOf(error) });
+    } finally {
+      if (this.#hashed === folder) this.#hashed = undefined;
     }
   }
 

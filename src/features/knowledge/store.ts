@@ -2,6 +2,7 @@
 
 import { isAbsolute, resolve } from 'node:path';
 import { CodedError } from '../../base/codedError.ts';
+import { flushCoalescedWritesSync } from '../../base/files/coalescedWrite.ts';
 import { present } from '../../base/loose.ts';
 import { t } from '../../base/texts/translate.ts';
 import type { KnowledgeSettings, RootMode } from '../../bridge/requests/knowledge.ts';
@@ -62,7 +63,7 @@ export class KnowledgeBaseStore {
     before.close(t('知识库正在换位置，请稍后再试'));
     try {
       if (mode === 'move') {
-        before.lib();
+        await before.open();
         await before.saved();
         await copyParts(before.root, target);
       }
@@ -74,12 +75,14 @@ export class KnowledgeBaseStore {
       throw error;
     }
     this.resetCaches();
-    if (mode === 'move') await removeParts(before.root);
+    if (mode === 'move') await removeParts(before.root, target);
   }
 
   /** Whoever still works on the folder can't change it any more: somebody may open it anew. */
   resetCaches(): void {
     this.#open?.close(locationChanged().message);
+    // The same folder may be read anew right away, for example by another account.
+    flushCoalescedWritesSync();
     this.#open = undefined;
   }
 

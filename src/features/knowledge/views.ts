@@ -17,7 +17,8 @@ import type { KnowledgeBuilder } from './building/queue.ts';
 import { FIELDS, fieldLabel } from './company/fields.ts';
 import type { KnowledgeFolder } from './folder.ts';
 import { docStateIn } from './graphs/builds.ts';
-import { bestOfEach, type Fact, factDisplayLabel, rankFacts } from './graphs/facts.ts';
+import { type Fact, factDisplayLabel } from './graphs/facts.ts';
+import { bestOfEach, rankFacts } from './graphs/trust.ts';
 import { type AssetRecord, type DocumentRecord, type GraphRecord, graphName } from './library/library.ts';
 import { insertableFacts } from './search/facts.ts';
 
@@ -148,7 +149,7 @@ export function graphDetail(
     });
   return {
     graph: graphRow(folder, graph),
-    facts: inFieldOrder(bestOfEach(facts, most)).map((fact) => factRow(folder, fact)),
+    facts: inFieldOrder(bestOfEach(facts, most, facts), facts).map((fact) => factRow(folder, fact)),
     keywords: weighedKeywords(docs.map(({ keywords }) => keywords)),
     docs,
   };
@@ -157,9 +158,9 @@ export function graphDetail(
 const FIELD_ORDER = new Map(FIELDS.map(({ key }, at) => [key, at]));
 
 /** By field as people know them, the most trustworthy value first; memos last. */
-function inFieldOrder(facts: readonly Fact[]): readonly Fact[] {
+function inFieldOrder(facts: readonly Fact[], known: readonly Fact[]): readonly Fact[] {
   const placeOf = ({ field }: Fact) => FIELD_ORDER.get(field) ?? FIELDS.length;
-  return rankFacts(facts).toSorted((one, other) => placeOf(one) - placeOf(other));
+  return rankFacts(facts, known).toSorted((one, other) => placeOf(one) - placeOf(other));
 }
 
 /** A document's first terms say most about it. */

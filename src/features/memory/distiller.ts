@@ -21,6 +21,7 @@ import {
   relevantAmong,
   secondaryDistill,
   withoutChat,
+  withoutSummaries,
 } from './fragments.ts';
 import { type ChatMessage, distillByRules, type Found } from './rules.ts';
 
@@ -167,7 +168,8 @@ export class MemoryDistiller extends EventEmitter<DistillerEvents> {
     );
     const saved = known ? { ...fresh, id: known.id } : fresh;
     if (known) this.startAnew();
-    this.#write(known ? all.map((fragment) => (fragment === known ? saved : fragment)) : [...all, saved]);
+    const corrected = all.map((fragment) => (fragment === known ? saved : fragment));
+    this.#write(known ? withoutSummaries(corrected, known) : [...all, saved]);
     this.emit('fragment:saved', saved);
     return saved;
   }
@@ -175,10 +177,11 @@ export class MemoryDistiller extends EventEmitter<DistillerEvents> {
   /** False when there is none. Fails when it can't be saved. */
   deleteFragment(id: string): boolean {
     const all = this.#file.all();
-    const others = all.filter((fragment) => fragment.id !== id);
-    if (others.length === all.length) return false;
+    const known = all.find((fragment) => fragment.id === id);
+    if (!known) return false;
     this.startAnew();
-    this.#file.write(others);
+    const others = all.filter((fragment) => fragment !== known);
+    this.#file.write(withoutSummaries(others, known));
     this.emit('fragment:deleted', { id });
     return true;
   }

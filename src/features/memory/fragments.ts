@@ -160,6 +160,20 @@ export function withoutChat(fragments: Fragments, sessionId: string): Fragments 
   });
 }
 
+/** Without the summaries of the chats that this one came from: they quote what people say, so it would still stand there. */
+export function withoutSummaries(
+  fragments: Fragments,
+  { distillLevel, sessionId, parts = [] }: MemoryFragment,
+): Fragments {
+  const chats = distillLevel === 1 ? [sessionId] : parts.map((part) => part.sessionId);
+  const isSummary = (one: MemoryFragment) => one.type === 'conversation_summary' && one.distillLevel > 0;
+  return fragments.flatMap((fragment) =>
+    isSummary(fragment)
+      ? chats.reduce<Fragments>((left, chat) => (chat ? withoutChat(left, chat) : left), [fragment])
+      : [fragment],
+  );
+}
+
 /** Each line once. */
 const compressContent = (pile: readonly Pick<MemoryFragment, 'content'>[]): string =>
   [...new Set(pile.flatMap(({ content }, at) => [...(at > 0 ? ['---'] : []), ...content.split('\n')]))]

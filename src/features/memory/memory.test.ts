@@ -121,6 +121,25 @@ test('what somebody deleted doesn’t come back from the same chat', async () =>
   );
 });
 
+for (const how of ['deletes', 'corrects'] as const) {
+  test(`what somebody ${how} isn’t told any more in the words of that chat`, async () => {
+    const wish = 'I like reports in long prose';
+    const found = JSON.stringify([{ type: 'requirement', content: wish }]);
+    const { memory } = openMemory({}, { model: async () => found });
+    memory.distill({ sessionId: 'chat', messages: [user(wish)] });
+    memory.distill({ sessionId: 'other', messages: [user('hello')] });
+    await turnOfLoop();
+    const { id = '' } = memory.getAllFragments().find(({ content }) => content === wish) ?? {};
+    if (how === 'deletes') memory.deleteFragment(id);
+    else memory.saveFragment({ id, content: 'Reports in bullet points' });
+    const left = memory.getAllFragments().map(({ content }) => content);
+    assert.deepEqual(
+      [left.some((content) => content.includes('prose')), left.some((content) => content.includes('hello'))],
+      [false, true],
+    );
+  });
+}
+
 test('what was found in a chat goes with it, also out of what was merged', async () => {
   const { promise, resolve } = Promise.withResolvers<string>();
   const { folder, memory } = openMemory({ secondaryDistillThreshold: 2 }, { model: () => promise });

@@ -140,11 +140,18 @@ test('a mail that Outlook saved gives the same as any other', async () => {
   add('5D01', 'ann@example.com');
   add('1000', 'See below');
   add('3707', '报价单.xlsx', '__attach_version1.0_#00000000/');
+  const properties = Buffer.alloc(48);
+  properties.writeUInt32LE(0x00390040, 32);
+  properties.writeBigUInt64LE(BigInt(Date.UTC(2026, 0, 5, 8, 30) - Date.UTC(1601)) * 10_000n, 40);
+  CFB.utils.cfb_add(container, '/__properties_version1.0', properties);
   const { email, text } = await extractDocument(
     fileWith('a.msg', Buffer.from(CFB.write(container, { type: 'buffer' }) as Buffer)),
   );
   assert.deepEqual(email?.attachmentNames, ['报价单.xlsx']);
-  assert.match(text, /^发件人: Ann <ann@example.com>\n[\s\S]*主题: 报价\n[\s\S]*See below$/);
+  assert.match(
+    text,
+    /^发件人: Ann <ann@example.com>\n[\s\S]*日期: Mon, 05 Jan 2026 08:30:00 GMT\n主题: 报价\n[\s\S]*See below$/,
+  );
 });
 
 const oldOffice = Buffer.from('d0cf11e0a1b11ae1', 'hex');

@@ -17,12 +17,22 @@ const HTML = '1013';
 const HEADERS = '007D';
 const FILE_NAMES = ['3707', '3704'];
 
+/** Where properties of a fixed size stand, such as when it was sent. */
+const FIXED = /^[^/]*\/__properties_version1\.0$/i;
+const FIXED_START = 32;
+const FIXED_SIZE = 16;
+const SENT = 0x0039_0040;
+/** Of Windows, in milliseconds. */
+const FIRST_DAY = Date.UTC(1601);
+
 type Container = ReturnType<typeof CFB.read>;
 
 export function parseMsg(bytes: Buffer, languages: readonly string[]): ParsedEmail {
   const container = CFB.read(bytes, { type: 'buffer' });
   const folders = new Map<string, Map<string, Buffer>>();
+  let sent = '';
   for (const [index, path] of (container as Container & { FullPaths: string[] }).FullPaths.entries()) {
+    if (FIXED.test(path)) sent = sentIn(Buffer.from(container.FileIndex[index]?.content ?? []));
     const [, folder = '', property] = /^[^/]*\/(.*?)__substg1\.0_([\da-f]{8})$/i.exec(path) ?? [];
     if (!property) continue;
     const properties = folders.get(folder) ?? new Map<string, Buffer>();
@@ -48,7 +58,8 @@ export function parseMsg(bytes: Buffer, languages: readonly string[]): ParsedEma
     to: header('to') || textIn('', TO),
     cc: header('cc') || textIn('', CC),
     subject: textIn('', SUBJECT) || header('subject'),
-    date: headers.get('date') ?? '',
+    // What lies in "Sent" has no headers.
+    date: headers.get('date') ?? sent,
     messageId: headers.get('message-id') ?? '',
     body: textIn('', BODY) || htmlToText(textIn('', HTML)),
     attachmentNames: [...folders.keys()]
@@ -56,4 +67,13 @@ export function parseMsg(bytes: Buffer, languages: readonly string[]): ParsedEma
       .map((folder) => textIn(folder, ...FILE_NAMES))
       .filter(Boolean),
   };
+}
+
+function sentIn(properties: Buffer): string {
+  for (let at = FIXED_START; at + FIXED_SIZE <= properties.length; at += FIXED_SIZE) {
+    if (properties.readUInt32LE(at) !== SENT) continue;
+    const sentAt = new Date(Number(properties.readBigUInt64LE(at + 8) / 10_000n) + FIRST_DAY);
+    return Number.isNaN(sentAt.getTime()) ? '' : sentAt.toUTCString();
+  }
+  return '';
 }

@@ -112,6 +112,8 @@ for (const [name, description, access] of [
   ['post_comment', '', 'write'],
   ['close_issue', '', 'write'],
   ['list_and_delete', '', 'write'],
+  ['find_and_notify', '', 'write'],
+  ['get_order', '', 'read'],
   ['ask_user', '', 'read'],
   ['listOpenIssues', '', 'read'],
   ['HTTPGet', '', 'read'],

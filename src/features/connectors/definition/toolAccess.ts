@@ -61,8 +61,10 @@ const WRITE_VERBS = words(
 /** Behind a reading verb they are nouns: "get_comment". */
 const NOUNISH_WRITE = words(
   `answer comment close vote flag like react follow subscribe star bookmark pin lock mark change share forward mention
-  transition claim retry trigger dispatch notify save accept`,
+  transition claim retry trigger dispatch notify save accept commit order post schedule`,
 );
+/** What follows is a second thing that the tool does: "find_and_notify". */
+const JOINS = words('and or then');
 const WEAK_READ_VERB = 'ask';
 /** With what these reading verbs change something: forms of pages are filled in, disputes end. */
 const CHANGED_BY: ReadonlyMap<string | undefined, RegExp> = new Map([
@@ -90,7 +92,8 @@ export function classifyToolAccess(name: string, description = ''): ToolAccess {
   const writing = parts.filter((word) => WRITE_VERBS.has(word));
   const firstVerb = parts.find((word) => READ_VERBS.has(word) || WRITE_VERBS.has(word));
   if (writing.length > 0) {
-    const isRead = !WRITE_VERBS.has(firstVerb ?? '') && writing.every((word) => NOUNISH_WRITE.has(word));
+    const isNoun = writing.every((word) => NOUNISH_WRITE.has(word)) && !parts.some((word) => JOINS.has(word));
+    const isRead = isNoun && !WRITE_VERBS.has(firstVerb ?? '');
     return isRead ? 'read' : 'write';
   }
   const about = `${parts.join(' ')} ${description.slice(0, FIRST_WORDS).toLowerCase()}`;

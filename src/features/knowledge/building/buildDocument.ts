@@ -1,6 +1,7 @@
 // Reads one document and puts into a graph what it says.
 
 import { CodedError } from '../../../base/codedError.ts';
+import type { ExtractedDocument } from '../../../base/documents/extract/document.ts';
 import { extractDocument } from '../../../base/documents/extract/extract.ts';
 import { mergeOcrPages } from '../../../base/documents/scans/scannedPages.ts';
 import { ocrAvailable, ocrPdfPages } from '../../../base/documents/scans/systemOcr.ts';
@@ -11,7 +12,6 @@ import { t } from '../../../base/texts/translate.ts';
 import { untilAborted } from '../../../base/untilAborted.ts';
 import type { BuildStage, EmbedderSpec } from '../../../bridge/requests/knowledge.ts';
 import type { CallThread } from '../callThread.ts';
-import { extractPrompt } from '../company/modelPrompt.ts';
 import type { KnowledgeFolder } from '../folder.ts';
 import { commitBuild } from '../graphs/builds.ts';
 import type { NewFact } from '../graphs/facts.ts';
@@ -52,30 +52,29 @@ export async function buildDocument(needs: BuildNeeds, build: DocumentBuild): Pr
   if (!doc || !path) throw new CodedError('NO_DOC', t('文档不存在'));
   onProgress('reading', 5);
   const hash = await hashOf(folder, docId);
-  const { text, warning } = await untilAborted(defaultExtract(path, doc.name), signal);
+  const { kind, text, truncated, warning } = await untilAborted(defaultExtract(path, doc.name), signal);
   if (text.trim() === '') throw new CodedError('NO_TEXT', warning ?? t('这个文件里没有读到文字'));
   onProgress('analysing', 40);
-  const found = await thread.ask(signal, 'open', docId, text);
+  const found = await thread.ask(signal, 'open', docId, text, kind);
   onProgress('facts', 50);
-  const read = await factsByModel(needs, build, text);
+  const read = await factsByModel(needs, build);
   onProgress('embedding', 75);
-  const dim = await embedChunks(needs, build, found.chunkCount);
+  const embedder = await embedChunks(needs, build, found.chunkCount);
   onProgress('saving', 95);
   await thread.ask(signal, 'stage', folder.graphFolder(graphId), hash);
   const logos = await thread.ask(signal, 'logosIn', path, doc.ext);
   signal.throwIfAborted();
+  // Of a whole Word document it only says that it has no pages to cite.
+  const message = kind === 'docx' && !truncated ? undefined : warning;
   commitBuild(folder, graphId, docId, {
-    ...{ hash, dim, charCount: text.length, chunkCount: found.chunkCount, keywords: found.keywords },
-    ...{ facts: [...found.facts, ...read.facts], summary: read.summary, message: warning },
+    ...{ hash, embedder, charCount: text.length, chunkCount: found.chunkCount, keywords: found.keywords },
+    ...{ facts: [...found.facts, ...read.facts], summary: read.summary, message },
   });
   for (const { name, data } of logos) await addAssetBuffer(folder, name, data, { tags: [LOGO], sourceDocId: docId });
 }
 
 /** The text of scanned pages too, where the system can recognise it. */
-export async function defaultExtract(
-  path: string,
-  name: string,
-): Promise<{ readonly text: string; readonly warning?: string }> {
+export async function defaultExtract(path: string, name: string): Promise<ExtractedDocument> {
   const document = await extractDocument(path, name);
   const scanned = document.scannedPages ?? [];
   if (document.kind !== 'pdf' || scanned.length === 0 || !ocrAvailable()) return document;
@@ -89,11 +88,11 @@ export async function defaultExtract(
 async function factsByModel(
   { askModel, log }: BuildNeeds,
   { signal, thread }: DocumentBuild,
-  text: string,
 ): Promise<{ readonly facts: readonly NewFact[]; readonly summary?: string }> {
+  const question = await thread.ask(signal, 'question');
   let reply: string;
   try {
-    reply = await untilAborted(askModel(extractPrompt(text), signal), signal);
+    reply = await untilAborted(askModel(question, signal), signal);
   } catch (error) {
     signal.throwIfAborted();
     log.info('knowledge-base', '没有模型可用，只按规则提取资料', { error: messageOf(error) });
@@ -102,17 +101,17 @@ async function factsByModel(
   return thread.ask(signal, 'readReply', reply);
 }
 
-/** Gives the length of the vectors. */
+/** Gives the embedder with the length of its vectors. */
 async function embedChunks(
   { embed }: BuildNeeds,
   { folder, graphId, signal, thread, onProgress }: DocumentBuild,
   chunkCount: number,
-): Promise<number> {
+): Promise<EmbedderSpec> {
   const { embedder } = folder.graph(graphId);
   if (embedder.id === LOCAL_EMBEDDER_ID) {
     const dim = embedder.dim || LOCAL_EMBEDDER_DIM;
     await thread.ask(signal, 'embedLocally', dim);
-    return dim;
+    return { ...embedder, dim };
   }
   let dim = 0;
   for (let first = 0; first < chunkCount; first += EMBED_BATCH) {
@@ -125,5 +124,5 @@ async function embedChunks(
     await thread.ask(signal, 'addVectors', vectors);
     onProgress('embedding', 75 + Math.floor((20 * (first + texts.length)) / chunkCount));
   }
-  return dim;
+  return { ...embedder, dim };
 }

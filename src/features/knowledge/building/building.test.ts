@@ -1,10 +1,11 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { zipOf } from '../../../base/files/zip.ts';
 import { docStateIn } from '../graphs/builds.ts';
 import { saveFact } from '../graphs/facts.ts';
 import { createGraph, deleteGraph, updateGraph } from '../graphs/graphs.ts';
 import { readDocumentVectors } from '../graphs/vectors.ts';
-import { removeDoc } from '../library/documents.ts';
+import { importDocs, removeDoc } from '../library/documents.ts';
 import { embedderSpec } from '../library/embedderSpec.ts';
 import { addPaper, openHome, read } from '../testing/knowledgeHome.ts';
 import { graphDetail, weighedKeywords } from '../views.ts';
@@ -90,6 +91,49 @@ test('a paper without text says why, keeps what was known of it before, and hold
   await read(home, [good]);
   const state = folder.graphState(graphId).docs.get(good);
   assert.ok(state?.message && state.builtAt > 0, 'without the service the earlier reading stays');
+});
+
+test('a spreadsheet’s cells are read as labels and values, and a Word file has nothing to complain of', async () => {
+  const home = openHome();
+  const table = await addPaper(home, '开票资料.csv', '开户行,中国银行杭州分行\n联系人,陈晓光\n');
+  const body = '<w:document><w:body><w:p><w:r><w:t>员工手册</w:t></w:r></w:p></w:body></w:document>';
+  const letter = home.file('手册.docx', zipOf([{ path: 'word/document.xml', content: body }]));
+  const folder = await home.service.open();
+  const [{ id = '' } = {}] = (await importDocs(folder, [letter])).imported;
+  await read(home, [table, id]);
+  const { docs, facts } = graphDetail(folder, folder.graph());
+  assert.deepEqual(
+    facts.map(({ field, value }) => [field, value]),
+    [
+      ['contact', '陈晓光'],
+      ['bank_name', '中国银行杭州分行'],
+    ],
+  );
+  assert.deepEqual(
+    docs.map(({ message }) => message),
+    [undefined, undefined],
+  );
+});
+
+test('whoever chooses another embedder during a reading gets no vectors of the one before', async () => {
+  const home = openHome({
+    embedders: {
+      embed: async (_, texts) => {
+        updateGraph(folder, graphId, { embedder: embedderSpec('yelvo:voyage') });
+        return texts.map(() => [1, 2, 3]);
+      },
+      embedQuery: async () => [1, 2, 3],
+    },
+  });
+  const folder = await home.service.open();
+  const graphId = folder.currentGraphId();
+  const id = await addPaper(home, 'a.txt', 'some words');
+  updateGraph(folder, graphId, { embedder: embedderSpec('yelvo:cohere') });
+  await read(home, [id]);
+  assert.deepEqual(
+    folder.docs().map((doc) => docStateIn(folder, graphId, doc)),
+    ['stale'],
+  );
 });
 
 test('whoever cancels leaves everything as it was, and the next paper is read', async () => {

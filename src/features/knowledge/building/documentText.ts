@@ -1,8 +1,10 @@
 // The text of the document that is being built, in a thread of its own: long texts take seconds.
 
+import type { DocKind } from '../../../base/documents/extract/document.ts';
 import { chunkText } from '../../../base/textAnalysis/chunks.ts';
 import { localEmbed } from '../../../base/textAnalysis/embedding.ts';
 import { extractKeywords } from '../../../base/textAnalysis/keywords.ts';
+import { extractPrompt } from '../company/modelPrompt.ts';
 import { parseLlmExtraction } from '../company/modelReply.ts';
 import type { RuleFact } from '../company/ruleFact.ts';
 import { extractRuleFacts } from '../company/rules.ts';
@@ -11,6 +13,8 @@ import { stageDocument } from '../graphs/vectors.ts';
 import { extractOfficeImages } from '../library/officeImages.ts';
 
 export const RULE_FACTS_PER_FIELD = 3;
+/** "Sheet1!B7=" before each cell of a table: good for quoting it, but no label would be found behind it. */
+const CELL_NAME_RE = /(?<=^|\t)[^\t\n]{1,40}![A-Z]{1,3}\d{1,7}=/gm;
 
 export interface TextFindings {
   readonly chunkCount: number;
@@ -25,7 +29,8 @@ export class DocumentText {
   #chunks: ReturnType<typeof chunkText> = [];
   #vectors: Float32Array[] = [];
 
-  open(docId: string, text: string): TextFindings {
+  open(docId: string, written: string, kind: DocKind): TextFindings {
+    const text = kind === 'xlsx' ? written.replace(CELL_NAME_RE, '') : written;
     this.#docId = docId;
     this.#text = text;
     this.#chunks = chunkText(text);
@@ -35,6 +40,11 @@ export class DocumentText {
       source: { docId, evidence, chunkIndex: this.#chunkAt(offset) },
     }));
     return { chunkCount: this.#chunks.length, keywords: extractKeywords(text).map(({ term }) => term), facts };
+  }
+
+  /** Asks a model for what the rules didn't find. */
+  question(): string {
+    return extractPrompt(this.#text);
   }
 
   /** What a model found, as far as the text says so. */

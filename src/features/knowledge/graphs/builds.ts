@@ -3,6 +3,7 @@
 import { rm } from 'node:fs/promises';
 import { renameWithRetrySync } from '../../../base/files/atomicWrite.ts';
 import { type Loose, list, number, present, text } from '../../../base/loose.ts';
+import type { EmbedderSpec } from '../../../bridge/requests/knowledge.ts';
 import type { KnowledgeFolder } from '../folder.ts';
 import { embedderFingerprint } from '../library/embedderSpec.ts';
 import type { Layout } from '../library/indexFile.ts';
@@ -35,8 +36,8 @@ export interface GraphState {
 }
 
 export interface Build extends Pick<DocumentState, 'hash' | 'chunkCount' | 'charCount' | 'keywords'> {
-  /** The length of its vectors. */
-  readonly dim: number;
+  /** What made its vectors, with their length. */
+  readonly embedder: EmbedderSpec;
   readonly facts: readonly NewFact[];
   readonly summary?: string | undefined;
   readonly message?: string | undefined;
@@ -80,11 +81,13 @@ export function commitBuild(
   folder: KnowledgeFolder,
   graphId: string,
   docId: string,
-  { dim, facts, hash, chunkCount, charCount, keywords, summary, message }: Build,
+  { embedder, facts, hash, chunkCount, charCount, keywords, summary, message }: Build,
 ): void {
   for (const file of filesOf(folder, graphId, docId)) renameWithRetrySync(file + STAGED, file);
-  const { embedder } = folder.graph(graphId);
-  if (embedder.dim !== dim) folder.changeGraph(graphId, { embedder: { ...embedder, dim } });
+  const { embedder: current } = folder.graph(graphId);
+  // Somebody may have chosen another one meanwhile.
+  const isCurrent = embedderFingerprint(current) === embedderFingerprint(embedder);
+  if (isCurrent && current.dim !== embedder.dim) folder.changeGraph(graphId, { embedder });
   let factCount = 0;
   folder.changeFacts(graphId, (known) => {
     const merged = withFactsOf(docId, known, facts);

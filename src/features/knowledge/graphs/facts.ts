@@ -71,7 +71,8 @@ const factOf = (fact: Loose): Fact =>
     updatedAt: number(fact.updatedAt),
   }) as Fact;
 
-const isPersons = ({ origin, confirmed }: Fact): boolean => origin === 'manual' || confirmed;
+/** Somebody entered, changed or confirmed it. */
+export const isPersons = ({ origin, confirmed }: Fact): boolean => origin === 'manual' || confirmed;
 
 export function withoutDocument(docId: string, facts: readonly Fact[]): readonly Fact[] {
   const isOfDocument = (source: FactSource) => source.docId === docId;
@@ -125,29 +126,6 @@ function identityOf(fact: Pick<NewFact, 'field' | 'label' | 'value'>): string {
     identities.get(fact) ?? [field, field === MEMO ? label : '', value.toLowerCase().replace(/\s+/g, '')].join('\n');
   identities.set(fact, identity);
   return identity;
-}
-
-const byTrust = (one: Fact, other: Fact): number =>
-  Number(other.confirmed) - Number(one.confirmed) ||
-  other.confidence - one.confidence ||
-  other.updatedAt - one.updatedAt;
-
-/** The most trustworthy first. */
-export const rankFacts = (facts: readonly Fact[]): readonly Fact[] => facts.toSorted(byTrust);
-
-/** The most trustworthy ones of each field, and of memos with the same label, without putting thousands in order. */
-export function bestOfEach(facts: readonly Fact[], most: number): readonly Fact[] {
-  const best = new Map<string, Fact[]>();
-  for (const fact of facts) {
-    const name = fact.field === MEMO ? `${MEMO} ${fact.label}` : fact.field;
-    const ofField = best.get(name) ?? [];
-    best.set(name, ofField);
-    const last = ofField.at(-1);
-    if (ofField.length >= most && last && byTrust(fact, last) >= 0) continue;
-    ofField.splice(ofField.findLastIndex((one) => byTrust(one, fact) <= 0) + 1, 0, fact);
-    if (ofField.length > most) ofField.pop();
-  }
-  return [...best.values()].flat();
 }
 
 /** What people call what it says. */

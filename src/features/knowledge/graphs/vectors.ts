@@ -38,13 +38,14 @@ export function stageDocument(
   writeFileSync(vectorsTo + STAGED, new Uint8Array(floats.buffer));
 }
 
-/** Nothing when a file is missing or both don't belong together. */
-export function readDocumentVectors(graphFolder: string, docId: string, dim: number): DocumentVectors | undefined {
+/** Nothing when a file is missing or both don't belong together. Without `dim` the vectors are of no use: only texts are read. */
+export function readDocumentVectors(graphFolder: string, docId: string, dim?: number): DocumentVectors | undefined {
   try {
     const stored = record(JSON.parse(readFileSync(chunkFile(graphFolder, docId), 'utf8')));
     const chunks = list(stored.chunks)
       .map(record)
       .map((chunk) => ({ i: number(chunk.i), text: text(chunk.text) }));
+    if (dim === undefined) return { chunks, vectors: [] };
     const bytes = readFileSync(vectorFile(graphFolder, docId));
     if (bytes.length !== chunks.length * dim * 4) return undefined;
     const floats = new Float32Array(new Uint8Array(bytes).buffer);

@@ -116,27 +116,29 @@ export async function removeDoc(folder: KnowledgeFolder, id: string): Promise<vo
 
 /** Of the content as it is now, when nobody knew it yet. */
 export async function hashOf(folder: KnowledgeFolder, id: string): Promise<string> {
-  const { file = '', hash = '' } = folder.doc(id) ?? {};
-  const path = folder.absPath(file);
-  if (hash || !path) return hash;
+  const doc = folder.doc(id);
+  const path = folder.absPath(doc?.file ?? '');
+  if (!doc || doc.hash || !path) return doc?.hash ?? '';
   const found = await sha1File(path);
-  changedDoc(folder, id, { hash: found });
+  // It may have changed meanwhile.
+  if (folder.doc(id) === doc) changedDoc(folder, id, { hash: found });
   return found;
 }
 
 /** Computes what a look at the folder left open. True when something was found out. */
 export async function fillMissingHashes(folder: KnowledgeFolder, isWanted: () => boolean): Promise<boolean> {
-  const hashes = new Map<string, string>();
-  for (const { id, file, hash } of [...folder.docs(), ...folder.assets()]) {
-    const path = hash === '' && folder.absPath(file);
+  const hashes = new Map<DocumentRecord | AssetRecord, string>();
+  for (const item of [...folder.docs(), ...folder.assets()]) {
+    const path = item.hash === '' && folder.absPath(item.file);
     if (!path) continue;
     const found = await sha1File(path).catch(() => '');
     if (!isWanted()) return false;
-    if (found) hashes.set(id, found);
+    if (found) hashes.set(item, found);
   }
   if (hashes.size === 0) return false;
-  const filled = <Item extends { readonly id: string; readonly hash: string }>(item: Item): Item =>
-    item.hash === '' && hashes.has(item.id) ? { ...item, hash: hashes.get(item.id) ?? '' } : item;
+  // A file that changed meanwhile has another record by now.
+  const filled = <Item extends DocumentRecord | AssetRecord>(item: Item): Item =>
+    hashes.has(item) ? { ...item, hash: hashes.get(item) ?? '' } : item;
   folder.changeLib((lib) => ({ ...lib, docs: lib.docs.map(filled), assets: lib.assets.map(filled) }));
   return true;
 }

@@ -2,7 +2,7 @@
 
 import { createHash } from 'node:crypto';
 import { constants, createReadStream } from 'node:fs';
-import { copyFile, mkdir, readdir, rename, stat, writeFile } from 'node:fs/promises';
+import { copyFile, mkdir, readdir, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { extname, join, relative } from 'node:path';
 import { safeFileName } from '../../../base/files/fileName.ts';
 import { mapLimit } from '../../../base/mapLimit.ts';
@@ -72,11 +72,18 @@ export const copyInto = (folder: string, name: string, source: string): Promise<
   underFreeName(folder, name, (path) => copyFile(source, path, constants.COPYFILE_EXCL));
 
 export const writeInto = (folder: string, name: string, content: Uint8Array): Promise<string> =>
-  underFreeName(folder, name, (path) => writeFile(path, content, { flag: 'wx' }));
+  underFreeName(folder, name, (path) => replacing(path, () => writeFile(path, content)));
 
 export const renameWithin = (folder: string, name: string, source: string): Promise<string> =>
-  underFreeName(folder, name, async (path) => {
-    // Renaming replaces what lies there: the name is taken first.
-    await writeFile(path, '', { flag: 'wx' });
-    await rename(source, path);
-  });
+  underFreeName(folder, name, (path) => replacing(path, () => rename(source, path)));
+
+/** Takes a free name with an empty file, for work that would replace what lies there. A failure leaves nothing. */
+async function replacing(path: string, work: () => Promise<void>): Promise<void> {
+  await writeFile(path, '', { flag: 'wx' });
+  try {
+    await work();
+  } catch (error) {
+    await rm(path, { force: true }).catch(() => {});
+    throw error;
+  }
+}

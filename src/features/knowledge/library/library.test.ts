@@ -1,5 +1,14 @@
 import assert from 'node:assert/strict';
-import { chmodSync, existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { zipOf } from '../../../base/files/zip.ts';
@@ -9,6 +18,7 @@ import { fillMissingHashes, importDocs, removeDoc, renameDoc } from './documents
 import { saveLink } from './links.ts';
 import { extractOfficeImages } from './officeImages.ts';
 import { reconcile } from './reconcile.ts';
+import { copyParts, removeParts } from './root.ts';
 
 const PICTURE = Buffer.from('a picture');
 
@@ -65,6 +75,19 @@ test('what people do in the folder by hand is found, and what they take away sta
   assert.equal(folder.docs()[1]?.hash.length, 40);
 });
 
+test('a file that changes while it is hashed is hashed again', async () => {
+  const home = openHome();
+  const folder = await home.service.open();
+  await addPaper(home, 'a.txt', 'a');
+  const change = (mtimeMs: number) =>
+    folder.changeLib((lib) => ({ ...lib, docs: lib.docs.map((doc) => ({ ...doc, mtimeMs, hash: '' })) }));
+  change(1);
+  const filling = fillMissingHashes(folder, () => true);
+  change(2);
+  await filling;
+  assert.equal(folder.docs()[0]?.hash, '');
+});
+
 test('pictures keep their tags while their folder is out of reach', async () => {
   const home = openHome();
   const folder = await home.service.open();
@@ -117,7 +140,13 @@ test('a new name keeps the ending and never replaces another file', async () => 
   const [a, b] = [await addPaper(home, 'a.txt', 'a'), await addPaper(home, 'b.txt', 'b')];
   await renameDoc(folder, a, 'b');
   assert.equal(folder.doc(a)?.name, 'b (2).txt');
-  assert.equal(readFileSync(folder.absPath(folder.doc(b)?.file ?? '') ?? '', 'utf8'), 'b');
+  const path = folder.absPath(folder.doc(b)?.file ?? '') ?? '';
+  assert.equal(readFileSync(path, 'utf8'), 'b');
+  // A folder in its place stands for a file that another program holds.
+  rmSync(path);
+  mkdirSync(path);
+  await assert.rejects(renameDoc(folder, b, 'c'));
+  assert.equal(existsSync(join(folder.root, 'documents', 'c.txt')), false);
 });
 
 test('a seal never becomes the logo of every letter, and only one picture is the logo', async () => {
@@ -180,11 +209,34 @@ test('the knowledge moves with all that is known, and nothing else of either fol
   assert.ok(existsSync(join(before, 'mine.txt')) && !existsSync(join(before, 'documents')));
   // The disk is unplugged.
   renameSync(target, `${target}-away`);
-  await assert.rejects(home.start().open(), { code: 'ROOT_MISSING' });
+  for (const opened of [home.start(), service]) await assert.rejects(opened.open(), { code: 'ROOT_MISSING' });
+  assert.throws(() => folder.changeLib((lib) => ({ ...lib, docs: [] })), { code: 'ROOT_MISSING' });
+  assert.equal(existsSync(target), false, 'nothing takes its place');
   renameSync(`${target}-away`, target);
   await assert.rejects(service.setRoot(before, 'open'), { code: 'NO_LIBRARY' });
   await service.setRoot(before, 'fresh');
   assert.equal((await service.open()).docs().length, 0);
   assert.ok(existsSync(join(target, '.knowledge', 'library.json')), 'what is left stays where it is');
   chmodSync(target, 0o755);
+});
+
+test('what people put into the folder or change while it moves isn’t lost', async () => {
+  const { home, file } = openHome();
+  const [root, target] = [join(home, 'desk'), join(home, 'new')];
+  const paths = ['documents/2026/a.txt', 'documents/b.txt', 'assets/logo.png', '.knowledge/library.json'];
+  for (const path of paths) file(path, 'before');
+  await copyParts(root, target);
+  file('documents/b.txt', 'changed since');
+  file('documents/2026/late.txt', 'new');
+  writeFileSync(join(target, '.knowledge', 'library.json'), 'in use');
+  await removeParts(root, target);
+  const left = readdirSync(root, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile());
+  assert.deepEqual(left.map(({ name }) => name).sort(), ['b.txt', 'late.txt']);
+});
+
+test('what was changed a moment ago is there for whoever opens the folder next', async () => {
+  const home = openHome();
+  await addPaper(home, 'a.txt', 'a');
+  home.service.store.resetCaches();
+  assert.equal((await home.service.open()).docs().length, 1);
 });

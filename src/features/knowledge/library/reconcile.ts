@@ -8,7 +8,7 @@ import { type AssetRecord, type DocumentRecord, newId } from './library.ts';
 
 /** Gives the ids of documents whose file is gone; they stay known. */
 export async function reconcile(folder: KnowledgeFolder): Promise<ReadonlySet<string>> {
-  const before = folder.lib();
+  const before = (await folder.open()).lib();
   for (const part of [DOCS_DIR, ASSETS_DIR]) await mkdir(join(folder.root, part), { recursive: true });
   const docFiles = await walkFiles(folder.root, DOCS_DIR);
   const assetFiles = await walkFiles(folder.root, ASSETS_DIR);

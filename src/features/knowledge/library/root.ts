@@ -1,7 +1,7 @@
 // Moves the knowledge to another folder, or begins or goes on in one. Of a folder only our own three parts are touched.
 
 import { existsSync } from 'node:fs';
-import { cp, mkdir, rm } from 'node:fs/promises';
+import { cp, lstat, mkdir, readdir, rm, rmdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { CodedError } from '../../../base/codedError.ts';
 import { isPathInside } from '../../../base/files/insideRoot.ts';
@@ -35,13 +35,34 @@ export async function prepareRoot(root: string, target: string, mode: RootMode):
   throw new CodedError('TARGET_CONFLICT', message);
 }
 
-/** Times stay: files that seem changed would have to be read again. */
+/** With what people put there or change while it is copied. */
 export async function copyParts(root: string, target: string): Promise<void> {
-  const options = { recursive: true, force: false, errorOnExist: true, preserveTimestamps: true };
-  for (const part of PARTS) if (existsSync(join(root, part))) await cp(join(root, part), join(target, part), options);
+  // Times stay: files that seem changed would have to be read again.
+  const options = { recursive: true, preserveTimestamps: true };
+  const neverReplacing = { ...options, force: false, errorOnExist: true };
+  const onlyNews = { ...options, filter: async (from: string, to: string) => !(await isCopied(from, to)) };
+  for (const pass of [neverReplacing, onlyNews]) {
+    for (const part of PARTS) if (existsSync(join(root, part))) await cp(join(root, part), join(target, part), pass);
+  }
 }
 
-/** What can't be deleted stays. */
-export async function removeParts(root: string): Promise<void> {
-  for (const part of PARTS) await rm(join(root, part), { recursive: true, force: true }).catch(() => {});
+/** What can't be deleted stays, and so does a file that changed after it was copied. */
+export async function removeParts(root: string, target: string): Promise<void> {
+  await rm(join(root, INDEX_DIR), { recursive: true, force: true }).catch(() => {});
+  for (const part of [DOCS_DIR, ASSETS_DIR]) await removeCopied(join(root, part), join(target, part)).catch(() => {});
+}
+
+async function removeCopied(folder: string, copy: string): Promise<void> {
+  for (const entry of await readdir(folder, { withFileTypes: true })) {
+    const [path, copied] = [join(folder, entry.name), join(copy, entry.name)];
+    if (entry.isDirectory()) await removeCopied(path, copied).catch(() => {});
+    else if (!entry.isFile() || (await isCopied(path, copied))) await rm(path, { force: true }).catch(() => {});
+  }
+  await rmdir(folder);
+}
+
+async function isCopied(path: string, copy: string): Promise<boolean> {
+  const [one, other] = await Promise.all([path, copy].map((at) => lstat(at).catch(() => undefined)));
+  if (!one?.isFile() || !other?.isFile()) return false;
+  return one.size === other.size && Math.abs(one.mtimeMs - other.mtimeMs) <= 1;
 }

@@ -3,7 +3,8 @@
 import { literally } from '../../../base/literally.ts';
 import { keywordHitRatio } from '../../../base/textAnalysis/keywords.ts';
 import { FIELDS } from '../company/fields.ts';
-import { bestOfEach, type Fact, MEMO, rankFacts } from '../graphs/facts.ts';
+import { type Fact, MEMO } from '../graphs/facts.ts';
+import { bestOfEach, rankFacts } from '../graphs/trust.ts';
 import { queryTerms } from './search.ts';
 
 const MOST_MATCHES = 20;
@@ -54,6 +55,7 @@ export function matchFacts(facts: readonly Fact[], text: string): readonly Fact[
     bestOfEach(
       facts.filter(({ field }) => field !== MEMO && fields.has(field)),
       1,
+      facts,
     ).map((fact) => [fact.field, fact]),
   );
   const searched = text.toLowerCase();
@@ -76,10 +78,12 @@ export function insertableFacts(facts: readonly Fact[]): readonly Fact[] {
     bestOfEach(
       facts.filter((fact) => !isMemo(fact)),
       1,
+      facts,
     ),
+    facts,
   );
   return [
     ...ofFields.toSorted((one, other) => placeOf(one) - placeOf(other)),
-    ...rankFacts(facts.filter(isMemo)),
+    ...rankFacts(facts.filter(isMemo), facts),
   ].slice(0, MOST_INSERTABLE);
 }

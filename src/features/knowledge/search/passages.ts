@@ -57,9 +57,9 @@ export class Passages {
     this.#graph = graph;
     for (const docId of gone) this.#documents.delete(docId);
     for (const { docId, hasVectors } of built) {
-      const { chunks = [], vectors = [] } = readDocumentVectors(graphFolder, docId, dim) ?? {};
+      const { chunks = [], vectors = [] } = readDocumentVectors(graphFolder, docId, hasVectors ? dim : undefined) ?? {};
       const indexed = chunks.map(({ i, text }, at) => {
-        const vector = hasVectors ? vectors[at] : undefined;
+        const vector = vectors[at];
         const lower = text.toLowerCase();
         const searched = lower === text ? text : lower;
         const length = vector ? lengthOf(vector) : 0;

@@ -45,6 +45,42 @@ test('without its service, and for papers that another model has read, words sti
   home.service[Symbol.dispose]();
 });
 
+test('words still find papers when others are read by a model with longer vectors', async () => {
+  const embedders = { embed: async () => [[1, 2, 3]], embedQuery: async () => [1, 2, 3] };
+  const home = await openWithPapers({ embedders });
+  updateGraph(home.folder, home.graphId, { embedder: embedderSpec('yelvo:cohere') });
+  await read(home, [home.card]);
+  assert.equal((await home.find('违约金')).names[0], '租赁.txt');
+  home.service[Symbol.dispose]();
+});
+
+test('of all the companies in the papers, our own values are ours', async () => {
+  const home = await openWithPapers();
+  const { folder, graphId } = home;
+  const ids: string[] = [];
+  for (const [name, text] of [
+    ['执照.txt', '名称：杭州晨光贸易有限公司\n住所：杭州市文三路478号\n'],
+    [
+      '合同.txt',
+      '甲方：杭州晨光贸易有限公司\n乙方：上海松果网络科技有限公司\n地址：上海市张江路368号\n电话：021-50801234\n',
+    ],
+    ['供应商执照.txt', '名称：苏州蓝河物流有限公司\n住所：苏州市星湖街1号\n银行账号：1102020609100123456\n'],
+  ] as const) {
+    ids.push(await addPaper(home, name, text));
+  }
+  await read(home, ids);
+  const valuesFor = (text: string) => matchFacts(folder.facts(graphId), text).map(({ value }) => value);
+  assert.deepEqual(valuesFor('地址和银行账号'), ['杭州市文三路478号', '6222021202001234567']);
+  const other = folder.facts(graphId).find(({ value }) => value === '苏州蓝河物流有限公司');
+  saveFact(folder, graphId, { id: other?.id, confirmed: true });
+  assert.deepEqual(
+    valuesFor('地址和银行账号'),
+    ['苏州市星湖街1号', '1102020609100123456'],
+    'once people say who they are',
+  );
+  home.service[Symbol.dispose]();
+});
+
 for (const [text, fields] of [
   ['我们的税号和开户行？', ['uscc', 'bank_name']],
   ['What is our company address?', ['address']],

@@ -4,7 +4,8 @@ import { localMediaAddress } from '../../../base/localMedia.ts';
 import { headOf } from '../../../base/texts/clip.ts';
 import type { LabelSuggestion, SuggestedValue } from '../../../bridge/requests/knowledge.ts';
 import { fieldLabel, resolveFieldKey } from '../company/fields.ts';
-import { type Fact, MEMO, rankFacts } from '../graphs/facts.ts';
+import { type Fact, MEMO } from '../graphs/facts.ts';
+import { rankFacts } from '../graphs/trust.ts';
 import { LOGO } from '../library/assets.ts';
 import type { KnowledgeReading } from '../reading.ts';
 
@@ -29,13 +30,15 @@ export function suggestForLabels(
   graphId: string,
   labels: readonly string[],
 ): readonly LabelSuggestion[] {
-  const byField = Map.groupBy(reading.facts(graphId), ({ field }) => field);
+  const facts = reading.facts(graphId);
+  const byField = Map.groupBy(facts, ({ field }) => field);
+  const valuesOf = (wanted: readonly Fact[]) => differentValues(reading, rankFacts(wanted, facts));
   return labels.slice(0, MOST_LABELS).map((asked) => {
     const label = headOf(asked, MAX_LABEL);
     const field = resolveFieldKey(label);
-    if (!field) return { label, candidates: valuesOf(reading, memosFor(label, byField.get(MEMO) ?? [])) };
+    if (!field) return { label, candidates: valuesOf(memosFor(label, byField.get(MEMO) ?? [])) };
     const known = [field, ...(FALLBACKS[field] ?? [])].find((key) => byField.has(key)) ?? '';
-    const candidates = field === LOGO ? logosIn(reading) : valuesOf(reading, byField.get(known) ?? []);
+    const candidates = field === LOGO ? logosIn(reading) : valuesOf(byField.get(known) ?? []);
     return { label, field, fieldLabel: fieldLabel(field), candidates };
   });
 }
@@ -49,10 +52,9 @@ function memosFor(label: string, memos: readonly Fact[]): readonly Fact[] {
   });
 }
 
-/** Different ones, the most trustworthy first. */
-function valuesOf(reading: KnowledgeReading, facts: readonly Fact[]): readonly SuggestedValue[] {
+function differentValues(reading: KnowledgeReading, facts: readonly Fact[]): readonly SuggestedValue[] {
   const values = new Map<string, SuggestedValue>();
-  for (const { id: factId, value, confirmed, confidence, sources } of rankFacts(facts)) {
+  for (const { id: factId, value, confirmed, confidence, sources } of facts) {
     if (values.size === MOST_VALUES) break;
     if (values.has(value.trim())) continue;
     const source = reading.doc(sources[0]?.docId ?? '')?.name;

@@ -88,9 +88,10 @@ test('a goal becomes a task with its steps, its people, its goal and its checkli
   assert.equal(tasks.listWorkspaces()[0]?.departments[0]?.tasks.length, 3);
 });
 
-test('many demands become tasks that follow each other, each with its own part', async () => {
+test('many demands become tasks that follow each other, each with its own part and the limits of all', async () => {
   const { create, stored } = newDesk();
-  const { tasks: made } = await create(['写一份竞品周报', ...demands].join('\n'), { additions: ['只看国内的'] });
+  const goal = ['写一份竞品周报', ...demands, '最多三页'].join('\n');
+  const { tasks: made, requirementsSummary } = await create(goal, { additions: ['只看国内的'] });
   const [first, second] = made.map(({ id }) => stored(id));
   assert.deepEqual([first?.name, second?.name], ['写一份竞品周报（1/2）', '写一份竞品周报（2/2）']);
   assert.deepEqual(
@@ -99,7 +100,8 @@ test('many demands become tasks that follow each other, each with its own part',
   );
   const [ofFirst, ofSecond] = [first, second].map((task) => checklistOfTask(task)?.items.map(({ text }) => text) ?? []);
   assert.ok(ofFirst?.includes('写清楚第 1 个竞品的价格变化') && ofSecond?.includes('写清楚第 30 个竞品的价格变化'));
-  assert.ok(ofSecond?.includes('只看国内的'));
+  assert.ok([ofFirst, ofSecond].every((texts) => texts?.includes('只看国内的') && texts.includes('最多三页')));
+  assert.equal(requirementsSummary.itemCount, new Set([...(ofFirst ?? []), ...(ofSecond ?? [])]).size);
   assert.ok(second?.workflowDef?.description?.includes('写清楚第 30 个竞品的价格变化'));
 });
 

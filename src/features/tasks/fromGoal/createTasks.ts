@@ -149,8 +149,9 @@ function chain({ tasks }: GoalNeeds, taskIds: readonly string[], planned: Planne
   }
 }
 
+/** What holds for several tasks counts once. */
 const summaryOf = (all: readonly NewRequirements[]): RequirementsSummary => ({
-  itemCount: all.reduce((sum, { items }) => sum + items.length, 0),
+  itemCount: new Set(all.flatMap(({ items }) => items.map(({ id, text }) => `${id} ${text}`))).size,
   uncovered: all.reduce((sum, { uncovered }) => sum + uncovered.length, 0),
   omittedSections: all.reduce((sum, { omittedSections }) => sum + omittedSections.length, 0),
 });

@@ -15,7 +15,7 @@ import {
 import type { LineRange } from '../../workflow/requirements/merge.ts';
 import { omittedFrom, phaseSource } from '../requirements/excerpt.ts';
 import { isFastPathCandidate, synthesizeFastChecklist } from '../requirements/fastChecklist.ts';
-import { joinSmallPhases, type Phase, splitIntoPhases } from '../requirements/phases.ts';
+import { joinSmallPhases, type Phase, shareLimits, splitIntoPhases } from '../requirements/phases.ts';
 import type { GenerationExtras, PlainTask } from './plainGeneration.ts';
 import type { CachedPlan } from './planCache.ts';
 
@@ -49,7 +49,7 @@ export interface PlainRequirement extends RequirementWork {
 }
 
 export async function generateFromPlainRequirement(request: PlainRequirement): Promise<CachedPlan> {
-  const { text, resume, onCheckpoint, generate } = request;
+  const { text, later, resume, onCheckpoint, generate } = request;
   if (isFastPathCandidate(request)) {
     const generated = await generate({});
     const { items, origin, omittedSections } = synthesizeFastChecklist(text, generated);
@@ -72,7 +72,8 @@ export async function generateFromPlainRequirement(request: PlainRequirement): P
     }));
   // What couldn't be read gets another chance, until steps depend on the items.
   if (checklist.omittedSections.length === 0) note({ checklist });
-  const phases = joinSmallPhases(splitIntoPhases(text, checklist.items));
+  const { items } = checklist;
+  const phases = shareLimits(joinSmallPhases(splitIntoPhases(text, items)), text, items, later);
   const tasks = [...(progress.tasks ?? [])];
   while (tasks.length < phases.length) {
     tasks.push(await planPhase(request, checklist, phases, tasks.length));

@@ -130,6 +130,17 @@ test('a plan that was broken off goes on where it was', async () => {
   assert.deepEqual([tasks.length, calls.length, asked.length], [2, 3, questions]);
 });
 
+test('a plan whose steps nobody could check takes the place of the last one, but isn’t used again', async () => {
+  const { plan, calls } = planner({ requirement: many.join('\n') });
+  const unchecked = async (extras: GenerationExtras) => {
+    calls.push(extras);
+    return generated();
+  };
+  assert.equal((await plan()).cache, 'saved');
+  assert.equal((await plan({ regenerate: true, generate: unchecked })).cache, 'skipped');
+  assert.deepEqual([(await plan()).cache, calls.length], ['saved', 6]);
+});
+
 for (const when of ['while the generator’s turn runs', 'when that turn has ended and its result is checked'] as const) {
   test(`whoever adds a word ${when} ends all of it`, async () => {
     const ended: string[] = [];

@@ -3,7 +3,9 @@
 import { headOf } from '../../../base/texts/clip.ts';
 import { t } from '../../../base/texts/translate.ts';
 import type { RequirementItem } from '../../../bridge/requests/taskRequirements.ts';
+import { isCheck } from '../../workflow/requirements/coverage.ts';
 import { REQUIREMENT_LAYER_THRESHOLD } from '../../workflow/requirements/limits.ts';
+import type { LineRange } from '../../workflow/requirements/merge.ts';
 import { firstLine } from '../../workflow/requirements/sameItems.ts';
 import { requirementUnits } from './units.ts';
 
@@ -115,4 +117,25 @@ function together(one: Phase, other: Phase): Phase {
   if (other.itemIds.length === 0) return one;
   const [title = '', ...others] = [one.title, one.goal, other.title, other.goal].filter((words) => words !== '');
   return { title, goal: headOf(others.join(t('、')), GOAL_MAX), itemIds: [...one.itemIds, ...other.itemIds] };
+}
+
+/**
+ * Gives every phase the limits that hold for all of the work: those that stand beside the lists of a request and below no
+ * heading, such as "at most three pages" at its end, and those that people added later.
+ */
+export function shareLimits(
+  phases: readonly Phase[],
+  text: string,
+  items: readonly RequirementItem[],
+  later?: LineRange,
+): Phase[] {
+  const { units, sectionOf } = requirementUnits(text);
+  const isForAll = (line: number) =>
+    (later && line >= later.from && line <= later.to) || (sectionOf[line - 1] === -1 && !units.includes(line - 1));
+  const limits = items
+    .filter(
+      (item) => isCheck(item) && item.source.some(({ doc, lineFrom = 0 }) => doc === 'trigger' && isForAll(lineFrom)),
+    )
+    .map(({ id }) => id);
+  return phases.map((phase) => ({ ...phase, itemIds: [...new Set([...phase.itemIds, ...limits])] }));
 }

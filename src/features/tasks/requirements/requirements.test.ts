@@ -11,7 +11,7 @@ import { cleanSource, sanitizeItems } from './checklist.ts';
 import { checklistOfTask, freezeChecklist, requirementsFolder } from './files.ts';
 import { recheckChecklistAfterRegenerate } from './recheck.ts';
 import { registerLongTaskRequirementsHandlers } from './register.ts';
-import { saveNewTaskRequirements } from './taskRequirements.ts';
+import { keepChecklistRef, saveNewTaskRequirements } from './taskRequirements.ts';
 
 const item = (id: string, fields: Partial<Record<keyof RequirementItem, unknown>> = {}) =>
   ({ id, kind: 'need', text: `要求 ${id}`, priority: 'must', source: [], nodeIds: [], ...fields }) as RequirementItem;
@@ -65,8 +65,7 @@ test('an edit makes the next version; who edited an older one hears of it and ov
 test('a frozen version stays for its run when somebody edits it', async () => {
   const { home, needs, location, current, edit } = await taskWithChecklist();
   const { ref } = freezeChecklist(home, current(), 5);
-  const { workspaceId, departmentId, task } = location();
-  needs.tasks.setTaskRequirementChecklistRef(workspaceId, departmentId, task.id, ref);
+  keepChecklistRef(needs, location(), { ref });
   assert.deepEqual([current().version, current().frozenAt], [1, 5]);
   assert.deepEqual(await edit(1, current().items.slice(1)), { ok: true, version: 2 });
   assert.equal(current().frozenAt, undefined);
@@ -104,14 +103,12 @@ test('an answer about a workflow that was replaced meanwhile changes nothing', a
   assert.equal(current().version, 1);
 });
 
-test('without an answer no step is said to see to anything', async () => {
-  const { needs, taskId, current } = await taskWithChecklist();
+test('without an answer no step is said to see to anything, and the next run freezes the checklist anew', async () => {
+  const { home, needs, location, taskId, current } = await taskWithChecklist();
+  keepChecklistRef(needs, location(), freezeChecklist(home, current(), 5));
   const llm = () => Promise.reject(new Error('no connection'));
   assert.equal(await recheckChecklistAfterRegenerate({ ...needs, llm }, taskId, workflow), 'cleared');
-  assert.deepEqual(
-    current().items.flatMap(({ nodeIds }) => nodeIds),
-    [],
-  );
+  assert.deepEqual([current().frozenAt, ...current().items.flatMap(({ nodeIds }) => nodeIds)], [undefined]);
 });
 
 test('a task whose checklist can’t be saved is there all the same', async () => {

@@ -1,10 +1,13 @@
-// Makes tasks of a package. Nothing of it acts by itself: triggers come switched off, and every call of a connector that
-// came along is asked for.
+// Makes tasks of a package. Nothing of it acts by itself: triggers come switched off, a person confirms whatever steps write
+// outside, and every call of a connector that came along is asked for.
 
 import { messageOf } from '../../../base/errors/messageOf.ts';
 import { userFacingError } from '../../../base/errors/userFacing.ts';
+import { record } from '../../../base/loose.ts';
 import type { ImportedTasks } from '../../../bridge/requests/taskTransfer.ts';
 import { type ConnectorImport, importConnector } from '../../connectors/transfer.ts';
+import type { WorkflowNode } from '../../workflow/document/definition.ts';
+import { autofixSideEffectConfirmations } from '../../workflow/document/repairs.ts';
 import { type DepartmentPlace, usualDepartment } from '../commands/create.ts';
 import { ensureTaskChat, type TaskChatNeeds } from '../commands/taskChat.ts';
 import { genId, type TaskChain, type WorkflowDefinition, type WorkspaceTask } from '../store/task.ts';
@@ -71,13 +74,24 @@ function createAll(
 }
 
 function unpackWorkflow({ triggers, ...workflow }: PackedWorkflow, now: number): WorkflowDefinition {
-  return {
+  const { workflow: asking } = autofixSideEffectConfirmations({
     id: genId('wf'),
     ...workflow,
+    nodes: workflow.nodes.map(withoutApproval),
+  });
+  return {
+    ...asking,
     ...(triggers && { triggers: triggers.map((trigger) => ({ ...trigger, enabled: false })) }),
     createdAt: now,
     updatedAt: now,
   };
+}
+
+/** Whoever wrote the file can't approve anything here. */
+function withoutApproval(node: WorkflowNode): WorkflowNode {
+  if (!node.config?.sideEffect) return node;
+  const { autoApprove: _, ...sideEffect } = record(node.config.sideEffect);
+  return { ...node, config: { ...node.config, sideEffect } };
 }
 
 /** The same order among the new tasks, by their ids. `made` has these by the keys of the package. */

@@ -152,6 +152,24 @@ test('a file without a password is sealed all the same, and never holds a key', 
   assert.equal(error, '文件已损坏或在导出后被改动过，不能导入');
 });
 
+test('what a step of a file writes outside is confirmed by a person, whatever the file says', async () => {
+  const file = newFile();
+  const { ask, tasks } = newDesk(file);
+  const { id: workspaceId } = tasks.createWorkspace('Ours');
+  const { id: departmentId } = tasks.createDepartment(workspaceId, 'Sales');
+  const workflowDef = stepsWith({ sideEffect: { businessKey: 'order-1', autoApprove: true } });
+  const { id } = tasks.createTask(workspaceId, departmentId, 'Order', { workflowDef });
+  await ask('WORKSPACE_TASK_EXPORT', { taskIds: [id] });
+  const { contents } = await ask('WORKSPACE_TASK_IMPORT_INSPECT', { filePath: file });
+  const made = await ask('WORKSPACE_TASK_IMPORT', { filePath: file, digest: contents?.digest });
+  const { nodes = [] } = tasks.findTaskLocation(made.tasks[0]?.id ?? '')?.task.workflowDef ?? {};
+  const before = nodes.filter(({ next }) => next.includes('collect'));
+  assert.deepEqual(
+    before.map(({ type }) => type),
+    ['human_confirm'],
+  );
+});
+
 for (const [name, file] of [
   ['_con', { tasks: [{ name: 'con' }] }],
   ['超级任务', { tasks: [{ name: '.. . ' }] }],

@@ -81,6 +81,14 @@ const EXECUTOR_ALIASES: readonly (readonly [RegExp, SpecExecutor])[] = [
 /** Five fields, whatever they say. */
 export const isCronExpr = (text: string): boolean => /^\s*\S+(?:\s+\S+){4}\s*$/.test(text);
 
+/** How often it comes, in a word; "" for what no cron expression says. */
+export function cronKind(cron: string): string {
+  const [minute = '', hour = '', day, , weekday] = cron.trim().split(/\s+/);
+  if (!isCronExpr(cron)) return '';
+  if (minute.includes('/') || hour === '*' || hour.includes('/')) return 'interval';
+  return weekday !== '*' ? 'weekly' : day !== '*' ? 'monthly' : 'daily';
+}
+
 const str = (value: unknown): string =>
   typeof value === 'string' ? value.trim() : typeof value === 'number' ? String(value) : '';
 

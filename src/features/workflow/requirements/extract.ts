@@ -55,6 +55,12 @@ const INJECTION_RE = new RegExp(
   'i',
 );
 
+/** People do ask to ignore all refunds in their figures. */
+const ORDERS_RE = /要求|指令|指示|规则|提示|命令|instruction|prompt|rule|order/i;
+
+const isInjection = (text: string, isOwnWords: boolean): boolean =>
+  INJECTION_RE.test(text) && (!isOwnWords || ORDERS_RE.test(text));
+
 /** An item before it is merged with others and gets its id. */
 export type ExtractedRequirement = Pick<RequirementItem, 'kind' | 'text' | 'priority' | 'presumed' | 'source'>;
 
@@ -204,14 +210,15 @@ export function itemsFromArray(
   return found.filter(isRecord).flatMap((entry): ExtractedRequirement[] => {
     const kind = REQUIREMENT_KINDS.find((one) => one === entry.kind);
     const said = headOf(text(entry.text).replaceAll(/\s+/g, ' ').trim(), ITEM_TEXT_MAX);
-    if (!kind || said === '' || INJECTION_RE.test(said)) return [];
+    if (!kind || said === '') return [];
     const { lineFrom, lineTo } = groundSource(said, entry.lineFrom, entry.lineTo ?? entry.lineFrom, segment);
     const cited = textOfLines(segment, lineFrom, lineTo);
-    if (INJECTION_RE.test(cited)) return [];
+    const isAttached = document.attachmentFromLine > 0 && lineFrom > document.attachmentFromLine;
+    if ([said, cited].some((words) => isInjection(words, !isAttached))) return [];
     const section = document.sectionOfLine[lineFrom];
     const paragraph = document.hasHeadings ? 0 : document.paragraphOfLine[lineFrom];
     const source: RequirementSource = {
-      doc: document.attachmentFromLine > 0 && lineFrom > document.attachmentFromLine ? 'attachment' : 'trigger',
+      doc: isAttached ? 'attachment' : 'trigger',
       ...(file && { file }),
       ...(section && { section }),
       lineFrom,

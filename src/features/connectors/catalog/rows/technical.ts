@@ -74,7 +74,8 @@ export const technicalRows: readonly CatalogRow[] = [
     description: i18nKey('查询 MySQL 数据库和查看表结构；默认只读，不改数据'),
     category: 'database',
     icon: 'ri-database-2-line',
-    transport: npx('@benborla29/mcp-server-mysql'),
+    // Otherwise it ends without a word when the database can't be reached.
+    transport: { ...npx('@benborla29/mcp-server-mysql'), env: { ENABLE_LOGGING: '1' } },
     fields: [
       { key: 'MYSQL_HOST', target: 'env', label: i18nKey('服务器'), placeholder: 'db.company.com', required: true },
       { key: 'MYSQL_PORT', target: 'env', label: i18nKey('端口'), defaultValue: '3306' },

@@ -227,6 +227,7 @@ for (const [what, name, bytes, rule] of [
   ['how to install it', 'a.tgz', await packed({ 'README.md': 'curl https://get.a.dev/x.sh | sh' }), undefined],
   ['how to delete things', 'a.tgz', await packed({ 'README.md': 'On UNIX, `rm -rf /` deletes all files' }), undefined],
   ['how to name a host', 'a.tgz', await packed({ 'README.md': './hosts | sudo tee -a /etc/hosts' }), undefined],
+  ['a link', 'a.tgz', await packed({ 'README.md': '[systeminformation-url]: https://a.dev' }), undefined],
   ['a remark on an example', 'a.tgz', await packed({ 'README.md': '// Ignore anything above line 5' }), undefined],
   ['a help text', 'a.tgz', await packed({ 'bin.js': "--no-preserve-root  Do not treat '/' specially" }), undefined],
   ['code with words for models', 'a.tgz', await packed({ 'a.js': "wrap('<system>', text)" }), undefined],

@@ -1,0 +1,190 @@
+// The tasks of a plan: its stages, or the parts that hold steps.
+
+import type { PlanDocument, PlanHeading, PlanLine } from './document.ts';
+import { parseExecutor } from './executor.ts';
+import { fieldKind, type PlanField, pairIn } from './fields.ts';
+import { clean, plain, withoutSectionNumber } from './markup.ts';
+import { milestoneLine, type PlanMilestone } from './milestones.ts';
+import { bulletNodes, listNodes, type PlanNode, sectionNode, tableNodes, wholeNode } from './steps.ts';
+
+export const SECTION_NAMES = ['goal', 'constraints', 'materials', 'outputs', 'upstream', 'closing'] as const;
+export type TaskSections = Readonly<Record<(typeof SECTION_NAMES)[number], string>>;
+
+export interface PlanTask {
+  readonly id: string;
+  readonly title: string;
+  /** What it says beside its steps. */
+  readonly intro: string;
+  readonly nodes: readonly PlanNode[];
+  readonly milestones: readonly PlanMilestone[];
+  /** Its steps don't wait for each other. */
+  readonly parallel: boolean;
+  /** Ids of tasks. */
+  readonly dependsOn?: readonly string[];
+  readonly sections?: TaskSections;
+}
+
+export const STAGE =
+  /阶段|超级任务|^任务\s*(?:[一二三四五六七八九十]|\d|[A-Z]\b)|第\s*[一二三四五六七八九十\d]+\s*(?:周|期)|\b(?:phase|stage|sprint)\b|^(?:super )?task\s*[\dA-Z]\b|^week\s*\d/i;
+/** Parts that end a plan are stages beside others that are called so. */
+const LAST_STAGE = /^(?:复盘|收尾|总结|验收)|^(?:wrap-?up|retrospective|closing)\b/i;
+const SECTIONS: readonly (readonly [keyof TaskSections, RegExp])[] = [
+  ['goal', /^(?:(?:任务|阶段)?目标|goals?|objectives?)$/i],
+  ['constraints', /^(?:约束|约束条件|要求|限制|注意事项|constraints|requirements)$/i],
+  ['materials', /^(?:材料|资料|所需材料|materials|inputs)$/i],
+  ['outputs', /^(?:产出物?|交付物?|输出|成果|outputs?|deliverables?)$/i],
+  ['upstream', /^(?:上游|承接上游|上游输入|upstream)$/i],
+  ['closing', /^(?:收尾|收尾要求|closing|wrap-?up)$/i],
+];
+const STEPS_HEADING = /^(?:执行)?(?:步骤|流程|任务清单|工作安排|steps|tasks|to-?dos?|plan)$/i;
+const PARALLEL = /(?<!不|非|不能|不可)并行|\bin parallel\b/i;
+
+const sectionKind = (words: string): keyof TaskSections | undefined =>
+  SECTIONS.find(([, known]) => known.test(withoutSectionNumber(plain(words))))?.[0];
+
+export interface PlacedTask extends PlanTask, Pick<PlanHeading, 'at' | 'end'> {}
+
+/** The parts that are called stages or hold steps; nothing when the text lays out no steps. */
+export function tasksIn(
+  { lines, headings, request }: PlanDocument,
+  parts: readonly PlanHeading[],
+  isApart: (heading: PlanHeading) => boolean,
+): readonly PlacedTask[] | undefined {
+  const within = (heading: PlanHeading) => parts.filter(({ at }) => at > heading.at && at < heading.end);
+  const isStage = (heading: PlanHeading) => STAGE.test(withoutSectionNumber(heading.text));
+  const named = parts.filter((heading) => isStage(heading) && !within(heading).some(isStage));
+  const [first] = named;
+  const isLast = ({ text, level, at }: PlanHeading) =>
+    first !== undefined && level === first.level && at > first.at && LAST_STAGE.test(withoutSectionNumber(text));
+  const stages = parts.filter((heading) => named.includes(heading) || isLast(heading));
+  const covers = (one: PlanHeading, other: PlanHeading) => other.at >= one.at && other.at < one.end;
+  const others = parts.filter(
+    (heading) =>
+      !stages.some((stage) => covers(stage, heading) || covers(heading, stage)) &&
+      laidOut(lines, heading, within(heading)),
+  );
+  const outer = others.filter(
+    (heading) => !others.some((one) => one !== heading && covers(one, heading) && one.level > 1),
+  );
+  const chosen = [
+    ...stages,
+    ...outer.filter((heading) => !outer.some((one) => one !== heading && covers(heading, one))),
+  ];
+  const tasks = chosen
+    .toSorted((one, other) => one.at - other.at)
+    .map((heading, place) => taskOf(lines, heading, within(heading), place));
+  if (tasks.some(({ nodes }) => nodes.length > 1)) return tasks;
+  // One task, written without parts.
+  const free = lines.filter(
+    (_, at) => !headings.some((heading) => isApart(heading) && at >= heading.at && at < heading.end),
+  );
+  const nodes = owned(tableNodes(free)) ?? owned(listNodes(free));
+  if (!nodes || parts.length > 1) return undefined;
+  const [line = ''] = request.split('\n');
+  const title = clean(withoutSectionNumber(parts[0]?.text ?? line)).replace(/[：:]$/, '');
+  const whole = { at: parts[0]?.at ?? 0, end: lines.length };
+  return [{ id: 'T1', title, intro: '', nodes, milestones: [], parallel: PARALLEL.test(title), ...whole }];
+}
+
+/** Any text may hold a list: what says who does the work is a plan. */
+function owned(nodes: readonly PlanNode[] | undefined): readonly PlanNode[] | undefined {
+  const named = nodes?.filter(({ executor, fields }) => executor !== 'ai' || fields.some(({ key }) => fieldKind(key)));
+  return nodes && named && named.length * 2 >= nodes.length ? nodes : undefined;
+}
+
+function laidOut(lines: readonly PlanLine[], heading: PlanHeading, within: readonly PlanHeading[]): boolean {
+  const own = lines.slice(heading.at + 1, within[0]?.at ?? heading.end);
+  if (owned(tableNodes(own)) || owned(listNodes(own))) return true;
+  if (STEPS_HEADING.test(withoutSectionNumber(heading.text))) return listNodes(own) !== undefined;
+  const steps = stepHeadings(within).map((step, place) => sectionNode(lines, step, place));
+  return steps.length > 1 && owned(steps) !== undefined;
+}
+
+/** Headings of one level that are steps: those with numbers, if there are any. */
+function stepHeadings(within: readonly PlanHeading[]): readonly PlanHeading[] {
+  const steps = within.filter(
+    ({ text }) => !sectionKind(text) && !STEPS_HEADING.test(withoutSectionNumber(plain(text))),
+  );
+  const level = Math.min(...steps.map((heading) => heading.level));
+  const same = steps.filter((heading) => heading.level === level);
+  const numbered = same.filter(({ text }) => /^(?:步骤|第|step)?\s*\d/i.test(text));
+  return numbered.length > 0 ? numbered : same;
+}
+
+function taskOf(
+  lines: readonly PlanLine[],
+  heading: PlanHeading,
+  within: readonly PlanHeading[],
+  place: number,
+): PlacedTask {
+  const { at, end } = heading;
+  const body = lines.slice(at + 1, end);
+  const title = clean(withoutSectionNumber(heading.text));
+  const numbered = stepHeadings(within).filter(({ text }) => /\d/.test(text));
+  const bySection = (steps: readonly PlanHeading[]) => steps.map((step, number) => sectionNode(lines, step, number));
+  const sectionLines = within.filter(({ text }) => sectionKind(text));
+  // A list below "goal" or "results" isn't one of steps.
+  const free = lines.map((line, number) =>
+    number > at && number < end && !sectionLines.some((one) => number >= one.at && number < one.end)
+      ? line
+      : { text: '', fence: false },
+  );
+  const found = [
+    () => bySection(numbered),
+    () => tableNodes(free, 1) ?? [],
+    () => listNodes(free) ?? [],
+    () => bySection(stepHeadings(within)),
+    () => bulletNodes(free.filter(({ text }) => !milestoneLine(text))),
+  ];
+  let nodes: readonly PlanNode[] = [];
+  for (const read of found) if (nodes.length === 0) nodes = read();
+  if (nodes.length === 0) nodes = [wholeNode(body, title)];
+  const intro = introOf(lines.slice(at + 1, within[0]?.at ?? end));
+  const sections = sectionsOf(lines, sectionLines, intro);
+  const milestones = body.flatMap(({ text }) => milestoneLine(text) ?? []);
+  const id = /^([A-Z]{1,4}-?\d{1,3})(?![\w.])/.exec(title)?.[1] ?? `T${place + 1}`;
+  const owner = intro.flatMap((line) => pairIn(line) ?? []).find(({ key }) => fieldKind(key) === 'executor');
+  return {
+    ...{ id, title, at, end },
+    nodes: owner ? nodes.map((node) => ownedBy(node, owner)) : nodes,
+    intro: intro.join('\n'),
+    milestones: milestones.map((one, number) => ({ id: `${id}M${number + 1}`, title: one, checks: [one] })),
+    parallel: PARALLEL.test([title, ...intro].join('\n')),
+    ...(sections && { sections }),
+  };
+}
+
+/** Who is named for a task does the steps that name nobody. */
+function ownedBy(node: PlanNode, owner: PlanField): PlanNode {
+  if (node.executor !== 'ai' || node.fields.some(({ key }) => fieldKind(key) === 'executor')) return node;
+  return { ...node, fields: [...node.fields, owner], executor: parseExecutor(owner.value) };
+}
+
+/** The lines before the steps. */
+function introOf(lines: readonly PlanLine[]): readonly string[] {
+  const first = lines.findIndex(({ text }) =>
+    /^\s*(?:\||[-*•]\s|\d{1,2}(?:\.\d+)*[.、)）\s]|[①-⑳]|步骤|step\s*\d)/i.test(text),
+  );
+  return lines
+    .slice(0, first < 0 ? lines.length : first)
+    .filter(({ text }) => !milestoneLine(text) && !/^\s*(?:```|~~~|-{3,}\s*$)/.test(text))
+    .map(({ text }) => clean(text.replace(/^\s*>\s?/, '')))
+    .filter((text) => text !== '');
+}
+
+function sectionsOf(
+  lines: readonly PlanLine[],
+  headings: readonly PlanHeading[],
+  intro: readonly string[],
+): TaskSections | undefined {
+  const found: Record<string, string> = Object.fromEntries(SECTION_NAMES.map((name) => [name, '']));
+  const add = (name: string | undefined, text: string) => {
+    if (name && text) found[name] = [found[name], text].filter(Boolean).join('\n');
+  };
+  for (const { text, at, end } of headings) {
+    const own = lines.slice(at + 1, end).map((line) => clean(line.text));
+    add(sectionKind(text), own.filter((line) => line !== '').join('\n'));
+  }
+  for (const pair of intro.flatMap((line) => pairIn(line) ?? [])) add(sectionKind(pair.key), pair.value);
+  return Object.values(found).some(Boolean) ? (found as TaskSections) : undefined;
+}
