@@ -42,7 +42,16 @@ export function scriptedKnowledge({ hear, push }: Pick<Surroundings, 'hear' | 'p
     paper: KnowledgeDocument,
     label = '',
   ): KnowledgeFact => ({
-    ...{ id: `f${++count}`, field, value, confidence: 0.9, origin: 'rule', confirmed: false, updatedAt: 0 },
+    ...{
+      id: `f${++count}`,
+      field,
+      value,
+      confidence: 0.9,
+      origin: 'rule',
+      confirmed: false,
+      isOwn: true,
+      updatedAt: 0,
+    },
     label: field === 'memo' ? label : fields[field],
     sources: [{ docId: paper.id, docName: paper.name, evidence: `${label}: ${value}`, chunkIndex: 0 }],
   });

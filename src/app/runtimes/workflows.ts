@@ -7,6 +7,7 @@ import { BUILTIN_ROLES, inUiLanguage } from '../../features/conversations/roles/
 import { isPmRoleId } from '../../features/conversations/roles/projectManager.ts';
 import type { GoalNeeds } from '../../features/tasks/fromGoal/createTasks.ts';
 import { registerTasksFromGoal } from '../../features/tasks/fromGoal/register.ts';
+import { writtenPlans } from '../../features/tasks/fromGoal/writtenPlans.ts';
 import { cancelAllGenerations } from '../../features/workflow/generation/interjection.ts';
 import { registerWorkflowWriting } from '../../features/workflow/generation/register.ts';
 import { seatCapIn } from '../../features/workflow/seatCap.ts';
@@ -33,5 +34,6 @@ export function openWorkflows(needs: WorkflowRuntimeNeeds): void {
   };
   const preflight = { ...companyData, dataService: () => yelvoApiProc, models: modelCalls, modelTiers, seatCap };
   registerWorkflowWriting(handlers, { ...writing, preflight });
-  registerTasksFromGoal(handlers, { ...needs, ...writing, seatCap, log: desktop.log });
+  const plans = writtenPlans({ ...writing, seatCap });
+  registerTasksFromGoal(handlers, { ...needs, ...writing, seatCap, writtenPlans: plans, log: desktop.log });
 }

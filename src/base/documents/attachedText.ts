@@ -13,3 +13,26 @@ export function attachmentHeadingTest(): (line: string) => boolean {
   const beginnings = localeForms(HEADING).map((form) => form.slice(0, form.indexOf('{')).trimEnd());
   return (line) => beginnings.some((beginning) => line.startsWith(beginning));
 }
+
+/** What people wrote themselves, and the names of the files whose texts stand behind it. */
+export function splitAttachedTexts(text: string): { readonly said: string; readonly names: readonly string[] } {
+  const isHeading = attachmentHeadingTest();
+  const names = new Set<string>();
+  let said = text.length;
+  let at = 0;
+  for (const line of text.split('\n')) {
+    if (isHeading(line)) {
+      said = Math.min(said, at);
+      names.add(nameIn(line));
+    }
+    at += line.length + 1;
+  }
+  return { said: text.slice(0, said), names: [...names].filter((name) => name !== '') };
+}
+
+/** Without the note behind it. */
+const nameIn = (heading: string): string =>
+  heading
+    .replace(/^.*?[：:]/, '')
+    .replace(/(\.\w{1,10})\s*[（(][^（()）]*[)）]\s*$/, '$1')
+    .trim();

@@ -177,6 +177,8 @@ export interface KnowledgeFact {
   readonly confidence: number;
   readonly origin: FactOrigin;
   readonly confirmed: boolean;
+  /** It stands in a paper that names the company and no other. */
+  readonly isOwn: boolean;
   readonly assetId?: string;
   readonly updatedAt: number;
   readonly sources: readonly {

@@ -209,7 +209,10 @@ export function registerKnowledgeBaseHandlers({ handle }: Registrar, { service, 
     }),
   );
   handle('KNOWLEDGE_FACT_SAVE', (sent) =>
-    changing((folder) => factRow(folder, saveFact(folder, graphIn(folder, sent).id, factInput(sent)))),
+    changing((folder) => {
+      const { id } = graphIn(folder, sent);
+      return factRow(folder, id, saveFact(folder, id, factInput(sent)));
+    }),
   );
   handle('KNOWLEDGE_FACT_DELETE', (sent) =>
     changing((folder) => {

@@ -18,7 +18,7 @@ import { FIELDS, fieldLabel } from './company/fields.ts';
 import type { KnowledgeFolder } from './folder.ts';
 import { docStateIn } from './graphs/builds.ts';
 import { type Fact, factDisplayLabel } from './graphs/facts.ts';
-import { bestOfEach, rankFacts } from './graphs/trust.ts';
+import { bestOfEach, rankFacts, trustIn } from './graphs/trust.ts';
 import { type AssetRecord, type DocumentRecord, type GraphRecord, graphName } from './library/library.ts';
 import { insertableFacts } from './search/facts.ts';
 
@@ -71,12 +71,13 @@ export function assetRow(folder: KnowledgeFolder, { file, ext: _, hash: __, ...a
   return { ...asset, path, previewUrl: localMediaAddress(path), ...(sourceDocName && { sourceDocName }) };
 }
 
-export function factRow(folder: KnowledgeFolder, fact: Fact): KnowledgeFact {
+export function factRow(folder: KnowledgeFolder, graphId: string, fact: Fact): KnowledgeFact {
   const sources = fact.sources.map((source) => ({
     ...source,
     docName: folder.doc(source.docId)?.name ?? t('（已删除的文档）'),
   }));
-  return { ...fact, label: factDisplayLabel(fact), sources };
+  const isOwn = trustIn(folder.facts(graphId)).isOwn(fact);
+  return { ...fact, label: factDisplayLabel(fact), isOwn, sources };
 }
 
 export function insertable(folder: KnowledgeFolder, graph: GraphRecord): Omit<InsertableKnowledge, 'autoReference'> {
@@ -149,7 +150,7 @@ export function graphDetail(
     });
   return {
     graph: graphRow(folder, graph),
-    facts: inFieldOrder(bestOfEach(facts, most, facts), facts).map((fact) => factRow(folder, fact)),
+    facts: inFieldOrder(bestOfEach(facts, most, facts), facts).map((fact) => factRow(folder, graph.id, fact)),
     keywords: weighedKeywords(docs.map(({ keywords }) => keywords)),
     docs,
   };
@@ -158,9 +159,9 @@ export function graphDetail(
 const FIELD_ORDER = new Map(FIELDS.map(({ key }, at) => [key, at]));
 
 /** By field as people know them, the most trustworthy value first; memos last. */
-function inFieldOrder(facts: readonly Fact[], known: readonly Fact[]): readonly Fact[] {
+function inFieldOrder(facts: readonly Fact[], all: readonly Fact[]): readonly Fact[] {
   const placeOf = ({ field }: Fact) => FIELD_ORDER.get(field) ?? FIELDS.length;
-  return rankFacts(facts, known).toSorted((one, other) => placeOf(one) - placeOf(other));
+  return rankFacts(facts, all).toSorted((one, other) => placeOf(one) - placeOf(other));
 }
 
 /** A document's first terms say most about it. */

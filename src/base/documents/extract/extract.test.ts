@@ -79,7 +79,7 @@ for (const [what, name, content, isWhole] of [
 
 test('a Word document gives what is to be read, once', async () => {
   const box = '<mc:Choice><w:t>Box</w:t></mc:Choice><mc:Fallback><w:t>Box</w:t></mc:Fallback>';
-  const hidden = '<w:delText>gone</w:delText><w:instrText>PAGE</w:instrText>';
+  const hidden = '<w:moveFrom><w:t>away</w:t></w:moveFrom><w:delText>gone</w:delText><w:instrText>PAGE</w:instrText>';
   const body = `${paragraph('A &amp;lt; &quot;B&quot;')}<w:p><w:tab/><w:t>x</w:t><w:br/><w:t>y</w:t>${hidden}${box}</w:p>`;
   const { text, warning } = await extractDocument(fileWith('a.docx', word(body)));
   assert.equal(text, 'A &lt; "B"\n\tx\nyBox');
@@ -93,6 +93,21 @@ test('cells of a Word table keep their columns, empty ones too', async () => {
   // Word on the web calls the part so.
   const bytes = zipWith({ 'word/document2.xml': `<w:document>${body}</w:document>` });
   assert.equal((await extractDocument(fileWith('a.docx', bytes))).text, 'Order\nItem\tCount\tPrice\nChair\t\t120\nEnd');
+});
+
+test('headings and points of a Word document keep their marks, whatever the styles are called', async () => {
+  const styled = (text: string, properties: string) => `<w:p><w:pPr>${properties}</w:pPr><w:t>${text}</w:t></w:p>`;
+  const heading = '<w:pStyle w:val="2"/><w:numPr><w:numId w:val="3"/></w:numPr>';
+  const former = '<w:pPrChange><w:pPr><w:pStyle w:val="2"/></w:pPr></w:pPrChange>';
+  const body = [
+    ...[styled('准备', heading), styled('', heading), styled('订场地', '<w:numPr><w:numId w:val="3"/></w:numPr>')],
+    ...[styled('说明', former), `<w:tbl><w:tr><w:tc>${paragraph('a')}${styled('b', heading)}</w:tc></w:tr></w:tbl>`],
+  ];
+  const bytes = zipWith({
+    'word/document.xml': `<w:document>${body.join('')}</w:document>`,
+    'word/styles.xml': '<w:styles><w:style w:styleId="2"><w:name w:val="heading 1"/></w:style></w:styles>',
+  });
+  assert.equal((await extractDocument(fileWith('a.docx', bytes))).text, '# 准备\n\n- 订场地\n说明\na b');
 });
 
 test('slides give rows, tables and notes in the order in which they are shown', async () => {
@@ -194,6 +209,8 @@ test('old encodings, chats and broken JSON are read for what they are', async ()
   assert.deepEqual(table.sheets[0]?.rows, [['名前', 'テスト']]);
   const page = iconv.encode('<meta charset="windows-1251"><p>Договор</p>', 'windows-1251');
   assert.equal((await extractDocument(fileWith('a.html', page))).text, 'Договор');
+  const wrong = iconv.encode('<meta charset="utf-8"><p>合同</p>', 'gb18030');
+  assert.equal((await extractDocument(fileWith('a.html', wrong))).text, '合同');
   const broken = await extractDocument(fileWith('a.json', '{"a": '));
   assert.deepEqual([broken.text, broken.warning?.slice(0, 13)], ['{"a": ', '这个 JSON 格式不合法']);
 });

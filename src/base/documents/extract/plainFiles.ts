@@ -19,8 +19,8 @@ export interface FileBytes {
   readonly isCut: boolean;
 }
 
-/** Web pages say how they are written. */
-const CHARSET = /<meta\s[^>]{0,200}charset\s{0,9}=\s{0,9}["']?([\w-]{1,40})/i;
+/** Web pages say how they are written. Whether it is Unicode shows by itself. */
+const CHARSET = /<meta\s[^>]{0,200}charset\s{0,9}=\s{0,9}["']?(?!utf)([\w-]{1,40})/i;
 
 const cut = (text: string) => text.slice(0, MAX_EXTRACTED_TEXT_CHARS);
 

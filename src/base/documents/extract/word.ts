@@ -1,16 +1,19 @@
-// The text of Word documents: paragraphs as lines, without what was deleted, field codes and the copies of text boxes that
-// are kept for old programs.
+// The text of Word documents: paragraphs as lines, with the marks of Markdown before headings and points of lists, without what
+// was deleted, field codes and the copies of text boxes that are kept for old programs.
 
 import { messageOf } from '../../errors/messageOf.ts';
 import { t } from '../../texts/translate.ts';
 import { MAX_EXTRACTED_TEXT_CHARS, type Reading } from './document.ts';
 import { isEncryptedOffice, isOldOffice } from './officeContainer.ts';
+import { headingStyles, valueIn } from './wordStyles.ts';
 import { xmlPieces } from './xml.ts';
 import { ZipParts } from './zipParts.ts';
 
 const MAX_ZIP_ENTRY_BYTES = 32 * 1024 * 1024;
 /** Word on the web gives it a number. */
 const BODY = /^word\/document\d*\.xml$/;
+
+const STYLES = 'word/styles.xml';
 
 export function extractDocx(bytes: Buffer): Reading {
   try {
@@ -23,7 +26,8 @@ export function extractDocx(bytes: Buffer): Reading {
         warning: t('这份 Word 文档解压后的正文过大（超过 32MB），为防止内存溢出未自动展开，请拆分后再上传'),
       };
     }
-    const text = bodyText(parts.text(body));
+    const styles = (parts.sizeOf(STYLES) ?? 0) <= MAX_ZIP_ENTRY_BYTES ? parts.text(STYLES) : '';
+    const text = bodyText(parts.text(body), headingStyles(styles));
     if (!text) {
       return {
         text,
@@ -51,25 +55,38 @@ function whyNotRead(bytes: Buffer, error: unknown): string {
   return t('这份 Word 文档解析失败（可能损坏或格式特殊），请另存为标准 .docx 后重试。');
 }
 
+/** For old programs, and where a text was moved away. */
+const COPIES = new Set(['Fallback', 'moveFrom']);
 const BREAKS: Readonly<Record<string, string>> = { br: '\n', cr: '\n', tab: '\t', noBreakHyphen: '-' };
 
 /** A row of a table is a line, with a tab between its cells: empty ones would be missed otherwise. */
-function bodyText(xml: string): string {
+function bodyText(xml: string, headings: ReadonlyMap<string, number>): string {
   const kept: string[] = [];
   let rowBegins = false;
   let cellBegins = false;
   let isText = false;
   let copies = 0;
+  let cells = 0;
+  let isMarked = false;
+  /** Properties from before a tracked change. */
+  let isFormer = false;
   for (const piece of xmlPieces(xml)) {
     if ('text' in piece) {
       if (isText && copies === 0) kept.push(piece.text);
     } else if ('end' in piece) {
       if (piece.end === 't') isText = false;
-      if (piece.end === 'Fallback') copies -= 1;
+      if (COPIES.has(piece.end)) copies -= 1;
+      if (piece.end === 'tc') cells -= 1;
+      if (piece.end === 'pPrChange') isFormer = false;
     } else {
       const { start, attributes } = piece;
       if (start === 't') isText = true;
-      if (start === 'Fallback') copies += 1;
+      if (COPIES.has(start)) copies += 1;
+      if (start === 'pPrChange') isFormer = true;
+      if (start === 'p') isMarked = false;
+      const mark: string = isMarked || isFormer || copies + cells > 0 ? '' : markOf(start, attributes, headings);
+      if (mark) kept.push(mark);
+      isMarked ||= mark !== '';
       if (start === 'tr') {
         kept.push('\n');
         rowBegins = true;
@@ -77,8 +94,9 @@ function bodyText(xml: string): string {
         if (!rowBegins) kept.push('\t');
         rowBegins = false;
         cellBegins = true;
+        cells += 1;
       } else if (start === 'p' && copies === 0) {
-        if (!cellBegins) kept.push('\n');
+        if (!cellBegins) kept.push(cells > 0 ? ' ' : '\n');
         cellBegins = false;
       }
       // A tab with attributes is a tab stop.
@@ -88,6 +106,15 @@ function bodyText(xml: string): string {
   }
   return kept
     .join('')
+    .replace(/^(?:#+|-) $/gm, '')
     .replace(/\n{3,}/g, '\n\n')
     .trim();
+}
+
+/** What a property of a paragraph makes of it: a heading, or a point of a list. A heading may have a number too. */
+function markOf(property: string, attributes: string, headings: ReadonlyMap<string, number>): string {
+  const value = property === 'pStyle' || property === 'numId' ? valueIn(attributes) : '';
+  if (property === 'numId') return value === '0' ? '' : '- ';
+  const level = headings.get(value);
+  return level === undefined ? '' : `${'#'.repeat(level)} `;
 }

@@ -22,7 +22,7 @@ const MOBILE = String.raw`(?:\+?86[- ]?)?1[3-9]\d{9}`;
 const FIXED_LINE = String.raw`0\d{2,3}[- ]?\d{7,8}`;
 const SERVICE_LINE = String.raw`400[- ]?\d{3}[- ]?\d{4}`;
 const ENGLISH_FORM =
-  /Co\.,? *Ltd\b\.?|Ltd\b\.?|Limited\b|LLC\b|L\.L\.C\.|Inc\.|Corporation\b|Corp\.|FZ-?LLC\b|FZE\b|Sdn\.? Bhd\b\.?/
+  /Co\.,? *Ltd\b\.?|Ltd\b\.?|Limited\b|LLC\b|L\.L\.C\.|Inc\.|Corporation\b|Corp\.|FZ-?LLC\b|FZE\b|Sdn\.? Bhd\b\.?|GmbH\b/
     .source;
 const BARE_FORM_RE = /^(?:股份有限|有限责任|有限)公司$/;
 

@@ -5,32 +5,38 @@ import { type Fact, isPersons, MEMO } from './facts.ts';
 const NAMES: ReadonlySet<string> = new Set(['company_name', 'english_name']);
 
 type Compare = (one: Fact, other: Fact) => number;
-const comparisons = new WeakMap<readonly Fact[], Compare>();
 
-/**
- * What people confirmed or entered comes first, then what stands in papers that speak of the company alone, then what most
- * papers say. `known` are all facts of the graph.
- */
-function byTrust(known: readonly Fact[]): Compare {
-  const before = comparisons.get(known);
+interface Trust {
+  /** It stands in a paper that names the company and no other. */
+  readonly isOwn: (fact: Fact) => boolean;
+  /** What people confirmed or entered first, then the company's own, then what most papers say. */
+  readonly compare: Compare;
+}
+
+const known = new WeakMap<readonly Fact[], Trust>();
+
+/** Of all facts of a graph. Lists never change, so each is looked through once. */
+export function trustIn(all: readonly Fact[]): Trust {
+  const before = known.get(all);
   if (before) return before;
-  const own = ownPapers(known);
-  const isOwn = ({ sources }: Fact) => sources.some(({ docId }) => own.has(docId));
+  const papers = ownPapers(all);
+  const isOwn = ({ sources }: Fact) => sources.some(({ docId }) => papers.has(docId));
   const compare: Compare = (one, other) =>
     Number(other.confirmed) - Number(one.confirmed) ||
     Number(isPersons(other)) - Number(isPersons(one)) ||
     Number(isOwn(other)) - Number(isOwn(one)) ||
     bySupport(one, other);
-  comparisons.set(known, compare);
-  return compare;
+  const trust = { isOwn, compare };
+  known.set(all, trust);
+  return trust;
 }
 
 const bySupport: Compare = (one, other) =>
   other.sources.length - one.sources.length || other.confidence - one.confidence || other.updatedAt - one.updatedAt;
 
-/** Those that name the company and no other. Its name is the one that people chose, else the one in most papers. */
-function ownPapers(known: readonly Fact[]): ReadonlySet<string> {
-  const names = known.filter(({ field }) => NAMES.has(field));
+/** The company's name is the one that people chose, else the one in most papers. */
+function ownPapers(all: readonly Fact[]): ReadonlySet<string> {
+  const names = all.filter(({ field }) => NAMES.has(field));
   const ours = Array.from(Map.groupBy(names, ({ field }) => field).values(), (ofField) =>
     written(
       ofField.reduce((best, one) => (isPersons(best) || (!isPersons(one) && bySupport(best, one) <= 0) ? best : one)),
@@ -48,12 +54,12 @@ function ownPapers(known: readonly Fact[]): ReadonlySet<string> {
 const written = ({ value }: Fact): string => value.toLowerCase().replace(/[\s.,]+/g, '');
 
 /** The most trustworthy first. */
-export const rankFacts = (facts: readonly Fact[], known: readonly Fact[]): readonly Fact[] =>
-  facts.toSorted(byTrust(known));
+export const rankFacts = (facts: readonly Fact[], all: readonly Fact[]): readonly Fact[] =>
+  facts.toSorted(trustIn(all).compare);
 
 /** The most trustworthy ones of each field, and of memos with the same label, without putting thousands in order. */
-export function bestOfEach(facts: readonly Fact[], most: number, known: readonly Fact[]): readonly Fact[] {
-  const compare = byTrust(known);
+export function bestOfEach(facts: readonly Fact[], most: number, all: readonly Fact[]): readonly Fact[] {
+  const { compare } = trustIn(all);
   const best = new Map<string, Fact[]>();
   for (const fact of facts) {
     const name = fact.field === MEMO ? `${MEMO} ${fact.label}` : fact.field;

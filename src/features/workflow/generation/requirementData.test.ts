@@ -5,6 +5,9 @@ import { minimumBusinessNodes, requirementHasFileAttachment, requirementHasInlin
 for (const [what, request, expected] of [
   ['a text that was attached', '总结一下\n【附件：纪要.txt】\n周一开会', true],
   ['an attachment without a text', '总结一下\n【附件：纪要.txt】\n', false],
+  ['a text of the knowledge base', '比较一下\n【知识引用：报价（来源 ID：k1）】\n价格上涨', true],
+  ['knowledge without a text', '比较一下\n【知识引用：报价（来源 ID：k1）】\n\n', false],
+  ['what only looks like headings', '【附件：【知识引用：a（来源 ID：'.repeat(50_000), false],
   ['a heading and one row below a word for data', '销售数据：\n地区,金额\n华东,1200', true],
   ['the same as an example', '格式如下，例如：\n地区,金额\n华东,1200', false],
   ['a table that says what its fields mean', '字段 | 说明\n---|---\n地区 | 省份\n金额 | 万元', false],
@@ -16,7 +19,9 @@ for (const [what, request, expected] of [
   ['one record in JSON', '处理 [{"a":1}]', false],
   ['two empty records in JSON', '处理 [{"a":""},{"a":null}]', false],
 ] as const) {
-  test(`${what}: ${expected ? 'data' : 'no data'}`, () => assert.equal(requirementHasInlineData(request), expected));
+  test(`${what}: ${expected ? 'data' : 'no data'}`, { timeout: 30_000 }, () =>
+    assert.equal(requirementHasInlineData(request), expected),
+  );
 }
 
 test('files and folders are found in any language of the application', () => {

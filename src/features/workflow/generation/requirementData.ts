@@ -1,13 +1,12 @@
 // What a request brings along: rows of data written into it, files, or only words.
 
-import { literally } from '../../../base/literally.ts';
 import { isRecord, jsonIn } from '../../../base/loose.ts';
 import { i18nKey, localeForms } from '../../../base/texts/translate.ts';
 import { withoutAttachments } from '../../../bridge/vocabulary/attachments.ts';
 
 /** Heads a text from the knowledge base that somebody has added to the request. */
 const KNOWLEDGE_HEADING = i18nKey('【知识引用：{p0}（来源 ID：{p1}）】\n{p2}');
-const HEADED_TEXT = /【(?:附件|知识引用)：[^\r\n】]*】\r?\n\s*\S/;
+const HEADED_TEXT = /【(?:附件|知识引用)：[^\r\n【】]*】\r?\n\s*\S/;
 
 const COMMA = /[,，،]/;
 const FEWEST_CELLS = 2;
@@ -27,7 +26,7 @@ const VALUE = /^(?:[¥￥$€£]?\s*[-+]?\d[\d.,]*\s*(?:%|‰|\p{L}{0,4})|\d{4}[
 
 export const requirementHasInlineData = (requirement: string): boolean =>
   HEADED_TEXT.test(requirement) ||
-  knowledgeHeadings().some((heading) => heading.test(requirement)) ||
+  hasKnowledge(requirement) ||
   hasRecordBlock(requirement) ||
   hasJsonRecords(requirement);
 
@@ -35,15 +34,19 @@ export const requirementHasInlineData = (requirement: string): boolean =>
 export const requirementHasFileAttachment = (requirement: string): boolean =>
   withoutAttachments(requirement).attachments.length > 0;
 
-const knowledgeHeadings = () =>
-  localeForms(KNOWLEDGE_HEADING).map(
-    (form) =>
-      new RegExp(
-        literally(form)
-          .replace(/\\\{p[01]\\\}/g, '[^\\r\\n]+?')
-          .replace('\\{p2\\}', '\\s*\\S'),
-      ),
-  );
+/** In whatever language it was added. A pattern could take minutes for a text that only looks like many headings. */
+function hasKnowledge(requirement: string): boolean {
+  const lines = requirement.trimEnd().split(/\r?\n/);
+  return localeForms(KNOWLEDGE_HEADING).some((form) => {
+    const [opening = '', middle = '', closing = ''] = form.split(/\{p\d\}/).map((part) => part.trimEnd());
+    return lines.slice(0, -1).some((line) => {
+      if (!line.endsWith(closing)) return false;
+      const name = line.indexOf(opening) + opening.length;
+      const id = line.indexOf(middle, name + 1) + middle.length;
+      return name >= opening.length && id >= middle.length && id < line.length - closing.length;
+    });
+  });
+}
 
 /** Rows of data between the words: a table, or lines with commas. */
 export function hasRecordBlock(requirement: string): boolean {

@@ -66,8 +66,8 @@ export function parseJobs(
       if (id === undefined && !isListed) continue;
       const timing = timingOf(table, row, isListed);
       if (!timing) continue;
-      const name = id === undefined ? nameIn(table, row, at) : `${id} ${clean(rest)}`.trim();
       const { at, ...when } = timing;
+      const name = id === undefined ? nameIn(table, row, at) : `${id} ${clean(rest)}`.trim();
       keep({
         id: id ?? nextId(),
         name,

@@ -1,5 +1,6 @@
 // Where a plan wants to be looked at before it goes on, and what must hold there.
 
+import { containsHanText } from '../../../../base/texts/hanText.ts';
 import type { PlanDocument, PlanHeading, PlanLine } from './document.ts';
 import { clean, plain, withoutSectionNumber } from './markup.ts';
 import { tablesIn } from './tables.ts';
@@ -56,11 +57,12 @@ function checksIn(lines: readonly PlanLine[], from: number, to: number): readonl
     rows.flatMap((row): string[] => {
       const [first = '', second, ...others] = row.map(clean);
       if (first === '') return [];
+      const [colon, open, close] = containsHanText(first) ? ['：', '（', '）'] : [': ', ' (', ')'];
       const more = others.flatMap((cell, at) => {
         const column = header[at + 2];
-        return cell === '' ? [] : `（${column ? `${column}：` : ''}${cell}）`;
+        return cell === '' ? [] : `${open}${column ? column + colon : ''}${cell}${close}`;
       });
-      return [`${first}${second ? `：${second}` : ''}${more.join('')}`];
+      return [`${first}${second ? colon + second : ''}${more.join('')}`];
     }),
   );
   const points = lines.slice(from, to).flatMap(({ text, fence }) => {

@@ -49,9 +49,13 @@ export function parseExplicitPlan(text: string): ExplicitPlan | undefined {
   );
   if (!tasks) return undefined;
   const milestones = shareMilestones(tasks, parseMilestones(document));
-  const planned = tasks.map(({ at: _at, end: _end, ...task }, place) => ({
+  let count = milestones.flat().length;
+  const planned = tasks.map(({ at: _at, end: _end, checkpoints, ...task }, place) => ({
     ...task,
-    milestones: [...(milestones[place] ?? []), ...task.milestones],
+    milestones: [
+      ...checkpoints.map((title) => ({ id: `M${++count}`, title, checks: [title] })),
+      ...(milestones[place] ?? []),
+    ],
   }));
   const [first] = headings;
   const top = first && first.level === 1 && !tasks.some(({ at }) => at === first.at) ? first : undefined;
@@ -88,12 +92,11 @@ function shareMilestones(
 ): readonly (readonly PlanMilestone[])[] {
   const named = tasks.map(({ title }) => milestonesFor(title, all));
   const free = all.filter((one) => !named.some((own) => own.includes(one)));
-  const isList =
-    free.length > 1 &&
-    free.length === tasks.length &&
-    !free.some(({ at }) => tasks.some((task) => at > task.at && at < task.end));
+  const [first, last] = [tasks[0]?.at ?? 0, tasks.at(-1)?.end ?? 0];
+  // Listed apart from the tasks, the last one closes the last task, the one before it the task before.
+  const isList = free.every(({ at }) => at < first || at >= last);
   const ownerOf = (milestone: PlacedMilestone) => {
-    if (isList) return free.indexOf(milestone);
+    if (isList) return Math.max(0, tasks.length - free.length + free.indexOf(milestone));
     return Math.max(
       0,
       tasks.findLastIndex(({ at }) => at < milestone.at),

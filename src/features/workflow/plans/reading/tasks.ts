@@ -42,7 +42,10 @@ const PARALLEL = /(?<!不|非|不能|不可)并行|\bin parallel\b/i;
 const sectionKind = (words: string): keyof TaskSections | undefined =>
   SECTIONS.find(([, known]) => known.test(withoutSectionNumber(plain(words))))?.[0];
 
-export interface PlacedTask extends PlanTask, Pick<PlanHeading, 'at' | 'end'> {}
+export interface PlacedTask extends Omit<PlanTask, 'milestones'>, Pick<PlanHeading, 'at' | 'end'> {
+  /** Milestones that stand among its lines. */
+  readonly checkpoints: readonly string[];
+}
 
 /** The parts that are called stages or hold steps; nothing when the text lays out no steps. */
 export function tasksIn(
@@ -63,8 +66,10 @@ export function tasksIn(
       !stages.some((stage) => covers(stage, heading) || covers(heading, stage)) &&
       laidOut(lines, heading, within(heading)),
   );
+  // Steps with parts of their own are still steps, but a document's title is no task.
+  const isTitle = (heading: PlanHeading) => heading === headings[0] && heading.end === lines.length;
   const outer = others.filter(
-    (heading) => !others.some((one) => one !== heading && covers(one, heading) && one.level > 1),
+    (heading) => !others.some((one) => one !== heading && !isTitle(one) && covers(one, heading)),
   );
   const chosen = [
     ...stages,
@@ -83,7 +88,7 @@ export function tasksIn(
   const [line = ''] = request.split('\n');
   const title = clean(withoutSectionNumber(parts[0]?.text ?? line)).replace(/[：:]$/, '');
   const whole = { at: parts[0]?.at ?? 0, end: lines.length };
-  return [{ id: 'T1', title, intro: '', nodes, milestones: [], parallel: PARALLEL.test(title), ...whole }];
+  return [{ id: 'T1', title, intro: '', nodes, checkpoints: [], parallel: PARALLEL.test(title), ...whole }];
 }
 
 /** Any text may hold a list: what says who does the work is a plan. */
@@ -141,14 +146,13 @@ function taskOf(
   if (nodes.length === 0) nodes = [wholeNode(body, title)];
   const intro = introOf(lines.slice(at + 1, within[0]?.at ?? end));
   const sections = sectionsOf(lines, sectionLines, intro);
-  const milestones = body.flatMap(({ text }) => milestoneLine(text) ?? []);
   const id = /^([A-Z]{1,4}-?\d{1,3})(?![\w.])/.exec(title)?.[1] ?? `T${place + 1}`;
   const owner = intro.flatMap((line) => pairIn(line) ?? []).find(({ key }) => fieldKind(key) === 'executor');
   return {
     ...{ id, title, at, end },
     nodes: owner ? nodes.map((node) => ownedBy(node, owner)) : nodes,
     intro: intro.join('\n'),
-    milestones: milestones.map((one, number) => ({ id: `${id}M${number + 1}`, title: one, checks: [one] })),
+    checkpoints: body.flatMap(({ text }) => milestoneLine(text) ?? []),
     parallel: PARALLEL.test([title, ...intro].join('\n')),
     ...(sections && { sections }),
   };
