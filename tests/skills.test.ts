@@ -74,6 +74,7 @@ test('skills come from a folder, from the market and from people, and stay when 
   writeSkill(join(data, 'accounts', person.accountHome(), 'user-skills', 'office'), 'cake-day', 'Every first Friday.');
   const names = () => page.run<string[]>(`quorvane.skillSync.list().then((all) => all.map(({ name }) => name))`);
   await page.run(`location.hash = '#/agents?section=skills'`);
+  await page.click('.skill-source summary');
   await page.click('[name=change-source]');
   await page.type('[name=source-address]', folder);
   await page.click('[name=save-source]');

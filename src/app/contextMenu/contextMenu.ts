@@ -9,6 +9,7 @@ import { toNativePath, wouldRun } from '../../base/dialogs/openPath.ts';
 import { saveBufferViaDialog } from '../../base/dialogs/saveFile.ts';
 import { messageOf } from '../../base/errors/messageOf.ts';
 import type { Log } from '../../base/log/log.ts';
+import { expandHome } from '../../base/places/expandHome.ts';
 import { t } from '../../base/texts/translate.ts';
 import type { ContextClick, Host, MenuItem, Window } from '../../host/index.ts';
 import { type ContextMenuAction, contextMenuItems, type LocalPath, type MediaKind } from './items.ts';
@@ -49,7 +50,7 @@ async function showMenu(window: Window, click: ContextClick, needs: ContextMenuN
 
 /** Nothing for a text that is no path; the home folder may stand as "~". */
 export async function resolveLocalPath(named: string, timeoutMs = DISK_PATIENCE_MS): Promise<LocalPath | undefined> {
-  const path = named.trim().replace(/^~(?=[\\/])/, () => homedir());
+  const path = expandHome(named.trim());
   if (!isAbsolute(path) || path.includes('\n')) return undefined;
   const state = stat(path).then(
     (found): LocalPath['state'] => (found.isDirectory() ? 'dir' : 'file'),

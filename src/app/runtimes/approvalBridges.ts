@@ -8,13 +8,15 @@ import { bridgeEngineApprovals } from '../../core/approvals/bridges/engineQueue.
 import { ApprovalBridge } from '../../core/approvals/bridges/hookServer.ts';
 import { decideHookRequest } from '../../core/approvals/bridges/toolPolicy.ts';
 import { modelReview } from '../../core/approvals/gate/review.ts';
-import { REVIEW_TASK, type ReviewContext } from '../../core/approvals/gate/reviewPrompt.ts';
+import { REVIEW_TASK } from '../../core/approvals/gate/reviewPrompt.ts';
 import type { EngineRegistry } from '../../core/engines/registry.ts';
 import { type LlmNeeds, llmOnce } from '../../core/models/calls/llmOnce.ts';
-import { transcriptRefOf } from '../../features/conversations/conversation.ts';
+import type { ResolveConversationWorkingDirectory } from '../../features/conversations/context/workingFolder.ts';
 import type { ConversationStore } from '../../features/conversations/conversationStore.ts';
+import { buildReviewContext } from '../../features/conversations/reviewContext.ts';
 import type { RuntimeState } from '../../features/conversations/settings/runtimeState.ts';
 import type { TranscriptStore } from '../../features/conversations/transcripts/transcriptStore.ts';
+import { resolveWorkflowPermission } from '../../features/workflow/turns/permissionBus.ts';
 import type { openApprovals } from './approvals.ts';
 import type { RuntimeNeeds } from './runtimeNeeds.ts';
 
@@ -25,23 +27,28 @@ export interface ApprovalBridgeNeeds extends Pick<RuntimeNeeds, 'desktop' | 'sco
   readonly conversations: Pick<ConversationStore, 'get'>;
   readonly transcripts: Pick<TranscriptStore, 'getTranscript'>;
   readonly runtimeState: Pick<RuntimeState, 'getConversationModeState'>;
+  readonly resolveConversationWorkingDirectory: ResolveConversationWorkingDirectory;
   readonly modelCalls: LlmNeeds;
 }
 
-const RECENT_MESSAGES = 3;
-
 export function openApprovalBridges(needs: ApprovalBridgeNeeds): void {
-  const { approvals, engineRegistry, modelCalls } = needs;
+  const { approvals, conversations, engineRegistry, modelCalls, runtimeState, transcripts } = needs;
   const { engine, execPolicy, gate } = approvals;
   const sessionsOf = ({ sessionId }: { readonly sessionId?: string }) =>
     sessionId === undefined ? [] : engineRegistry.getAll().map((each) => each.getSession(sessionId));
-  bridgeEngineApprovals({ gate, sessionsOf }, engine);
+  bridgeEngineApprovals({ gate, sessionsOf, resolveWorkflowPermission }, engine);
+  const reviewSource = {
+    getConversation: (id: string) => conversations.get(id),
+    getTranscript: (ref: string) => transcripts.getTranscript(ref),
+    getMode: (id: string) => runtimeState.getConversationModeState(id).mode,
+    resolveWorkFolder: needs.resolveConversationWorkingDirectory,
+  };
   gate.configureApprovalGate({
     review: modelReview({
       isAutoReviewEnabled: () => execPolicy.isAutoReviewEnabled(),
       getRules: (cwd) => execPolicy.getExecPolicyRules(cwd),
       decisionLog: (sessionKey) => gate.getSessionDecisionLog(sessionKey),
-      reviewContext: ({ conversationId }) => (conversationId ? aboutConversation(needs, conversationId) : undefined),
+      reviewContext: (ask) => buildReviewContext(ask, reviewSource),
       reviewer: (prompt, { timeoutMs }) =>
         llmOnce(modelCalls, {
           purpose: 'approval-review',
@@ -54,19 +61,6 @@ export function openApprovalBridges(needs: ApprovalBridgeNeeds): void {
     }),
   });
   void openHookServer(needs);
-}
-
-async function aboutConversation(needs: ApprovalBridgeNeeds, conversationId: string): Promise<ReviewContext> {
-  const { conversations, transcripts, runtimeState } = needs;
-  const conversation = await conversations.get(conversationId);
-  const said = conversation ? transcripts.getTranscript(transcriptRefOf(conversation)) : [];
-  return {
-    permissionMode: runtimeState.getConversationModeState(conversationId).mode,
-    recentUserMessages: said
-      .filter(({ speakerId }) => speakerId === 'user')
-      .slice(-RECENT_MESSAGES)
-      .map(({ content }) => content),
-  };
 }
 
 async function openHookServer({ agentHome, approvals, desktop, scope }: ApprovalBridgeNeeds): Promise<void> {

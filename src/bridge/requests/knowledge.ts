@@ -177,7 +177,7 @@ export interface KnowledgeFact {
   readonly confidence: number;
   readonly origin: FactOrigin;
   readonly confirmed: boolean;
-  /** It stands in a paper that names the company and no other. */
+  /** A person says so, or it stands in a paper that names the company and no other. */
   readonly isOwn: boolean;
   readonly assetId?: string;
   readonly updatedAt: number;

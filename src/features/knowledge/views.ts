@@ -71,8 +71,14 @@ export function assetRow(folder: KnowledgeFolder, { file, ext: _, hash: __, ...a
   return { ...asset, path, previewUrl: localMediaAddress(path), ...(sourceDocName && { sourceDocName }) };
 }
 
-export function factRow(folder: KnowledgeFolder, graphId: string, fact: Fact): KnowledgeFact {
-  const sources = fact.sources.map((source) => ({
+export function factRow(
+  folder: KnowledgeFolder,
+  graphId: string,
+  fact: Fact,
+  most = Number.POSITIVE_INFINITY,
+): KnowledgeFact {
+  // The company's name may stand in thousands of papers.
+  const sources = fact.sources.slice(0, most).map((source) => ({
     ...source,
     docName: folder.doc(source.docId)?.name ?? t('（已删除的文档）'),
   }));
@@ -150,7 +156,7 @@ export function graphDetail(
     });
   return {
     graph: graphRow(folder, graph),
-    facts: inFieldOrder(bestOfEach(facts, most, facts), facts).map((fact) => factRow(folder, graph.id, fact)),
+    facts: inFieldOrder(bestOfEach(facts, most, facts), facts).map((fact) => factRow(folder, graph.id, fact, most)),
     keywords: weighedKeywords(docs.map(({ keywords }) => keywords)),
     docs,
   };

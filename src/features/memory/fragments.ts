@@ -96,19 +96,21 @@ export function evict(fragments: Fragments, most: number, policy: EvictionPolicy
   const excess = fragments.length - most;
   if (excess <= 0) return fragments;
   const gone = fragments
-    .filter(({ distillLevel }) => distillLevel > 0)
+    .filter(isFound)
     .sort((one, other) => worth[policy](one, now) - worth[policy](other, now))
     .slice(0, excess);
   return fragments.filter((fragment) => !gone.includes(fragment));
 }
 
-/** The most important first, then those of late. */
+/** What people wrote themselves comes first, then the most important, then those of late. */
 export function relevantAmong(fragments: Fragments, workspaceId: string | undefined, now: number): Fragments {
   const score = ({ importance, lastAccessedAt }: MemoryFragment) => importance * 0.7 + (lastAccessedAt / now) * 0.3;
   return fragments
     .filter((fragment) => !workspaceId || !fragment.workspaceId || fragment.workspaceId === workspaceId)
-    .toSorted((one, other) => score(other) - score(one));
+    .toSorted((one, other) => Number(isFound(one)) - Number(isFound(other)) || score(other) - score(one));
 }
+
+const isFound = ({ distillLevel }: MemoryFragment): boolean => distillLevel > 0;
 
 export interface Merge {
   readonly type: string;

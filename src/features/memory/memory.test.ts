@@ -82,6 +82,18 @@ test('when there is too much, the least important goes and what people wrote sta
   assert.deepEqual([kept.length, kept.slice(0, 2).map(({ id }) => id), kept[2]?.type], [3, own, 'fact']);
 });
 
+test('what people wrote is told, however much a model finds important', async () => {
+  const found = Array.from({ length: 25 }, (_, n) => ({ type: 'fact', content: `Fact ${n}`, importance: 1 }));
+  const { memory } = openMemory({}, { model: async () => JSON.stringify(found) });
+  const rules = `Reports ${'in bullet points '.repeat(100)}without tables`;
+  memory.saveFragment({ content: rules });
+  memory.distill({ messages: [user('hello')] });
+  await turnOfLoop();
+  const told = memory.getRelevantMemories('');
+  assert.equal(told.length, 20);
+  assert.ok(memoryReference(told).includes(rules));
+});
+
 test('what a model finds comes later; a reply without a list brings nothing', async () => {
   const replies = ['Here: [{"type":"requirement","content":"Reports in bullet points"},{"type":"fact"}] Done.', 'none'];
   const { memory } = openMemory({}, { model: async () => replies.shift() ?? '' });

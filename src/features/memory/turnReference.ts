@@ -4,17 +4,19 @@ import { t } from '../../base/texts/translate.ts';
 import { neutralLine, taggedBlock } from '../conversations/context/tags.ts';
 import type { Fragments } from './fragments.ts';
 
-const MAX_FRAGMENT = 400;
-const MAX_CHARS = 3000;
+/** What people wrote themselves is told as a whole. */
+const OWN = { longest: 4000, inAll: 8000 };
+const FOUND = { longest: 400, inAll: 3000 };
 
 /** Nothing when nothing is remembered. */
 export function memoryReference(fragments: Fragments): string {
   const lines: string[] = [];
   let length = 0;
-  for (const { content } of fragments) {
-    const line = `- ${neutralLine(content, MAX_FRAGMENT)}`;
+  for (const { content, distillLevel } of fragments) {
+    const { longest, inAll } = distillLevel === 0 ? OWN : FOUND;
+    const line = `- ${neutralLine(content, longest)}`;
     length += line.length;
-    if (length > MAX_CHARS) break;
+    if (length > inAll) break;
     lines.push(line);
   }
   return taggedBlock(

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { writeFileSync } from 'node:fs';
+import { truncateSync, writeFileSync } from 'node:fs';
 import { test } from 'node:test';
 import { CFB, utils, write } from '@e965/xlsx';
 import AdmZip from 'adm-zip';
@@ -171,6 +171,11 @@ test('a mail that Outlook saved gives the same as any other', async () => {
 
 const oldOffice = Buffer.from('d0cf11e0a1b11ae1', 'hex');
 const encrypted = Buffer.concat([oldOffice, Buffer.alloc(600), Buffer.from('EncryptedPackage', 'utf16le')]);
+const hugeSlide = zipWith({
+  'ppt/presentation.xml': '<p:sldId r:id="r1"/>',
+  'ppt/_rels/presentation.xml.rels': '<Relationship Id="r1" Type="x/slide" Target="slides/slide1.xml"/>',
+  'ppt/slides/slide1.xml': ' '.repeat(33 * 2 ** 20),
+});
 const noise = Buffer.from(Array.from({ length: 5000 }, (_, index) => (index * index * 7 + index) % 251));
 for (const [what, name, content, sentence] of [
   ['an empty file', 'a.pdf', '', /空文件/],
@@ -182,6 +187,7 @@ for (const [what, name, content, sentence] of [
   ['a renamed text', 'a.docx', 'Hello', /扩展名可能被改过/],
   ['a document without a text', 'a.docx', word(''), /没有正文/],
   ['a document that unpacks to much more', 'a.docx', word(' '.repeat(33 * 2 ** 20)), /超过 32MB/],
+  ['a slide that unpacks to much more', 'a.pptx', hugeSlide, /只抽取了前 0 页/],
   ['a scan', 'a.pdf', pdfWith([[], []]), /很可能是扫描件/],
   ['half a PDF', 'a.pdf', pdfWith([['x']]).slice(0, 99), /可能损坏/],
   ...['a.txt', 'a.xlsx', 'a.eml', 'a.pptx'].map((name) => ['noise', name, noise, /可能损坏/] as const),
@@ -193,11 +199,37 @@ for (const [what, name, content, sentence] of [
   });
 }
 
-test('a part that is larger than it says is not unpacked', async () => {
-  const bytes = workbook([['x'.repeat(1000)]]);
-  const place = bytes.indexOf('xl/worksheets/sheet1.xml', bytes.lastIndexOf('PK\x01\x02') - 2000);
-  bytes.writeUInt32LE(10, place - 22);
-  assert.match((await extractDocument(fileWith('a.xlsx', bytes))).warning ?? '', /可能损坏/);
+for (const [what, size, sentence] of [
+  ['is larger than it says', 10, /可能损坏/],
+  ['would fill the memory', 2 ** 30, /超过 400MB/],
+] as const) {
+  test(`a part of a workbook that ${what} is not unpacked`, async () => {
+    const bytes = workbook([['x'.repeat(1000)]]);
+    const place = bytes.indexOf('xl/worksheets/sheet1.xml', bytes.indexOf('PK\x01\x02'));
+    bytes.writeUInt32LE(size, place - 22);
+    assert.match((await extractDocument(fileWith('a.xlsx', bytes))).warning ?? '', sentence);
+  });
+}
+
+for (const [name, sentence] of [
+  ['a.pdf', /超过 50MB/],
+  ['a.log', /已截取前部分内容/],
+] as const) {
+  test(`a file that is too large says what was read: ${name}`, async () => {
+    const path = fileWith(name, 'Begin');
+    truncateSync(path, 51 * 2 ** 20);
+    const { truncated, text, warning } = await extractDocument(path);
+    assert.ok(truncated && text.length <= 4_000_000);
+    assert.match(warning ?? '', sentence);
+  });
+}
+
+test('a small workbook that repeats a long text is cut, and says so', async () => {
+  const sheet = utils.aoa_to_sheet(Array.from({ length: 50 }, () => Array(50).fill('x'.repeat(10_000))));
+  const bytes: Buffer = write(utils.book_new(sheet), { type: 'buffer', bookType: 'xlsx', bookSST: true });
+  const { text, warning } = await extractDocument(fileWith('a.xlsx', bytes));
+  assert.ok(text.length > 1_000_000 && text.length < 21_000_000);
+  assert.match(warning ?? '', /只抽取了前一部分/);
 });
 
 test('old encodings, chats and broken JSON are read for what they are', async () => {

@@ -94,12 +94,12 @@ test('a mail gives all that it says, and nothing of its pictures', () => {
         '',
         'iVBO',
       ),
-      ...part('text/plain', '', 'Checked for viruses'),
+      ...part('text/plain', '', 'Checked for viruses by --x'),
       ...part('message/rfc822', '', 'Subject: =?utf-8?B?5ZCI5ZCM?=', '', 'Sign it'),
       '--x--',
     ),
   );
-  assert.match(body, /^The offer\n\nChecked for viruses\s+发件人: [\s\S]*主题: 合同\n\nSign it$/);
+  assert.match(body, /^The offer\n\nChecked for viruses by --x\s+发件人: [\s\S]*主题: 合同\n\nSign it$/);
   assert.deepEqual(attachmentNames, ['logo.png']);
 });
 

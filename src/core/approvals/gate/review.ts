@@ -73,7 +73,7 @@ async function gatherReviewContext(
     ...(sessionKey !== undefined && { priorDecisions: decisionLog(sessionKey) }),
     trustedTools: await trustedFromRules(() => getRules(cwd)),
   };
-  const found = await inTime(async () => reviewContext?.(ask), reviewContextTimeoutMs);
+  const found = await inTime(async () => reviewContext?.({ ...ask, cwd }), reviewContextTimeoutMs);
   if (!isRecord(found)) return base;
   return { ...base, ...found, trustedTools: [...(base.trustedTools ?? []), ...(list(found.trustedTools) as string[])] };
 }

@@ -4,12 +4,12 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { mkdir, writeFile } from 'node:fs/promises';
-import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { CodedError } from '../../../base/codedError.ts';
 import { openPathGuarded, toNativePath } from '../../../base/dialogs/openPath.ts';
 import { safeFileName } from '../../../base/files/fileName.ts';
 import { text } from '../../../base/loose.ts';
+import { expandHome } from '../../../base/places/expandHome.ts';
 import { t } from '../../../base/texts/translate.ts';
 import type { Registrar } from '../../../bridge/handlers.ts';
 import type { SavedAttachment } from '../../../bridge/requests/conversations.ts';
@@ -50,7 +50,7 @@ export async function openFile(
   { conversationId, path, reveal }: Sent<'CONVERSATION_FILE_OPEN'>,
 ): Promise<{ readonly ok: true }> {
   const folder = await resolveConversationWorkingDirectory(text(conversationId));
-  const named = text(path).replace(/^~(?=[\\/])/, () => homedir());
+  const named = expandHome(text(path));
   const file = resolve(folder, toNativePath(named));
   if (!existsSync(file)) throw new CodedError('FILE_NOT_FOUND', t('找不到这个文件，它可能已被移动或删除'));
   const failure = t('系统没能打开它，请在文件夹里找到它再打开');

@@ -7,10 +7,12 @@ const NAMES: ReadonlySet<string> = new Set(['company_name', 'english_name']);
 type Compare = (one: Fact, other: Fact) => number;
 
 interface Trust {
-  /** It stands in a paper that names the company and no other. */
+  /** A person says so, or it stands in a paper that names the company and no other. */
   readonly isOwn: (fact: Fact) => boolean;
   /** What people confirmed or entered first, then the company's own, then what most papers say. */
   readonly compare: Compare;
+  /** The value to take, by field; without memos. */
+  readonly best: ReadonlyMap<string, Fact>;
 }
 
 const known = new WeakMap<readonly Fact[], Trust>();
@@ -20,13 +22,20 @@ export function trustIn(all: readonly Fact[]): Trust {
   const before = known.get(all);
   if (before) return before;
   const papers = ownPapers(all);
-  const isOwn = ({ sources }: Fact) => sources.some(({ docId }) => papers.has(docId));
+  // The company's name may stand in thousands of papers.
+  const own = new Set(all.filter((fact) => isPersons(fact) || fact.sources.some(({ docId }) => papers.has(docId))));
+  const isOwn = (fact: Fact) => own.has(fact);
   const compare: Compare = (one, other) =>
     Number(other.confirmed) - Number(one.confirmed) ||
     Number(isPersons(other)) - Number(isPersons(one)) ||
     Number(isOwn(other)) - Number(isOwn(one)) ||
     bySupport(one, other);
-  const trust = { isOwn, compare };
+  const best = new Map<string, Fact>();
+  for (const fact of all) {
+    const before = best.get(fact.field);
+    if (fact.field !== MEMO && (!before || compare(fact, before) < 0)) best.set(fact.field, fact);
+  }
+  const trust = { isOwn, compare, best };
   known.set(all, trust);
   return trust;
 }

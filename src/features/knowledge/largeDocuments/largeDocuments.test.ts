@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { once } from 'node:events';
 import { mkdtempSync, readFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -140,6 +141,18 @@ test('a stop ends the reading at once, and the model is asked nothing more', asy
   });
   const { dossierPath, succeededSegments, usable } = await run();
   assert.deepEqual([asked, succeededSegments, usable, dossierPath], [1, 0, false, undefined]);
+});
+
+test('when half of it has failed, the rest is spared: the reading would be of no use', async () => {
+  let asked = 0;
+  const { run } = reader(async ({ prompt, signal }) => {
+    asked += 1;
+    if (!prompt.includes('第 3/3 段')) throw new Error('busy');
+    if (!signal.aborted) await once(signal, 'abort');
+    throw signal.reason;
+  });
+  const { failedSegments, usable } = await run();
+  assert.deepEqual([asked, failedSegments, usable], [5, 2, false]);
 });
 
 test('findings that are too long are condensed; what the model fails at is only cut', async () => {

@@ -91,15 +91,24 @@ export const stripAttachmentLinesForGoal = (message: string): string =>
     .trim();
 
 export async function runLargeDocMapReduce(request: ReadingRequest): Promise<ReadingResult> {
-  const { brain, docs, segmented, signal, userGoal, workDir } = request;
+  const { brain, docs, segmented, userGoal, workDir } = request;
   const { chunks, truncatedSegments } = segmented;
   const cachePath = cachePathOf(workDir, chunks, userGoal);
   const cache = loadCache(cachePath);
-  const reading = { ...request, cache, keepCache: () => saveCache(cachePath, cache) };
-  const results = await mapLimit(chunks, MAP_REDUCE_CONCURRENCY, (segment) => readSegment(reading, segment));
+  // Once it can't become usable any more, nobody has to wait for the rest.
+  const hopeless = new AbortController();
+  const signal = AbortSignal.any([request.signal, hopeless.signal]);
+  const reading = { ...request, signal, cache, keepCache: () => saveCache(cachePath, cache) };
+  let failures = 0;
+  const results = await mapLimit(chunks, MAP_REDUCE_CONCURRENCY, async (segment) => {
+    const result = await readSegment(reading, segment);
+    if (result.status === 'error') failures += 1;
+    if (failures * 2 >= chunks.length) hopeless.abort();
+    return result;
+  });
 
   const budget = Math.min(MAX_DOSSIER_CHARS, Math.floor(inputBudgetChars(brain) * DOSSIER_SHARE));
-  const findings = await reduceFindingsIfNeeded(results.map(formatSegmentFindingsBlock), budget, request);
+  const findings = await reduceFindingsIfNeeded(results.map(formatSegmentFindingsBlock), budget, reading);
   const read = results.filter(({ status }) => status === 'ok');
   const failed = results.filter(({ status }) => status === 'error');
   const counts = {

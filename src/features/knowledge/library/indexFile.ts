@@ -30,7 +30,8 @@ export class IndexFile<T extends object> {
   readonly #stored: StateFile<T>;
   readonly #buffer = new TextBuffer();
   #value: T | undefined;
-  #written: Promise<Error | undefined> = Promise.resolve(undefined);
+  #written: Promise<void> = Promise.resolve();
+  #error: Error | undefined;
 
   constructor(path: string, layout: Layout<T>) {
     this.#path = path;
@@ -62,15 +63,23 @@ export class IndexFile<T extends object> {
     const changed = make(now);
     if (changed === now) return now;
     this.#value = changed;
-    const { mode = 0o600 } = this.#layout;
-    this.#written = writeFileCoalesced(this.#path, () => this.#buffer.join(linesOf(this.#value ?? changed)), { mode });
+    this.#write(changed);
     return changed;
   }
 
-  /** Fails when the last change didn't reach the disk. */
+  /** Fails when the last change doesn't reach the disk, also if it is tried again. */
   async saved(): Promise<void> {
-    const error = await this.#written;
-    if (error) throw error;
+    if (this.#error && this.#value) this.#write(this.#value);
+    await this.#written;
+    if (this.#error) throw this.#error;
+  }
+
+  #write(changed: T): void {
+    const { mode = 0o600 } = this.#layout;
+    const produce = () => this.#buffer.join(linesOf(this.#value ?? changed));
+    this.#written = writeFileCoalesced(this.#path, produce, { mode }).then((error) => {
+      this.#error = error;
+    });
   }
 
   /** Before the file is deleted. */

@@ -240,3 +240,17 @@ test('what was changed a moment ago is there for whoever opens the folder next',
   home.service.store.resetCaches();
   assert.equal((await home.service.open()).docs().length, 1);
 });
+
+test('what couldn’t be written is written as soon as there is room again', async () => {
+  const { service } = openHome();
+  const folder = await service.open();
+  const graphId = folder.currentGraphId();
+  folder.graphState(graphId);
+  const inTheWay = join(folder.graphFolder(graphId), 'graph.json');
+  mkdirSync(join(inTheWay, 'full'), { recursive: true });
+  folder.changeState(graphId, 'd1', undefined);
+  await assert.rejects(folder.saved());
+  rmSync(inTheWay, { recursive: true });
+  await folder.saved();
+  assert.ok(existsSync(inTheWay));
+});

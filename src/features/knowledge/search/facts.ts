@@ -4,7 +4,7 @@ import { literally } from '../../../base/literally.ts';
 import { keywordHitRatio } from '../../../base/textAnalysis/keywords.ts';
 import { FIELDS } from '../company/fields.ts';
 import { type Fact, MEMO } from '../graphs/facts.ts';
-import { bestOfEach, rankFacts } from '../graphs/trust.ts';
+import { rankFacts, trustIn } from '../graphs/trust.ts';
 import { queryTerms } from './search.ts';
 
 const MOST_MATCHES = 20;
@@ -51,13 +51,7 @@ export function mentionedFields(text: string): readonly string[] {
 
 export function matchFacts(facts: readonly Fact[], text: string): readonly Fact[] {
   const fields = new Set([...mentionedFields(text), ...(mentionsSelf(text) ? ABOUT_US : [])]);
-  const best = new Map(
-    bestOfEach(
-      facts.filter(({ field }) => field !== MEMO && fields.has(field)),
-      1,
-      facts,
-    ).map((fact) => [fact.field, fact]),
-  );
+  const { best } = trustIn(facts);
   const searched = text.toLowerCase();
   const terms = queryTerms(text);
   const isMeant = ({ field, label = '', value }: Fact) =>
@@ -74,14 +68,7 @@ const LAST = 99;
 export function insertableFacts(facts: readonly Fact[]): readonly Fact[] {
   const isMemo = ({ field }: Fact) => field === MEMO;
   const placeOf = ({ field }: Fact) => ORDER.get(field) ?? LAST;
-  const ofFields = rankFacts(
-    bestOfEach(
-      facts.filter((fact) => !isMemo(fact)),
-      1,
-      facts,
-    ),
-    facts,
-  );
+  const ofFields = rankFacts([...trustIn(facts).best.values()], facts);
   return [
     ...ofFields.toSorted((one, other) => placeOf(one) - placeOf(other)),
     ...rankFacts(facts.filter(isMemo), facts),

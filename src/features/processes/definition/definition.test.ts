@@ -3,6 +3,7 @@ import { test } from 'node:test';
 import { registerDictionary, setLocale } from '../../../base/texts/translate.ts';
 import { compileCheckWorkflow } from '../../workflow/document/compileCheck.ts';
 import { autofixWorkflow } from '../../workflow/document/repairs.ts';
+import { applyRunParams, paramsNeededAfter } from '../../workflow/inputs/parameters.ts';
 import { purchase, rules } from '../testing/purchase.ts';
 import { adaptSelection } from './adapt.ts';
 import type { ProcessDefinition, ProcessStep } from './definition.ts';
@@ -53,6 +54,20 @@ test('the same choices have the same key, in whatever order they were made', () 
     );
   assert.equal(key(['a', 'b'], ['x', 'y'], 3), key(['b', 'a'], ['y', 'x'], 3.7));
   assert.equal(key(['a'], ['x'], 3), '["purchase_approval@1.0.0",{},["a"],["legal<x"],7,3,"bind2"]');
+});
+
+test('what people enter only while the workflow runs still gets into its steps', () => {
+  const selection = { ...defaultSelection(purchase), params: { item: '椅子', amount: 100 } };
+  const workflow = instantiateProcess(purchase, selection, roles, { workflowId: 'wf', now: day, rules });
+  const goalOf = (id: string) => workflow.nodes.find((node) => node.id === id)?.config?.goal;
+  assert.match(goalOf('tax') ?? '', /核对 100 的税额，属于本次账期/);
+  assert.deepEqual(compileCheckWorkflow(autofixWorkflow(workflow).workflow, { seatCap: 3 }).errors, []);
+  assert.deepEqual(
+    paramsNeededAfter(workflow, 'quotes', {}).map(({ key }) => key),
+    ['month'],
+  );
+  assert.deepEqual(applyRunParams(workflow, { month: '2026-02' }), ['tax']);
+  assert.match(goalOf('tax') ?? '', /核对 100 的税额，属于2026-02账期/);
 });
 
 test('words stand for what is missing', () => {

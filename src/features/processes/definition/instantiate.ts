@@ -47,7 +47,11 @@ export function instantiateProcess(
   const { workflowId, now } = options;
   const steps = effectiveSteps(definition, selection).map((step) => readingVariables(step, definition));
   const filled = fillerOf(definition, selection, options);
-  const nodes = steps.map((step) => nodeOf(step, steps, slotRoles[step.slot ?? ''], filled));
+  const keepingGaps = fillerOf(definition, selection, { ...options, missingParamText: ({ key }) => `\${${key}}` });
+  const nodes = steps.map((step) => {
+    const node = nodeOf(step, steps, slotRoles[step.slot ?? ''], filled);
+    return withParamFill(node, keepingGaps(goalOf(step)), definition);
+  });
   readWhatIsThere(definition, selection, nodes);
   const ids = new Set(steps.map(({ id }) => id));
   const first = steps.filter(({ after }) => !after.some((id) => ids.has(id))).map(({ id }) => id);
@@ -66,6 +70,20 @@ export function instantiateProcess(
     updatedAt: now,
   };
 }
+
+/** What people enter only while the workflow runs still gets into the step's text. */
+function withParamFill(node: WorkflowNode, template: string, { params }: ProcessDefinition): WorkflowNode {
+  const { type, config = {} } = node;
+  const { goal: filled = '', question } = config;
+  if (type === 'tool_call' || template === filled) return node;
+  const isIn = (text: string, { key }: ProcessParam) => text.includes(`\${${key}}`);
+  const lacking = params.filter((param) => isIn(template, param) && !isIn(filled, param));
+  const field = question === undefined ? 'goal' : 'question';
+  const paramFill = { field, template, filled, params: lacking.map((param) => ({ ...param })) };
+  return { ...node, config: { ...config, paramFill } };
+}
+
+const goalOf = (step: ProcessStep): string => step.goal || stepTitle(step);
 
 /** Processes may name a step as the source of data, workflows name its result. */
 function readingVariables(step: ProcessStep, definition: ProcessDefinition): ProcessStep {
@@ -119,7 +137,7 @@ function nodeOf(step: ProcessStep, steps: readonly ProcessStep[], roleId: string
 function configOf(step: ProcessStep, roleId: string | undefined, filled: Filled): NodeConfig {
   const { kind, citation, modelTier, involvesData, outputKey, toolName, toolInput, settings } = step;
   const { outputSchema, acceptance, scalable, dataSource } = step;
-  const goal = filled(step.goal || stepTitle(step));
+  const goal = filled(goalOf(step));
   // A tool's input and what names a write keep their placeholders: they are filled, as values, when the step runs.
   const { sideEffect, ...labels } = settings ?? {};
   return structuredClone(

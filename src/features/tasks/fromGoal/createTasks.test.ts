@@ -93,7 +93,7 @@ test('many demands become tasks that follow each other, each with its own part a
   const goal = ['写一份竞品周报', ...demands, '最多三页'].join('\n');
   const { tasks: made, requirementsSummary } = await create(goal, { additions: ['只看国内的'] });
   const [first, second] = made.map(({ id }) => stored(id));
-  assert.deepEqual([first?.name, second?.name], ['写一份竞品周报（1/2）', '写一份竞品周报（2/2）']);
+  assert.deepEqual([first?.name, second?.name], ['1/2 写一份竞品周报', '2/2 写一份竞品周报']);
   assert.deepEqual(
     [first?.chain?.manualStart, second?.chain?.dependsOn, made[1]?.chain?.index],
     [true, [first?.id], 1],

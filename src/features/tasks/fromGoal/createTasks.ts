@@ -121,11 +121,11 @@ async function createPlanned(
   };
 }
 
-/** Tasks of one goal can be told apart. */
+/** Tasks of one goal can be told apart, also where a list cuts their names. */
 function nameOf(tasks: readonly PlannedTask[], at: number): string {
   const name = tasks[at]?.name ?? '';
   const isShared = tasks.some((other, place) => place !== at && other.name === name);
-  return isShared ? t('{name}（{at}/{total}）', { name, at: at + 1, total: tasks.length }) : name;
+  return isShared ? t('{at}/{total} {name}', { name, at: at + 1, total: tasks.length }) : name;
 }
 
 /** Asked anew when it counts: meanwhile people may change or delete it. */

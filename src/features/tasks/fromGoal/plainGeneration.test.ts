@@ -32,7 +32,7 @@ const covered = ({ coverage }: GenerationExtras) =>
   );
 
 /** Plans with a model that finds a demand in each line that says "要求". */
-function planner(fields: Partial<PlainGenerationRequest> = {}) {
+function planner(fields: Partial<PlainGenerationRequest> = {}, onAsk: (prompt: string) => void = () => {}) {
   const home = mkdtempSync(join(tmpdir(), 'plans-'));
   const appConfig: AppConfig = { brain: { profiles: { default: { provider: 'openai', model: 'gpt-5.2' } } } };
   const asked: string[] = [];
@@ -57,6 +57,7 @@ function planner(fields: Partial<PlainGenerationRequest> = {}) {
         chatCompletionsForText: async ({ messages = [] }: { messages?: readonly { content: string }[] }) => {
           const prompt = messages.map(({ content }) => content).join('\n');
           asked.push(prompt);
+          onAsk(prompt);
           return answer(prompt);
         },
         deleteConversation: async () => {},
@@ -128,6 +129,22 @@ test('a plan that was broken off goes on where it was', async () => {
   const questions = asked.length;
   const { tasks } = await plan({ generate });
   assert.deepEqual([tasks.length, calls.length, asked.length], [2, 3, questions]);
+});
+
+test('what couldn’t be read is read again in the next try', async () => {
+  const sections = [1, 2].map((number) => `# 部分 ${number}\n要求 ${number}\n${'背景'.repeat(3500)}`);
+  let isDown = true;
+  const { plan } = planner({ requirement: sections.join('\n\n') }, (prompt) => {
+    if (isDown && prompt.includes('要求 1')) throw new Error('no connection');
+  });
+  const generate = async (extras: GenerationExtras) => {
+    if (isDown) throw new Error('no connection');
+    return covered(extras);
+  };
+  await assert.rejects(plan({ generate }), /no connection/);
+  isDown = false;
+  const [task] = (await plan({ generate })).tasks;
+  assert.deepEqual([task?.items.map(({ text }) => text), task?.omittedSections], [['要求 1', '要求 2'], []]);
 });
 
 test('a plan whose steps nobody could check takes the place of the last one, but isn’t used again', async () => {

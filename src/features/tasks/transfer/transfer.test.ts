@@ -51,7 +51,8 @@ const stepsWith = (config: Record<string, unknown>, more: object = {}): Workflow
 test('a chain comes to another account with a password: same steps and order, nothing acts by itself', async () => {
   const file = newFile();
   const here = newDesk(file);
-  const crm = { transport: { ...transport, env: { KEY: '${secret:connector:crm.key}' } }, approval: 'auto' };
+  const args = [...transport.args, '--token', 'hunter2'];
+  const crm = { transport: { ...transport, args, env: { KEY: '${secret:connector:crm.key}' } }, approval: 'auto' };
   here.connectors.save({ ...crm, id: 'crm' });
   here.connectors.save({ ...crm, id: 'other' });
   here.connectors.setSecret('connector:crm.key', 'hunter2');
@@ -97,6 +98,7 @@ test('a chain comes to another account with a password: same steps and order, no
     connectors?.map(({ id, hasSecrets, existsLocally }) => ({ id, hasSecrets, existsLocally })),
     [{ id: 'crm', hasSecrets: true, existsLocally: false }],
   );
+  assert.doesNotMatch(JSON.stringify(connectors), /hunter2/);
 
   const asked = { filePath: file, digest: contents?.digest, password };
   await assert.rejects(there.ask('WORKSPACE_TASK_IMPORT', { ...asked, digest: 'another' }), { code: 'tampered' });
@@ -150,6 +152,20 @@ test('a file without a password is sealed all the same, and never holds a key', 
   writeFileSync(file, bytes);
   const { error } = await ask('WORKSPACE_TASK_IMPORT_INSPECT', { filePath: file });
   assert.equal(error, '文件已损坏或在导出后被改动过，不能导入');
+});
+
+test('half a chain is never left behind', async () => {
+  const file = newFile();
+  const { ask, tasks } = newDesk(file);
+  const { id: workspaceId } = tasks.createWorkspace('Ours');
+  const { id: departmentId } = tasks.createDepartment(workspaceId, 'Sales');
+  const taskIds = ['Collect', 'Report'].map((name) => tasks.createTask(workspaceId, departmentId, name).id);
+  await ask('WORKSPACE_TASK_EXPORT', { taskIds });
+  const { contents } = await ask('WORKSPACE_TASK_IMPORT_INSPECT', { filePath: file });
+  const create = tasks.createTask.bind(tasks);
+  tasks.createTask = (...task) => (task[2] === 'Report' ? assert.fail('the disk is full') : create(...task));
+  await assert.rejects(ask('WORKSPACE_TASK_IMPORT', { filePath: file, digest: contents?.digest }), /disk is full/);
+  assert.equal(tasks.listWorkspaces()[0]?.departments[0]?.tasks.length, 2);
 });
 
 test('what a step of a file writes outside is confirmed by a person, whatever the file says', async () => {

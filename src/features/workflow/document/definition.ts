@@ -73,6 +73,7 @@ export interface NodeConfig {
   external?: boolean;
   /** What the step hands on. */
   deliverable?: string;
+  paramFill?: ParamFill;
   toolName?: string;
   /** The tool's arguments; their texts may hold `${variable}`. */
   input?: Record<string, unknown>;
@@ -120,6 +121,18 @@ export interface NodeConfig {
   /** Connectors and skills that a person chose for the step. */
   picked?: { connectorIds?: string[]; skillIds?: string[] };
   [field: string]: unknown;
+}
+
+/** A text of the step that lacks values of the process's parameters; it is written anew once people have given them. */
+export interface ParamFill {
+  /** "goal" or "question". */
+  field: string;
+  /** The whole text, with `${key}` where a value is lacking. */
+  template: string;
+  /** What stands in the field meanwhile. Another text there is a person's: it stays. */
+  filled?: string;
+  /** The lacking ones. */
+  params?: { key: string; [field: string]: unknown }[];
 }
 
 /** The step writes to a system outside. With a key it does so once, whatever is tried again. */

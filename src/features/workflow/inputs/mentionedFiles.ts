@@ -18,7 +18,7 @@ const WIN_FILE = new RegExp(
   'gi',
 );
 const POSIX_FILE = new RegExp(
-  `(?<![\\w:/.\\\\~])~?/(?:[^${PATH_STOP}/]{1,255}/){0,64}[^${PATH_STOP}/]{1,255}?${DATA_ENDING}`,
+  `(?<![\\w:/.\\\\~])~?/(?:[^${PATH_STOP}/]{1,255}/){0,64}?[^${PATH_STOP}/]{1,255}?${DATA_ENDING}`,
   'gi',
 );
 

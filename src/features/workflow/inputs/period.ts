@@ -2,7 +2,7 @@
 
 import { splitAttachedTexts } from '../../../base/documents/attachedText.ts';
 
-export interface PeriodHit {
+interface PeriodHit {
   readonly value: string;
   readonly kind: 'month' | 'quarter';
   /** Its place in the text. */
@@ -32,23 +32,22 @@ export function extractPeriod(
   { now = new Date(), dateOnly = false }: { readonly now?: Date; readonly dateOnly?: boolean } = {},
 ): string | undefined {
   const clean = stripNoise(text);
-  const hits = hitsIn(clean, now).filter(({ kind }) => !dateOnly || kind === 'month');
-  const isLabelled = ({ index }: PeriodHit) =>
-    PERIOD_LABEL.test(clean.slice(Math.max(0, index - LABEL_LENGTH), index));
+  const hits = periodHits(clean, now).filter(({ kind }) => !dateOnly || kind === 'month');
+  const isLabelled = ({ index }: PeriodHit) => PERIOD_LABEL.test(clean.slice(Math.max(0, index - LABEL_LENGTH), index));
   return (hits.find(isLabelled) ?? hits[0])?.value;
 }
 
-export const periodHits = (text: string, now: Date): readonly PeriodHit[] => hitsIn(stripNoise(text), now);
-
-function hitsIn(clean: string, now: Date): readonly PeriodHit[] {
+function periodHits(clean: string, now: Date): readonly PeriodHit[] {
   const hits: (PeriodHit & { readonly end: number })[] = [];
   for (const [kind, hasYear, pattern] of RULES) {
-    for (const { 0: written, index, ...groups } of clean.matchAll(pattern)) {
+    for (const match of clean.matchAll(pattern)) {
+      const [written, ...groups] = match;
+      const { index } = match;
       const end = index + written.length;
       if (hits.some((hit) => index < hit.end && end > hit.index)) continue;
-      const numbers = Object.values(groups).filter((group) => typeof group === 'string');
-      const ordinal = numbers.at(hasYear ? 1 : 0) ?? '';
-      const number = CN_NUM.indexOf(ordinal) > 0 ? CN_NUM.indexOf(ordinal) : Number(ordinal);
+      const numbers = groups.filter((group) => group !== undefined);
+      const ordinal = numbers.at(-1) ?? '';
+      const number = Math.max(CN_NUM.indexOf(ordinal), Number(ordinal) || 0);
       if (number < 1 || number > 12) continue;
       const year = hasYear ? numbers[0] : inferYear(kind, number, now);
       const value = kind === 'month' ? `${year}-${String(number).padStart(2, '0')}` : `${year}-Q${number}`;

@@ -2,8 +2,8 @@
 // works with these and no others.
 
 import { existsSync } from 'node:fs';
-import { homedir } from 'node:os';
 import { splitAttachedTexts } from '../../../base/documents/attachedText.ts';
+import { expandHome } from '../../../base/places/expandHome.ts';
 import { withoutAttachments } from '../../../bridge/vocabulary/attachments.ts';
 import { DATA_FILE_RE, mentionedDataFiles } from './mentionedFiles.ts';
 import { countPastedTables } from './pastedTables.ts';
@@ -32,8 +32,5 @@ export function detectProvidedData(
   const tables = countPastedTables(words);
   return named.length + attachments.length + tables > 0 ? { files, missingFiles, attachments, tables } : undefined;
 }
-
-/** With the home folder in place of "~". */
-export const expandHome = (path: string): string => path.replace(/^~(?=[\\/])/, () => homedir());
 
 const isThere = (path: string) => existsSync(expandHome(path));

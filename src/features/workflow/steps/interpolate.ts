@@ -49,7 +49,7 @@ export function interpolateObject(
 export const interpolateObjectForModel = (input: Readonly<Record<string, unknown>>, step: Step) =>
   fillTexts(input, (template) => markOutsideData(template, step.live.variables, step, Number.POSITIVE_INFINITY));
 
-function fillTexts(
+export function fillTexts(
   input: Readonly<Record<string, unknown>>,
   fillText: (template: string, field?: string) => string,
 ): Record<string, unknown> {

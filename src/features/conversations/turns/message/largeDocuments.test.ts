@@ -48,18 +48,24 @@ test('findings of documents that are too long go in front of the message, and pe
   assert.equal(record(done?.meta?.timeline?.data).relevantSegments, 1);
 });
 
-for (const [what, changes] of [
-  ['no documents', { attachedDocuments: async () => [] }],
-  ['a document that the model takes whole', { largeDocThresholdChars: () => 100 }],
-  ['no model to ask', { createAppMapReduceLlm: () => undefined }],
-  ['a document of one piece', { segmentLargeDocuments: async () => ({ chunks: segments(1), truncatedSegments: 0 }) }],
-  ['a useless reading', { runLargeDocMapReduce: async () => ({ ...found, usable: false }) }],
-  ['a failed reading', { runLargeDocMapReduce: () => Promise.reject(new Error('no')) }],
+const onePiece = { segmentLargeDocuments: async () => ({ chunks: segments(1), truncatedSegments: 0 }) };
+for (const [what, changes, told] of [
+  ['no documents', { attachedDocuments: async () => [] }, []],
+  ['a document that the model takes whole', { largeDocThresholdChars: () => 100 }, []],
+  ['no model to ask', { createAppMapReduceLlm: () => undefined }, []],
+  ['a document of one piece', onePiece, []],
+  ['a useless reading', { runLargeDocMapReduce: async () => ({ ...found, usable: false }) }, ['begun', 'given up']],
+  ['a failed reading', { runLargeDocMapReduce: () => Promise.reject(new Error('no')) }, ['begun', 'given up']],
 ] as const) {
-  test(`with ${what} the message goes out as it is`, async () => {
+  test(`with ${what} the message goes out as it is, and people read what became of it`, async () => {
     const chat = await openChatWith({ documentReading: reading(changes) }, (agent) => agent.end('Yes.'));
     await chat.send('Is it?');
     assert.deepEqual(chat.agent.sent, ['Is it?']);
+    const notes = chat.transcripts.getTranscript(chat.id).filter(({ meta }) => meta?.timeline);
+    assert.deepEqual(
+      notes.map(({ content }) => (content.includes('改由员工直接查阅原文件') ? 'given up' : 'begun')),
+      told,
+    );
   });
 }
 

@@ -146,22 +146,32 @@ export async function maybeRunLargeDocMapReduce(
   const segments = chunks.length + truncatedSegments;
   tell('start', oversizeText(names, totalChars, segments), { totalChars, segments, docs: names });
 
-  const { usable, dossier, coverageSummary, ...counts } = await reading.runLargeDocMapReduce({
-    ...reader,
-    docs,
-    segmented,
-    userGoal: reading.stripAttachmentLinesForGoal(message) || USUAL_GOAL,
-    brain,
-    workDir,
-    signal,
-    onSubagent: (phase, payload) => {
-      if (!signal.aborted) events.emitSubagent(conversationId, phase, payload);
-    },
-  });
+  let result: ReadingResult | undefined;
+  try {
+    result = await reading.runLargeDocMapReduce({
+      ...reader,
+      docs,
+      segmented,
+      userGoal: reading.stripAttachmentLinesForGoal(message) || USUAL_GOAL,
+      brain,
+      workDir,
+      signal,
+      onSubagent: (phase, payload) => {
+        if (!signal.aborted) events.emitSubagent(conversationId, phase, payload);
+      },
+    });
+  } finally {
+    // People were promised a summary.
+    if (!result?.usable && !signal.aborted) tell('done', givenUpText(), {});
+  }
+  const { usable, dossier, coverageSummary, ...counts } = result;
   if (!usable || signal.aborted) return undefined;
   tell('done', coverageSummary, counts);
   return dossier;
 }
+
+const givenUpText = (): string =>
+  t('文档的多数内容没能读出，已停止分段通读，改由员工直接查阅原文件；回答可能不完整，请核对重要内容，或稍后再问一次。');
 
 const oversizeText = (names: readonly string[], chars: number, n: number): string =>
   t(

@@ -7,6 +7,9 @@ export type PlanExecutor = 'ai' | 'ai_review' | 'review' | 'human' | 'human_ai_p
 
 const PREPARES = /AI[只仅]?(?:出|生成|准备|起草|先起草|整理|产出|列|给出|提供)|AI(?:prepares|drafts)/i;
 
+/** "AI，完成后人工审核". */
+const CHECKED = /人工?(?:来|再)?(?:审|确认|复核|把关|检查)|human(?:review|check)/i;
+
 /** Names of employees, and whatever else is no word for a person, mean that employees do it. */
 export function parseExecutor(value: string): PlanExecutor {
   const text = plain(value).replace(/\s+/g, '');
@@ -19,6 +22,6 @@ export function parseExecutor(value: string): PlanExecutor {
   }
   if (/^(?:review|approval|审核|审批|把关)$/i.test(primary)) return 'review';
   if (!/^AI/i.test(primary)) return 'ai';
-  const isChecked = laterTags.some((later) => later.startsWith('人')) || (tag !== undefined && /[人审]/.test(tag));
+  const isChecked = tag === undefined ? CHECKED.test(text) : /[人审]/.test([tag, ...laterTags].join(''));
   return isChecked ? 'ai_review' : 'ai';
 }

@@ -32,8 +32,8 @@ export const fieldKind = (key: string): FieldKind | undefined => {
 /** The keys under which goals and results stand, in the plan's own language. */
 export const keysFor = (text: string) =>
   containsHanText(text)
-    ? ({ goal: '目标', deliverable: '交付物', remark: '说明', separator: '，' } as const)
-    : ({ goal: 'Goal', deliverable: 'Deliverables', remark: 'Notes', separator: ', ' } as const);
+    ? ({ goal: '目标', deliverable: '交付物', remark: '说明', owner: '执行者', separator: '，' } as const)
+    : ({ goal: 'Goal', deliverable: 'Deliverables', remark: 'Notes', owner: 'Owner', separator: ', ' } as const);
 
 const PAIR = /^\s*(?:[-*•]\s*)?\*{0,2}([^*：:|]{1,24}?)\*{0,2}\s*[：:]\s*\*{0,2}\s*(\S.*)$/;
 

@@ -133,7 +133,7 @@ function jobLine(line: PlanLine): string | undefined {
 }
 
 const partsOf = (line: string): readonly string[] =>
-  line.split(/[，；;。]|,\s|[：:](?!\d)|\s[—–-]+\s/).map((part) => part.trim());
+  line.split(/[；;。]|(?:，|,\s|[：:])(?!\s*\d)|\s[—–-]+\s/).map((part) => part.trim());
 
 /** A job with a heading of its own. */
 function sectionJob(lines: readonly PlanLine[], { text, at, end }: PlanHeading): Omit<FoundJob, 'id'> {
@@ -149,10 +149,16 @@ function sectionJob(lines: readonly PlanLine[], { text, at, end }: PlanHeading):
 function listedJob(line: string): Omit<FoundJob, 'id'> {
   const parts = partsOf(line);
   const crons = parts.map(scheduleToCron);
-  const at = crons.findIndex((cron) => cron !== undefined);
-  const others = parts.filter((part, place) => place !== at && part !== '');
-  const name = (others[0] ?? parseCronNaturalLanguage(line).name ?? line).slice(0, MOST_NAME_CHARS);
-  return { name, schedule: parts[at] ?? line, cron: crons[at] ?? '', what: line, output: '', rank: 2 };
+  // "Weekly: report every Monday at 10:00" says it twice; the time of the day counts.
+  const precise = parts.findIndex((part, place) => crons[place] !== undefined && /\d/.test(part));
+  const at = precise < 0 ? crons.findIndex((cron) => cron !== undefined) : precise;
+  const schedule = parts[at] ?? line;
+  const other = parts.find((part, place) => crons[place] === undefined && part !== '');
+  const { cron, name = schedule } = parseCronNaturalLanguage(schedule);
+  return {
+    name: (other ?? (cron ? name : schedule)).slice(0, MOST_NAME_CHARS),
+    ...{ schedule, cron: crons[at] ?? '', what: line, output: '', rank: 2 },
+  };
 }
 
 /** The author's own folders lie on another machine: the run's folder stands for them. */

@@ -30,9 +30,12 @@ export interface ExplicitPlan {
   readonly staffLines: readonly string[];
 }
 
+/** Nobody writes longer plans: such a text is data. */
+const MOST_CHARS = 300_000;
 const CONTRACT = /数据契约|(?:数据|文件|目录|交接)(?:约定|规范)|data contract|file conventions/i;
 const STAFFING = /人员|分工|团队|角色|成员|staffing|\b(?:team|roles|owners|who does what)\b/i;
 export function parseExplicitPlan(text: string): ExplicitPlan | undefined {
+  if (text.length > MOST_CHARS) return undefined;
   const document = readDocument(text);
   const { lines, headings, request, attachmentName } = document;
   const contractHeading = headings.find((heading) => CONTRACT.test(heading.text));

@@ -78,6 +78,8 @@ export function tasksIn(
   const tasks = chosen
     .toSorted((one, other) => one.at - other.at)
     .map((heading, place) => taskOf(lines, heading, within(heading), place));
+  const [only, ...more] = tasks;
+  if (only && more.length === 0 && only.nodes.length > 1) return byStage(only);
   if (tasks.some(({ nodes }) => nodes.length > 1)) return tasks;
   // One task, written without parts.
   const free = lines.filter(
@@ -88,7 +90,26 @@ export function tasksIn(
   const [line = ''] = request.split('\n');
   const title = clean(withoutSectionNumber(parts[0]?.text ?? line)).replace(/[：:]$/, '');
   const whole = { at: parts[0]?.at ?? 0, end: lines.length };
-  return [{ id: 'T1', title, intro: '', nodes, checkpoints: [], parallel: PARALLEL.test(title), ...whole }];
+  return byStage({ id: 'T1', title, intro: '', nodes, checkpoints: [], parallel: PARALLEL.test(title), ...whole });
+}
+
+const STAGE_COLUMN = /^(?:所属)?(?:阶段|期)$|^(?:phase|stage)$/i;
+
+/** One table may hold all stages, each named in its first line or in every one. */
+function byStage(task: PlacedTask): readonly PlacedTask[] {
+  let stage = '';
+  const named = task.nodes.map((node) => {
+    stage = plain(node.fields.find(({ key }) => STAGE_COLUMN.test(key))?.value) || stage;
+    return { stage, node: { ...node, fields: node.fields.filter(({ key }) => !STAGE_COLUMN.test(key)) } };
+  });
+  const stages = [...Map.groupBy(named, (one) => one.stage)];
+  if (stages.length < 2) return [task];
+  return stages.map(([title, steps], place) => ({
+    ...task,
+    ...{ id: `T${place + 1}`, title: title || task.title, nodes: steps.map(({ node }) => node) },
+    ...(place > 0 && { intro: '' }),
+    checkpoints: place === stages.length - 1 ? task.checkpoints : [],
+  }));
 }
 
 /** Any text may hold a list: what says who does the work is a plan. */
@@ -167,7 +188,9 @@ function ownedBy(node: PlanNode, owner: PlanField): PlanNode {
 /** The lines before the steps. */
 function introOf(lines: readonly PlanLine[]): readonly string[] {
   const first = lines.findIndex(({ text }) =>
-    /^\s*(?:\||[-*•]\s|\d{1,2}(?:\.\d+)*[.、)）\s]|[①-⑳]|步骤|step\s*\d)/i.test(text),
+    /^\s*(?:\||[-*•]\s|[（(][\d一二三四五六七八九十]{1,3}[)）]|\d{1,2}(?:\.\d+)*[.、)）\s]|[①-⑳]|步骤|step\s*\d)/i.test(
+      text,
+    ),
   );
   return lines
     .slice(0, first < 0 ? lines.length : first)
