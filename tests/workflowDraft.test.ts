@@ -2,7 +2,9 @@ import assert from 'node:assert/strict';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
+import { fileWith, zipWith } from '../src/base/documents/testing/documents.ts';
 import type { RequirementChecklist } from '../src/bridge/requests/taskRequirements.ts';
+import { attachmentLine } from '../src/bridge/vocabulary/attachments.ts';
 import type { TaskWorkspace, WorkspaceTask } from '../src/features/tasks/store/task.ts';
 import { startApplication } from './application.ts';
 import { Person } from './person.ts';
@@ -69,4 +71,41 @@ test('a window that opens again finds what was begun; a task keeps its checklist
   assert.match(task.workflowDef?.id ?? '', /^wf_gen_/);
   const { version, items } = checklistOf(task);
   assert.deepEqual([version, items.every(({ nodeIds }) => nodeIds.length > 0)], [2, true]);
+});
+
+test('a plan in a Word file is carried out word by word, and what can’t be scheduled is listed', async () => {
+  const line = (text: string, mark = '') => `<w:p><w:pPr>${mark}</w:pPr><w:t>${text}</w:t></w:p>`;
+  const heading = (text: string) => line(text, '<w:pStyle w:val="1"/>');
+  const point = (text: string) => line(text, '<w:numPr><w:numId w:val="1"/></w:numPr>');
+  const row = (...cells: readonly string[]) =>
+    `<w:tr>${cells.map((cell) => `<w:tc>${line(cell)}</w:tc>`).join('')}</w:tr>`;
+  const body = [
+    heading('准备阶段（7月）'),
+    `<w:tbl>${row('步骤', '负责人', '时间')}${row('订展位', '人工', '7月5日')}${row('写介绍', 'AI+审', '7月20日')}</w:tbl>`,
+    ...[heading('布展阶段'), point('设计展板'), point('印刷资料')],
+    ...[heading('里程碑'), point('展位到位'), point('资料齐全')],
+    ...[heading('定时任务'), point('每两周：核对预算')],
+  ];
+  const path = fileWith(
+    '展会方案.docx',
+    zipWith({
+      'word/document.xml': `<w:document>${body.join('')}</w:document>`,
+      'word/styles.xml': '<w:styles><w:style w:styleId="1"><w:name w:val="heading 1"/></w:style></w:styles>',
+    }),
+  );
+  await person.beSignedIn();
+  await page.run(`void (location.hash = '/dynamic-workflows?new=goal')`);
+  const file = attachmentLine({ kind: 'file', name: '展会方案.docx', detail: '4 KB', path });
+  await page.type('[name=goal]', `照这个方案做\n${file}`);
+  await page.click('[name=write-steps]');
+  await page.click('[name=open-task]');
+  await page.until(`document.querySelector('.task-chain .job .error')?.innerText.includes('每两周')`);
+  const made = storedTasks().filter(({ chain }) => chain?.total === 3);
+  assert.deepEqual(
+    made.map(({ name, workflowDef }) => [name, ...(workflowDef?.nodes ?? []).map((node) => node.name).slice(1, -2)]),
+    [
+      ['准备阶段（7月）', '订展位', '写介绍', 'Review: 写介绍', 'Milestone M1 展位到位'],
+      ['布展阶段', '设计展板', '印刷资料', 'Milestone M2 资料齐全'],
+    ],
+  );
 });

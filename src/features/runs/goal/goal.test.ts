@@ -80,8 +80,8 @@ test('a checklist that somebody wrote meanwhile isn’t replaced', async () => {
 });
 
 test('a checklist that can’t be read for the moment isn’t replaced', async () => {
-  const { prepare, checklist, write, path } = taskAtStart({ llm: () => assert.fail('asked') });
-  write([item('R001')]);
+  const { prepare, checklist, write, path } = taskAtStart();
+  write([item('R009')]);
   renameSync(path(), `${path()}.away`);
   mkdirSync(path());
   const run = prepare();
@@ -89,7 +89,7 @@ test('a checklist that can’t be read for the moment isn’t replaced', async (
   assert.equal(run.checklist(), undefined);
   rmdirSync(path());
   renameSync(`${path()}.away`, path());
-  assert.equal(checklist()?.items.length, 1);
+  assert.equal(checklist()?.items[0]?.id, 'R009');
 });
 
 test('a run goes on without a checklist when no model answers', async () => {

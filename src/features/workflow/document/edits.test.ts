@@ -64,6 +64,15 @@ test('each write outside has a confirmation on every way to it', () => {
   assert.match(String(configOf(workflow.nodes, 'ship_confirm_write')?.question), /Order/);
 });
 
+test('a large workflow whose every step writes outside is repaired at once', () => {
+  const ids = Array.from({ length: 2000 }, (_, at) => `s${at}`);
+  const steps = ids.map((id, at) => step(id, ids.slice(at + 1, at + 20), { sideEffect: { businessKey: id } }));
+  const startedAt = performance.now();
+  const { inserted, workflow } = autofixSideEffectConfirmations(flow(...steps));
+  assert.ok(performance.now() - startedAt < 2000);
+  assert.deepEqual([inserted.length, workflow.nodes[0]?.next[0]], [2000, 's1_confirm_write']);
+});
+
 test('what is repaired passes the check', () => {
   const config = { involvesData: true, acceptance: [{ kind: 'manual' }], sideEffect: { businessKey: 'order' } };
   const given = flow(step('start', ['a']), step('a', ['end'], config), step('end', []));

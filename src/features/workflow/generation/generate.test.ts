@@ -102,3 +102,22 @@ test('data and files that come with the request are where steps that need data g
   const { workflow } = await result;
   assert.deepEqual(workflow.nodes.find(({ id }) => id === 'facts')?.config?.dataSource, { kind: 'inline' });
 });
+
+test('nothing is published that nobody asked for, and who asks decides', async () => {
+  const question = {
+    id: 'ask',
+    type: 'human_confirm',
+    name: '请客户确认',
+    question: '客户确认定稿吗？',
+    next: ['publish'],
+  };
+  const nodes = [
+    { id: 'start', type: 'start', next: ['write'] },
+    ...[step('write', 'ask'), question, { ...step('publish', 'end'), name: '发布到公众号' }],
+    { id: 'end', type: 'end', next: [] },
+  ];
+  const { result } = generate([{ text: JSON.stringify({ nodes }) }], { requirement: '写周报，由我们来定稿' });
+  const { workflow } = await result;
+  const names = workflow.nodes.map(({ name }) => name);
+  assert.ok(names.includes('请需求方确认') && !names.includes('发布到公众号'), names.join());
+});

@@ -71,7 +71,7 @@ function taskFromSpec(task: SpecTask): PlanTask {
   return {
     ...{ id, title, milestones, parallel },
     intro: intro || safe(said.join('\n')),
-    nodes: nodes.map(nodeFromSpec),
+    nodes: nodes.map((node, at) => nodeFromSpec(node.id ? node : { ...node, id: String(at + 1) })),
     ...(dependsOn.length > 0 && { dependsOn }),
     ...(said.length > 0 && { sections }),
   };

@@ -29,7 +29,9 @@ export interface PlanDocument {
   readonly attachmentName: string;
 }
 
-export function readDocument(text: string): PlanDocument {
+export function readDocument(given: string): PlanDocument {
+  // Patterns for lines would take long over endless blanks.
+  const text = given.replace(/[^\S\n]{40,}/g, ' '.repeat(8));
   const isAttachment = attachmentHeadingTest();
   const { raw, wrappers } = annotateLines(text);
   const [attached] = wrappers;
@@ -51,10 +53,13 @@ export function readDocument(text: string): PlanDocument {
 
 function headingsOf(lines: readonly PlanLine[]): readonly PlanHeading[] {
   const found = lines.flatMap(({ heading }, at) => (heading ? { ...heading, at } : []));
-  return found.map((heading, place) => {
-    const next = found.slice(place + 1).find(({ level }) => level <= heading.level);
-    return { ...heading, end: next?.at ?? lines.length };
-  });
+  const ends = found.map(() => lines.length);
+  const open: number[] = [];
+  for (const [place, { level, at }] of found.entries()) {
+    while ((found[open.at(-1) ?? -1]?.level ?? 0) >= level) ends[open.pop() ?? 0] = at;
+    open.push(place);
+  }
+  return found.map((heading, place) => ({ ...heading, end: ends[place] ?? lines.length }));
 }
 
 const NUMERAL = '(?:[一二三四五六七八九十]{1,3}|\\d{1,2}|[A-Z])';

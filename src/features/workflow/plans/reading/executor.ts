@@ -13,7 +13,7 @@ const CHECKED = /人工?(?:来|再)?(?:审|确认|复核|把关|检查)|human(?:
 /** Names of employees, and whatever else is no word for a person, mean that employees do it. */
 export function parseExecutor(value: string): PlanExecutor {
   const text = plain(value).replace(/\s+/g, '');
-  const [tag, ...laterTags] = [...text.matchAll(/【([^】]*)】/g)].map(([, words = '']) => words);
+  const [tag, ...laterTags] = [...text.matchAll(/【([^【】]*)】/g)].map(([, words = '']) => words);
   const primary = tag ?? text.split(/[—–（(，,；;-]/, 1)[0] ?? '';
   if (/^AI(?:[+＋]?人?审|.*(?:审核|review))/i.test(primary)) return 'ai_review';
   if (/^(?:人|由人)|^(?:我|本人|客户)$|^(?:human|person|manual|me)$/i.test(primary)) {

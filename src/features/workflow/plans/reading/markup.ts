@@ -8,7 +8,7 @@ const NOTHING = /^(?:[-—–]+|无|没有|n\/a|none)$/i;
 export const plain = (fragment = ''): string =>
   fragment
     .replace(/<br\s*\/?>/gi, ' ')
-    .replace(/!?\[([^\]]*)\]\([^)]*\)/g, '$1')
+    .replace(/!?\[([^[\]]*)\]\([^()]*\)/g, '$1')
     .replace(/^\s*(?:#{1,6}\s+|\[[ xX]\]\s*)/, '')
     .replace(/\*\*|__|`/g, '')
     .replaceAll('\\|', '|')

@@ -3,6 +3,7 @@ import { test } from 'node:test';
 import { attachmentHeading } from '../../../../base/documents/attachedText.ts';
 import { goalWithSupplements } from '../../requirements/supplementedGoal.ts';
 import { planFromSpec, specFromPlan } from '../conversion.ts';
+import { type SpecNode, specTasksIn } from '../spec.ts';
 import { parseExecutor } from './executor.ts';
 import { splitItems } from './markup.ts';
 import { parseExplicitPlan } from './plan.ts';
@@ -144,6 +145,14 @@ test('a plan in an attached file is read as if it stood there, and later additio
   assert.match(plan.request, /^照附件做\n.*\n预算减半$/);
 });
 
+test('one table may hold all stages', () => {
+  const rows = ['| 准备 | 定场地 | 王磊 |', '| | 写邀请函 | 文案 |', '| 执行 | 签到 | 人工 |'];
+  assert.deepEqual(outline(['落实这个计划：', '| 阶段 | 任务 | 负责人 |', '|---|---|---|', ...rows].join('\n')), [
+    '准备: 1 定场地 ai, 2 写邀请函 ai',
+    '执行: 3 签到 human',
+  ]);
+});
+
 test('blocks in brackets are the parts of a task', () => {
   const blocks =
     '```\n【目标】写手册\n【约束】不超过 20 页\n【步骤】\n1. 收集 【AI】\n2. 写初稿 【AI写人审】\n【产出】手册.docx\n```';
@@ -197,6 +206,32 @@ test('jobs with ids keep the best schedule and the longest description, and none
 test('the fixed form of a plan loses nothing', () => {
   const plan = read(LAUNCH);
   assert.deepEqual(planFromSpec(specFromPlan(plan)), plan);
+});
+
+test('what a model read keeps its order, and gets the texts that steps need', () => {
+  const task = (title: string, order: number) => ({
+    title,
+    order,
+    goal: title,
+    nodes: [{ name: '写', executor: '人' }],
+  });
+  const [first, ...others] = specTasksIn([task('乙', 2), task('甲', 1), task('丙', 2)]);
+  const node = { ...first?.nodes[0], goal: '写完', deliverables: ['表', '图'], aiPrepares: true } as SpecNode;
+  const spec = { ...specFromPlan(read(LAUNCH)), tasks: [{ ...(first ?? assert.fail()), nodes: [node] }, ...others] };
+  const { tasks } = planFromSpec(spec);
+  assert.deepEqual(
+    tasks.map(({ title, intro }) => title + intro),
+    ['甲甲', '乙乙', '丙丙'],
+  );
+  const { num, executor, fields } = tasks[1]?.nodes[0] ?? assert.fail();
+  assert.deepEqual([num, executor, fields.map(({ value }) => value)], ['1', 'human_ai_prep', ['写完', '表，图']]);
+});
+
+test('a text that only looks like a plan takes no time', () => {
+  const started = performance.now();
+  for (const part of [' ', '（', '[', '【', '*', '|', '\t'])
+    parseExplicitPlan(`## 阶段一\n1. 甲${part.repeat(150_000)}乙\n2. 丙`);
+  assert.ok(performance.now() - started < 5000);
 });
 
 test('words for who does it', () => {

@@ -31,13 +31,15 @@ export interface ExplicitPlan {
 }
 
 /** Nobody writes longer plans: such a text is data. */
-const MOST_CHARS = 300_000;
+const MOST_CHARS = 200_000;
+const MOST_HEADINGS = 1000;
 const CONTRACT = /数据契约|(?:数据|文件|目录|交接)(?:约定|规范)|data contract|file conventions/i;
 const STAFFING = /人员|分工|团队|角色|成员|staffing|\b(?:team|roles|owners|who does what)\b/i;
 export function parseExplicitPlan(text: string): ExplicitPlan | undefined {
   if (text.length > MOST_CHARS) return undefined;
   const document = readDocument(text);
   const { lines, headings, request, attachmentName } = document;
+  if (headings.length > MOST_HEADINGS) return undefined;
   const contractHeading = headings.find((heading) => CONTRACT.test(heading.text));
   const contract = contractOf(lines, contractHeading);
   const apart = headings.filter(

@@ -107,7 +107,7 @@ function rowNodes({ header, rows }: PlanTable): PlanNode[] {
 }
 
 /** Who does it: "【AI】", "[AI + review]". */
-const TAG = /【([^】]*)】|\[((?:AI|human|person|review)\b[^\]]*)\]/gi;
+const TAG = /【([^【】]*)】|\[((?:AI|human|person|review)\b[^\]]*)\]/gi;
 const tagIn = (text: string): string | undefined => {
   const tags = [...text.matchAll(TAG)].map(([, chinese, english]) => `【${chinese ?? english}】`);
   return tags.length > 0 ? tags.join('') : undefined;

@@ -150,11 +150,8 @@ function taskOf(
   const bySection = (steps: readonly PlanHeading[]) => steps.map((step, number) => sectionNode(lines, step, number));
   const sectionLines = within.filter(({ text }) => sectionKind(text));
   // A list below "goal" or "results" isn't one of steps.
-  const free = lines.map((line, number) =>
-    number > at && number < end && !sectionLines.some((one) => number >= one.at && number < one.end)
-      ? line
-      : { text: '', fence: false },
-  );
+  const isSaid = (place: number) => sectionLines.some((one) => place >= one.at && place < one.end);
+  const free = body.filter((_, place) => !isSaid(at + 1 + place));
   const found = [
     () => bySection(numbered),
     () => tableNodes(free, 1) ?? [],
