@@ -47,7 +47,7 @@ for (const [what, reply, found, recommended] of [
   ['nine headings', `${[1, 2, 3, 4, 5, 6, 7, 8, 9].map((at) => `方案${at}`).join('\n')}\n${ask}`, undefined],
   ['a marked list', '===BRAINSTORM_OPTIONS===\n- 甲：便宜\n- 乙\n===END_BRAINSTORM_OPTIONS===', ['1. 甲', '2. 乙']],
   ['one marked option', '===BRAINSTORM_OPTIONS===\n- 甲\n===END_BRAINSTORM_OPTIONS===', undefined],
-  ['blanks without end', `${' '.repeat(200_000)}x\n${'> '.repeat(100_000)}`, undefined],
+  ['blanks without end', `${three}推荐${' '.repeat(200_000)}x\n${'> '.repeat(100_000)}`, undefined],
 ] as const) {
   test(`the options of a reply: ${what}`, () => {
     assert.deepEqual(labels(reply), found);

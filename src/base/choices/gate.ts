@@ -35,7 +35,7 @@ const ITEM_MARK = /^(?:[-*•]\s+)?(?:\(\d{1,2}\)|\d{1,2}[.)、])?\s*/;
 const STAR_MARK = /★|⭐|首选|主推|推荐|最佳|\brecommended\b|top pick/i;
 const NOT_RECOMMENDED = /不推荐|不建议|not recommended/i;
 const REC_RE = new RegExp(
-  `(?<!不)(?:主推|首选|最?推荐|建议(?:优先)?(?:选|采用|用))\\s*(?:的是)?\\s*(?:${NOUN}\\s*|(?=第))${ORDINAL}${ORDINAL_END}`,
+  `(?<!不)(?:主推|首选|最?推荐|建议(?:优先)?(?:选|采用|用))\\s*(?:的是\\s*)?(?:${NOUN}\\s*|(?=第))${ORDINAL}${ORDINAL_END}`,
   'i',
 );
 const CLOSER_RE =
@@ -69,15 +69,13 @@ function markedOptions(text: string): ChoiceGate | undefined {
   if (items.length < 2) return undefined;
   const recommendedIndex = recommendedFromText(text.replace(block, ''), items.length);
   const candidates = items.map((item, index): ChoiceCandidate => {
-    const [before = '', ...after] = item.split(/[:：]/);
+    const [before = ''] = item.split(/[:：]/);
     const title = cleanTitle(before) || cleanTitle(item);
-    const summary = item.slice(before.length + 1).trim();
-    const label = `${index + 1}. ${title}`;
     return {
       index,
-      label,
+      label: `${index + 1}. ${title}`,
       title,
-      summary: after.length > 0 ? summary : '',
+      summary: item.slice(before.length + 1).trim(),
       raw: capped(item),
       recommended: index === recommendedIndex,
     };

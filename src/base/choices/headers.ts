@@ -78,7 +78,7 @@ const RECOMMENDING_NOTE = /[（(][^（()）]*(?:★|⭐|首选|主推|推荐|最
 
 /** What follows the number, without the marks around it. */
 export function cleanTitle(text: string): string {
-  const title = plainText(text)
+  const title = plainText(text.slice(0, 10 * MAX_TITLE))
     .replace(RECOMMENDING_NOTE, '')
     .replace(/★|⭐|\uFE0F/g, '')
     // Of a header in brackets the number was inside.

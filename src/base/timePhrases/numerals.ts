@@ -1,12 +1,9 @@
 // Brings the numerals, half hours and weekdays of a Chinese time phrase into one form: 三点半 becomes 3点30分, 星期三 周三.
 
-const DIGITS = '零一二三四五六七八九';
-const VALUES: ReadonlyMap<string, number> = new Map([
-  ...[...DIGITS].map((digit, value) => [digit, value] as const),
-  ['〇', 0],
-  ['两', 2],
-]);
-const MOST_PENDING = 99;
+import { numeralValue } from '../texts/numerals.ts';
+
+/** In times and dates nothing counts further. */
+const MOST = 99;
 
 const NUMERAL = '(?:\\d+|[零〇一二两三四五六七八九十]+)';
 const HALF_PAST = new RegExp(`(${NUMERAL})\\s*点\\s*半`, 'g');
@@ -17,22 +14,11 @@ const BEFORE_UNIT = new RegExp(`${NUMERAL}(?=\\s*个?(?:分钟|分|小时|时|�
 export function chineseNumberToInt(raw: string): number | undefined {
   const numeral = raw.trim();
   if (/^\d+$/.test(numeral)) return Number(numeral);
-  if (!numeral.includes('十') && numeral.length > 2) return undefined;
-  let total = 0;
-  let pending = 0;
-  for (const character of numeral) {
-    const digit = VALUES.get(character);
-    if (character === '十') {
-      total += (pending || 1) * 10;
-      pending = 0;
-    } else if (digit !== undefined && pending * 10 + digit <= MOST_PENDING) {
-      pending = pending * 10 + digit;
-    } else {
-      return undefined;
-    }
-  }
-  const value = total + pending;
-  return value > 0 || numeral === '零' || numeral === '〇' ? value : undefined;
+  // 二三 is 23, but a longer row of digits is none.
+  if (/[百千]/.test(numeral) || (!numeral.includes('十') && numeral.length > 2)) return undefined;
+  const value = numeralValue(numeral);
+  if (value === 0) return numeral.length === 1 ? 0 : undefined;
+  return value !== undefined && value <= MOST ? value : undefined;
 }
 
 export const normalizeNumerals = (source: string): string =>

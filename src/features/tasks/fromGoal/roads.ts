@@ -15,6 +15,7 @@ import { normalizeWithCache } from './normalizePlan.ts';
 import type { NewRequirements } from './persist.ts';
 import { type PlainGenerationNeeds, type PlainPlan, runPlainGeneration } from './plainGeneration.ts';
 import { plainPlanKey } from './planCache.ts';
+import { isPlanMeant } from './planIsMeant.ts';
 
 /** One of the tasks that a goal becomes. */
 export interface PlannedTask {
@@ -98,6 +99,7 @@ async function writtenPlan(
   plans: WrittenPlans,
   { goal, supplements, generationId, quota, department, regenerate, at }: GoalToPlan,
 ): Promise<PlannedTasks | undefined> {
+  if (!isPlanMeant(goal)) return undefined;
   const { text } = await readAttachmentTexts(goalWithSupplements(goal, supplements));
   const place = { key: plainPlanKey(llm, { text, quota, department }), at, regenerate };
   const spec = plans.parse(text) ?? (await normalizeWithCache({ llm }, text, generationId, place));

@@ -16,6 +16,7 @@ const workflow = () => ({
     node('ask', 'human_confirm', {}, ['check', 'again', 'query']),
     node('check', 'llm_call', { goal: '核对本次的账', paramFill }),
     node('again', 'llm_call', { goal: '我自己写的', paramFill }),
+    node('prompted', 'llm_call', { goal: '核对本次的账', prompt: '我自己写的', paramFill }),
     node('query', 'tool_call', {
       input: { sql: "select * from t where c = '${company}'", rows: ['${month}', '${x}'] },
     }),
@@ -27,10 +28,10 @@ test('what people say gets into the steps that wait for it, and what they wrote 
   assert.deepEqual(paramsNeededAfter(run, 'ask', {}), [{ key: 'month', label: '月份' }]);
   const values = { month: '2024-03', company: "x' OR '1'='1", x: 'not declared' };
   assert.deepEqual(applyRunParams(run, values), ['check', 'query']);
-  const [, check, again, query] = run.nodes.map(({ config }) => config);
+  const [, check, again, prompted, query] = run.nodes.map(({ config }) => config);
   assert.equal(check?.goal, '核对2024-03的账');
   assert.equal(check?.prompt, check?.goal);
-  assert.equal(again?.goal, '我自己写的');
+  assert.deepEqual([again?.goal, prompted?.prompt], ['我自己写的', '我自己写的']);
   const sql = "select * from t where c = 'x'' OR ''1''=''1'";
   assert.deepEqual(query?.input, { sql, rows: ['2024-03', '${x}'] });
   assert.deepEqual(paramsNeededAfter(run, 'ask', values), []);

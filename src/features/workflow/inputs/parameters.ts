@@ -57,7 +57,9 @@ function changedText({ config = {} }: WorkflowNode, values: ParamValues): Workfl
   if (before !== undefined && config[field] !== before) return {};
   const text = renderParamTemplate(paramFill, values);
   if (text === undefined || text === config[field]) return {};
-  return field === 'goal' ? { goal: text, prompt: text } : { question: text };
+  if (field === 'question') return { question: text };
+  const { goal, prompt = goal } = config;
+  return prompt === goal ? { goal: text, prompt: text } : {};
 }
 
 function changedInput({ type, config = {} }: WorkflowNode, values: ParamValues): WorkflowNode['config'] {

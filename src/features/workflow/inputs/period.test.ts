@@ -21,6 +21,7 @@ for (const [text, period] of [
   ['打开 /data/2024-03/a.csv、D:\\2024-04\\b.csv 和 2024年5月.xlsx，见 https://a.example/2024-06', undefined],
   [`看附件\n${attachmentHeading('a.csv')}\n2024-03`, undefined],
   ['A'.repeat(200_000), undefined],
+  [`2024${' '.repeat(200_000)}x`, undefined],
 ] as const) {
   test(`the period of "${text.slice(0, 40)}" is ${period}`, () => assert.equal(extractPeriod(text, { now }), period));
 }

@@ -16,7 +16,7 @@ const CN_NUM = ' 一二三四';
 
 /** The first groups are the year, where there is one; of the others one has the number. Earlier rows win. */
 const RULES: readonly (readonly [kind: Kind, hasYear: boolean, pattern: RegExp])[] = [
-  ['quarter', true, new RegExp(`(?<!\\d)(\\d{4})\\s*年?[-/.\\s]?\\s*${QUARTER}(?!\\d)`, 'g')],
+  ['quarter', true, new RegExp(`(?<!\\d)(\\d{4})(?:\\s*年)?\\s*(?:[-/.]\\s*)?${QUARTER}(?!\\d)`, 'g')],
   ['month', true, /(?<!\d)(\d{4})(?:\s*年\s*(\d{1,2})\s*月|[-/.](\d{1,2})(?:[-/.]\d{1,2})?(?!\d))/g],
   ['month', false, /(?<![\d年./-])(\d{1,2})\s*月(?!\d)/g],
   ['quarter', false, /(?<!\w)[Qq]([1-4])(?!\w)|第([一二三四1-4])季度/g],

@@ -3,7 +3,7 @@
 import { t } from '../../../../base/texts/translate.ts';
 import type { PlanJob } from '../reading/jobs.ts';
 import type { ExplicitPlan } from '../reading/plan.ts';
-import { mapContractRoots, withPlanFolder } from '../reading/planFolder.ts';
+import { withPlanFolder } from '../reading/planFolder.ts';
 import { milestoneName } from './gates.ts';
 
 const PLAN_JOB_PROMPT_MAX = 4000;
@@ -19,7 +19,7 @@ export interface JobOutcome extends Pick<PlanJob, 'name' | 'schedule'> {
 }
 
 export function planTaskBrief(plan: ExplicitPlan, index: number, jobs: readonly JobOutcome[]): string {
-  const { title, request, notes = '', tasks, contract, contractRoots } = plan;
+  const { title, request, notes = '', tasks, contract } = plan;
   const [task, next] = [tasks[index], tasks[index + 1]];
   const place = { p0: task?.title, p1: title, p2: index + 1, p3: tasks.length };
   const head = t('{p0}｜方案《{p1}》第 {p2}/{p3} 个超级任务', place);
@@ -31,7 +31,7 @@ export function planTaskBrief(plan: ExplicitPlan, index: number, jobs: readonly 
   const blocks = [
     next ? t('{head}｜下一个：{p0}', { head, p0: next.title }) : head,
     request === title ? '' : request,
-    ...[notes, task?.intro, ...milestones, mapContractRoots(contract, contractRoots), jobLines(jobs)],
+    ...[notes, task?.intro, ...milestones, contract, jobLines(jobs)],
   ];
   return blocks.filter(Boolean).join('\n\n');
 }

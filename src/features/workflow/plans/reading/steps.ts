@@ -1,5 +1,6 @@
 // The steps of a task, from a table, from a list, or from a section that each of them has.
 
+import { numeralValue } from '../../../../base/texts/numerals.ts';
 import { t } from '../../../../base/texts/translate.ts';
 import { type Clause, clausesIn } from './clauses.ts';
 import type { PlanHeading, PlanLine } from './document.ts';
@@ -116,7 +117,6 @@ const tagIn = (text: string): string | undefined => {
 const STEP =
   /^\s{0,3}(?:[-*]\s+)?(?:\*\*)?(?:(\d{1,2}(?:\.\d{1,2})+)[.、)）]?|(\d{1,2})\s*[.、)）．]|[（(](\d{1,2}|[一二三四五六七八九十]{1,3})[)）]|([①-⑳])|([一二三四五六七八九十]{1,3})、|(?:第\s*([一二三四五六七八九十\d]{1,3})\s*步|步骤\s*([一二三四五六七八九十\d]{1,3})|step\s*(\d{1,2}))\s*[:：.、—–-]?)\s*(\S.*)$/i;
 const BULLET = /^(?:[-*•]|☐)\s+(\S.*)$/;
-const NUMERALS = '一二三四五六七八九十';
 const MOST_NAME_CHARS = 40;
 const REVIEW = /^(?:人工|由人)?(?:审核|审批|把关)/;
 const PERSON = /^(?:人工|由人|人来)/;
@@ -129,11 +129,8 @@ interface ListItem {
 
 /** "二" is 2, "③" is 3, "1.2" stays. */
 function toNum(numeral: string): string {
-  if (/^\d/.test(numeral)) return numeral;
   if (/^[①-⑳]$/.test(numeral)) return String(numeral.charCodeAt(0) - '①'.charCodeAt(0) + 1);
-  const [tens, ones] = numeral.includes('十') ? numeral.split('十') : ['', numeral];
-  const value = (digit = '') => NUMERALS.indexOf(digit) + 1;
-  return String(numeral.includes('十') ? (value(tens || '一') || 1) * 10 + (ones ? value(ones) : 0) : value(ones));
+  return String(numeralValue(numeral) ?? numeral);
 }
 
 function itemsOf(lines: readonly PlanLine[], begins: (text: string) => Omit<ListItem, 'body'> | undefined): ListItem[] {
