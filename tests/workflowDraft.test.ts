@@ -8,6 +8,7 @@ import { attachmentLine } from '../src/bridge/vocabulary/attachments.ts';
 import type { TaskWorkspace, WorkspaceTask } from '../src/features/tasks/store/task.ts';
 import { startApplication } from './application.ts';
 import { Person } from './person.ts';
+import { until } from './until.ts';
 
 // Slow enough to say something while the steps are written.
 const application = await startApplication({ cloud: { pace: 5 } });
@@ -67,10 +68,11 @@ test('a window that opens again finds what was begun; a task keeps its checklist
   await page.click('[name=plan-anew]');
   await page.click('[name=adopt-steps]');
   await page.until(`document.querySelector('.task-view [data-step=check]')`);
-  const task = storedTasks().find(({ id }) => id === taskId) ?? assert.fail();
-  assert.match(task.workflowDef?.id ?? '', /^wf_gen_/);
-  const { version, items } = checklistOf(task);
-  assert.deepEqual([version, items.every(({ nodeIds }) => nodeIds.length > 0)], [2, true]);
+  const task = () => storedTasks().find(({ id }) => id === taskId) ?? assert.fail();
+  assert.match(task().workflowDef?.id ?? '', /^wf_gen_/);
+  // The steps are there at once, a model then says which items they see to.
+  await until(() => checklistOf(task()).version === 2);
+  assert.ok(checklistOf(task()).items.every(({ nodeIds }) => nodeIds.length > 0));
 });
 
 test('a plan in a Word file is carried out word by word, and what can’t be scheduled is listed', async () => {

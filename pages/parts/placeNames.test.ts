@@ -23,6 +23,7 @@ for (const [sentence, ...links] of [
     '设置›模型配置: /settings?section=ai-models',
     '设置>账号: /settings?section=account',
   ],
+  ['设置在「设置 → 连接器」里', '设置 → 连接器: /settings?section=connectors'],
   ['在「审批」里处理，审批后继续', '审批: /approvals'],
   ['请到「设置 → 没有的东西」看看'],
 ] as const) {

@@ -11,7 +11,7 @@ export interface Piece {
   readonly address?: string;
 }
 
-/** One pattern for each language, made when it is first needed: each place is a named group. */
+/** One pattern for each language, made when it is first needed: each name is a group that begins with its place's position. */
 const patterns = new Map<string, RegExp>();
 
 export function piecesOf(sentence: string): readonly Piece[] {
@@ -21,10 +21,8 @@ export function piecesOf(sentence: string): readonly Piece[] {
   const pieces: Piece[] = [];
   let end = 0;
   for (const { 0: text, index, groups = {} } of sentence.matchAll(pattern)) {
-    const position = Object.entries(groups)
-      .find(([, found]) => found !== undefined)?.[0]
-      .slice(1);
-    const place = places[Number(position)];
+    const group = Object.entries(groups).find(([, found]) => found !== undefined)?.[0] ?? '';
+    const place = places[Number.parseInt(group.slice(1), 10)];
     if (!place || !placeAt(place.address)) continue;
     if (index > end) pieces.push({ text: sentence.slice(end, index) });
     pieces.push({ text, address: place.address });
@@ -35,18 +33,24 @@ export function piecesOf(sentence: string): readonly Piece[] {
 }
 
 function patternOfNow(): RegExp {
-  const ways = places.map((place: Place, position) => {
-    const holder = places.find(({ address }) => address === place.within);
-    const names = oneOf(place);
-    const way = holder ? `${oneOf(holder)}\\s*[→←›>]\\s*${names}` : `(?<=[「“«"])${names}(?=[」”»"])`;
-    return `(?<p${position}>${way})`;
-  });
+  const ways = places
+    .flatMap((place: Place, position) =>
+      namesOf(place).map((name, which) => ({ place, name, group: `p${position}_${which}` })),
+    )
+    // The longest first: one name may begin like another, also that of another place, as 连接 and 连接器 do.
+    .sort((one, other) => other.name.length - one.name.length)
+    .map(({ place, name, group }) => {
+      const holder = places.find(({ address }) => address === place.within);
+      const holders = holder && namesOf(holder).map(literally).join('|');
+      const way = holders
+        ? `(?:${holders})\\s*[→←›>]\\s*${literally(name)}`
+        : `(?<=[「“«"])${literally(name)}(?=[」”»"])`;
+      return `(?<${group}>${way})`;
+    });
   // "Settings → Account" is no part of "Settings → Accounting".
   return new RegExp(`(?:${ways.join('|')})(?![\\p{Script=Latin}\\p{Script=Arabic}])`, 'gu');
 }
 
-/** The longest first: one name may begin like another. */
-function oneOf({ name, furtherNames = [] }: Place): string {
-  const names = [name, ...furtherNames].map((text) => t(text)).sort((one, other) => other.length - one.length);
-  return `(?:${names.map((text) => text.replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&')).join('|')})`;
-}
+const namesOf = ({ name, furtherNames = [] }: Place) => [name, ...furtherNames].map((text) => t(text));
+
+const literally = (text: string) => text.replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&');

@@ -31,8 +31,8 @@ export function lastRounds(utterances: readonly Utterance[]): readonly ChatMessa
     .filter(({ content }) => content !== '');
 }
 
-const bringsSource = ({ content, toolCalls = [] }: Utterance): boolean =>
-  toolCalls.length > 0 || withoutAttachments(content).attachments.length > 0;
+const bringsSource = ({ content, speakerId, toolCalls = [] }: Utterance): boolean =>
+  toolCalls.length > 0 || (speakerId === 'user' && withoutAttachments(content).attachments.length > 0);
 
 /** In plain words a password looks like any other word: the whole line goes, and the next one if that has the value. */
 const PASSWORD_LINE = new RegExp(

@@ -167,6 +167,14 @@ test('what was found in a chat goes with it, also out of what was merged', async
   assert.deepEqual(new Set(left.map(({ sessionId }) => sessionId)), new Set(['distill', 'lion']));
 });
 
+test('what is left of a chat that lost a message is looked through after its next turn', () => {
+  const { memory } = openMemory();
+  const look = () => memory.distill({ sessionId: 'chat', messages: [user('hello')] }).summary !== '';
+  const looks = [look(), look()];
+  memory.forgetChat('chat');
+  assert.deepEqual([...looks, look()], [true, false, true]);
+});
+
 test('a chat gets what others have brought, and what was corrected or deleted as it is now', () => {
   const { folder, memory } = openMemory();
   const { id } = memory.saveFragment({ content: 'Reports in long prose', workspaceId: 'a' });

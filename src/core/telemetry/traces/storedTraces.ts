@@ -74,7 +74,10 @@ export class StoredTraces {
       const startedAt = finiteNumber(entry.metadata?.startedAt) ?? entry.updatedAt;
       return isOld(entry, until.get(entry.key) ?? startedAt + RETENTION_MS);
     });
-    return { traces: await this.#delete(traces, oldTraces), snapshots: await this.#delete(TASK_RUN_SCOPE, oldSnapshots) };
+    return {
+      traces: await this.#delete(traces, oldTraces),
+      snapshots: await this.#delete(TASK_RUN_SCOPE, oldSnapshots),
+    };
   }
 
   async #delete(scope: typeof traces, entries: readonly MemorySummary[]): Promise<number> {

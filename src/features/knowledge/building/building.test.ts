@@ -27,6 +27,7 @@ test('what a person has corrected or confirmed outlives every reading, and other
   const factOf = (field: string) => folder.facts(graphId).find((fact) => fact.field === field)?.id ?? '';
   saveFact(folder, graphId, { id: factOf('bank_account'), value: '95588000111', confirmed: true });
   saveFact(folder, graphId, { id: factOf('uscc'), confirmed: true });
+  assert.deepEqual(home.service.builder.enqueue(folder, graphId, [id]), [], 'it is known as it is');
   for (let times = 0; times < 2; times++) await read(home, [id], true);
   assert.deepEqual(valuesOf('bank_account'), [
     ['95588000111', true, '开票资料.txt'],

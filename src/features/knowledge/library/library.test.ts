@@ -86,6 +86,8 @@ test('a file that changes while it is hashed is hashed again', async () => {
   change(2);
   await filling;
   assert.equal(folder.docs()[0]?.hash, '');
+  rmSync(join(folder.root, 'documents', 'a.txt'));
+  assert.equal(await fillMissingHashes(folder, () => true), false, 'one that can’t be read isn’t tried for ever');
 });
 
 test('pictures keep their tags while their folder is out of reach', async () => {

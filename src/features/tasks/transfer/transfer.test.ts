@@ -59,8 +59,9 @@ test('a chain comes to another account with a password: same steps and order, no
   const { id: workspaceId } = here.tasks.createWorkspace('Ours');
   const { id: departmentId } = here.tasks.createDepartment(workspaceId, 'Sales');
   const triggers = [{ id: 'nightly', kind: 'cron', enabled: true, cronExpr: '0 3 * * *' }];
+  const more = { triggers, description: 'Sign in with password: hunter2222' };
   const picked = { connectorIds: ['crm'], skillIds: ['docs/weekly-report'] };
-  const flow = stepsWith({ picked, headers: { 'X-Api-Key': 'hunter2' }, folder: '/Users/ann/reports' }, { triggers });
+  const flow = stepsWith({ picked, headers: { 'X-Api-Key': 'hunter2' }, folder: '/Users/ann/reports' }, more);
   const [second, first] = ['Report', 'Collect'].map((name) =>
     here.tasks.createTask(workspaceId, departmentId, name, {
       workflowDef: flow,
@@ -123,6 +124,7 @@ test('a chain comes to another account with a password: same steps and order, no
     })),
   );
   assert.deepEqual(came.triggers, [{ ...triggers[0], enabled: false }]);
+  assert.equal(came.description, 'Sign in with password: ***');
   assert.ok(await there.conversations.findByTaskId(collect?.id ?? ''));
 
   const again = await there.ask('WORKSPACE_TASK_IMPORT', asked);

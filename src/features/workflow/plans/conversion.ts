@@ -6,7 +6,8 @@ import type { PlanJob } from './reading/jobs.ts';
 import { plain, safe, splitItems } from './reading/markup.ts';
 import type { ExplicitPlan } from './reading/plan.ts';
 import { makeNode, type PlanNode } from './reading/steps.ts';
-import { type PlanTask, SECTION_NAMES, type TaskSections } from './reading/tasks.ts';
+import type { PlanTask } from './reading/tasks.ts';
+import { SECTION_NAMES, type TaskSections } from './reading/taskText.ts';
 import { cronKind, type PlanSpec, SPEC_EXECUTORS, type SpecNode, type SpecTask } from './spec.ts';
 
 const SPEC_EXEC: Readonly<Record<PlanExecutor, Pick<SpecNode, 'executor' | 'aiPrepares' | 'reviewOnly'>>> = {

@@ -66,14 +66,12 @@ const NUMERAL = '(?:[一二三四五六七八九十]{1,3}|\\d{1,2}|[A-Z])';
 /** How people begin the parts of a text without marks, the larger ones first. */
 const PARTS: readonly RegExp[] = [
   new RegExp(`^(?:第\\s*${NUMERAL}\\s*(?:阶段|部分|期|周|章)|[一二三四五六七八九十]{1,3}、)`),
-  new RegExp(
-    `^(?:超级任务|阶段|任务|里程碑|phase|stage|sprint|milestone|part|week)\\s*${NUMERAL}(?:[：:.、\\s—–-]|$)`,
-    'i',
-  ),
+  new RegExp(`^(?:超级任务|阶段|任务|里程碑)\\s*${NUMERAL}(?:[：:.、\\s—–-]|$)`),
+  /^(?:phase|stage|sprint|milestone|part|week)\s+(?:\d{1,2}|[a-z])(?:[：:.\s—–-]|$)/i,
   /^(?:里程碑|定时任务|例行工作|周期性?任务|人员分工|分工|数据契约|milestones|recurring (?:jobs|tasks)|scheduled jobs|staffing|team)\s*[：:]?$/i,
   /^[（(][一二三四五六七八九十]{1,3}[)）]/,
 ];
-const LOWER_PARTS = PARTS.slice(3);
+const LOWER_PARTS = PARTS.slice(-1);
 const MOST_HEADING_CHARS = 60;
 const MARKED_LEVEL = 2;
 /** "【目标】…" begins a part of a task, also in code blocks; other words in such brackets say who does something. */
@@ -90,8 +88,15 @@ function withMarks(lines: readonly PlanLine[]): readonly PlanLine[] {
     if (hasBlocks && line.fence) return /^\s*(?:```|~~~)/.test(line.text) ? [] : [{ ...line, fence: false }];
     if (line.fence || line.heading) return [line];
     if (rows.has(at)) return tableRow(line, !rows.has(at - 1));
-    return isMarked ? [line] : [headed(line)];
+    if (isMarked) return [line];
+    return [hasSubsteps(lines, at) ? headingLine(plain(line.text), MARKED_LEVEL) : headed(line)];
   });
+}
+
+/** "2. Design" above "2.1 Draft". */
+function hasSubsteps(lines: readonly PlanLine[], at: number): boolean {
+  const number = /^\s{0,3}(\d{1,2})[.、)]\s*(?!\d)\S/.exec(lines[at]?.text ?? '')?.[1];
+  return number !== undefined && lines[at + 1]?.text.trimStart().startsWith(`${number}.1`) === true;
 }
 
 const headingLine = (text: string, level: number): PlanLine => ({ text, fence: false, heading: { level, text } });

@@ -38,6 +38,8 @@ const WHAT = /做什么|内容|动作|任务目标|目标|说明|what|task/i;
 const OUTPUT = /产出|交付|输出|output/i;
 const JOB_SECTION =
   /定时(?:任务|作业|工作)|例行(?:任务|工作|事项)|周期性?(?:任务|工作)|recurring|scheduled (?:jobs|tasks)|routines?\b/i;
+/** "每周五：发周报", wherever it stands. */
+const STANDS_ALONE = /^(?:每|every\s|daily|weekly|monthly)[^：:]{0,30}[：:]\s*\D/i;
 const MOST_NAME_CHARS = 40;
 
 export const isJobHeading = ({ text }: PlanHeading): boolean => JOB_SECTION.test(text);
@@ -81,7 +83,7 @@ export function parseJobs(
   for (const heading of named) keep({ ...sectionJob(lines, heading), id: nextId() });
   for (const [at, line] of lines.entries()) {
     const isFree = isInSection(at) && !named.some((heading) => at >= heading.at && at < heading.end);
-    const words = isFree ? jobLine(line) : undefined;
+    const words = isFree || (!isInSection(at) && STANDS_ALONE.test(line.text)) ? jobLine(line) : undefined;
     if (words) keep({ ...listedJob(words), id: nextId() });
   }
   return [...jobs.values()].map(({ rank: _, ...job }) => ({ ...job, contract: contractOf(job.id, contract) }));

@@ -36,12 +36,14 @@ export function splitItems(value: string): readonly string[] {
 
 const NUMBERS = '[一二三四五六七八九十]{1,3}';
 const SECTION_NUMBER = new RegExp(
-  `^(?:[（(]?${NUMBERS}[)）、.．]|[（(]\\d{1,2}[)）]|\\d{1,2}(?:\\.\\d{1,2})+[.、)）]?(?=\\D)|\\d{1,2}[.、)）．](?!\\d)|[IVX]{1,4}[.、])\\s*`,
+  `^(?:[（(]?${NUMBERS}[)）、.．]|[（(]\\d{1,2}[)）]|\\d{1,2}(?:\\.\\d{1,2})+[.、)）]?(?=\\D)|\\d{1,2}[.、)）．](?!\\d)|[①-⑳]|[IVX]{1,4}[.、])\\s*`,
 );
 
+const PICTURES = /^(?:\p{Extended_Pictographic}|\u200d|\ufe0f|\s)+/u;
+
 /** "一、准备" is 准备, "2.1 Draft" is Draft. */
-export const withoutSectionNumber = (title: string): string => title.replace(SECTION_NUMBER, '');
+export const withoutSectionNumber = (title: string): string => title.replace(PICTURES, '').replace(SECTION_NUMBER, '');
 
 /** "2.1" of "2.1 Draft", "3" of "步骤3：审核"; nothing where the title has no number in digits. */
 export const sectionNumberOf = (title: string): string | undefined =>
-  /^(?:(?:步骤|第|step)\s*)?(\d{1,2}(?:\.\d{1,2})*)(?=[.、)）．：:\s步]|\p{Script=Han}|$)/iu.exec(title)?.[1];
+  /^(?:(?:步骤|任务|第|step|task)\s*)?(\d{1,2}(?:\.\d{1,2})*)(?=[.、)）．：:\s步]|\p{Script=Han}|$)/iu.exec(title)?.[1];

@@ -84,6 +84,6 @@ export function milestonesFor<One extends PlanMilestone>(title: string, all: rea
 
 /** "里程碑：方案定稿" within a task. */
 export const milestoneLine = (line: string): string | undefined => {
-  const words = /^\s*(?:[-*•]\s+)?\*{0,2}(?:里程碑|milestone)\*{0,2}\s*[：:]\s*(\S.*)$/i.exec(line)?.[1];
+  const words = /^\s*(?:[-*•]\s+)?\*{0,2}(?:里程碑|milestones?)\*{0,2}\s*[：:]\s*(\S.*)$/i.exec(line)?.[1];
   return words && clean(plain(words));
 };

@@ -145,6 +145,32 @@ test('a plan in an attached file is read as if it stood there, and later additio
   assert.match(plan.request, /^照附件做\n.*\n预算减半$/);
 });
 
+test('checked lists, nested lists and pictures are read as they are meant', () => {
+  const text = `# 🚀 发布会
+## 📌 一、准备（5月）
+- [ ] **场地确认**：比三家（负责人：行政，截止 5.25）
+- [x] **预算审批** —— 人工
+记得留发票
+## 二、现场
+1. 签到
+   - 时间：13:30
+2. 直播
+   1. 调试
+3. 答疑
+## ⚠️ 三、风险
+- 天气
+- 嘉宾迟到`;
+  assert.deepEqual(outline(text), [
+    '准备（5月）: 1 场地确认：比三家 ai, 2 预算审批 human',
+    '现场: 1 签到 ai, 2 直播 ai, 3 答疑 ai',
+  ]);
+  const { tasks, notes } = read(text);
+  assert.deepEqual([tasks[0]?.intro, /天气/.test(notes ?? '')], ['记得留发票', true], 'nothing is lost');
+  assert.deepEqual(outline('任务1：写稿（负责人：文案）\n任务2：发布（人工，3月5日）'), [
+    '写稿、发布: 1 写稿 ai, 2 发布 human',
+  ]);
+});
+
 test('one table may hold all stages', () => {
   const rows = ['| 准备 | 定场地 | 王磊 |', '| | 写邀请函 | 文案 |', '| 执行 | 签到 | 人工 |'];
   assert.deepEqual(outline(['落实这个计划：', '| 阶段 | 任务 | 负责人 |', '|---|---|---|', ...rows].join('\n')), [

@@ -85,6 +85,9 @@ const NAME_COLUMN =
 const NUMBER_COLUMN = /^(?:序号|编号|步骤号|节点号|#|no\.?|nr\.?|id|number|步骤编号)$/i;
 const SAYS_MUCH: ReadonlySet<unknown> = new Set(['executor', 'goal', 'deliverable']);
 
+/** Says what stands below it, and nothing of a step. */
+export const isStepColumn = (cell: string): boolean => NAME_COLUMN.test(cell) || NUMBER_COLUMN.test(cell);
+
 /** From the first table that lists steps. */
 export function tableNodes(lines: readonly PlanLine[], fewest = 2): readonly PlanNode[] | undefined {
   return tablesIn(lines)
@@ -135,9 +138,13 @@ function toNum(numeral: string): string {
 
 function itemsOf(lines: readonly PlanLine[], begins: (text: string) => Omit<ListItem, 'body'> | undefined): ListItem[] {
   const items: ListItem[] = [];
+  let indent = Number.POSITIVE_INFINITY;
   for (const { text, fence, heading } of lines) {
     if (fence || heading) continue;
-    const item = begins(text);
+    // What stands further in belongs to the step above it.
+    const own = text.length - text.trimStart().length;
+    const item = own <= indent + 1 ? begins(text) : undefined;
+    if (item && items.length === 0) indent = own;
     if (item) items.push({ ...item, body: [] });
     else if (/^\s+\S/.test(text)) items.at(-1)?.body.push(text.trim());
   }
@@ -147,7 +154,8 @@ function itemsOf(lines: readonly PlanLine[], begins: (text: string) => Omit<List
 /** Steps numbered in order from 1, or with numbers such as 2.1. */
 export function listNodes(lines: readonly PlanLine[]): readonly PlanNode[] | undefined {
   const items = itemsOf(lines, (line) => {
-    const [, ...found] = STEP.exec(line) ?? [];
+    // Numbers such as 2.1 say their place themselves.
+    const [, ...found] = STEP.exec(/^\s+\d{1,2}\.\d/.test(line) ? line.trimStart() : line) ?? [];
     const text = found.pop();
     const numeral = found.find((part) => part !== undefined);
     return text === undefined || numeral === undefined ? undefined : { num: toNum(numeral), text: text.trim() };
@@ -171,8 +179,9 @@ function itemNode({ num, text, body }: ListItem): PlanNode {
   const tag = tagIn(text);
   const { name: said, fields: inline }: Clause = clausesIn(clean(text.replace(TAG, '')));
   const bare = clean(text.replace(TAG, ''));
-  const name =
-    (said.split(/[，,。；;]/, 1)[0] ?? '').trim().slice(0, MOST_NAME_CHARS) || bare.slice(0, MOST_NAME_CHARS);
+  const [short = ''] = said.split(/[，,。；;]/, 1);
+  // A comma within brackets leaves one open.
+  const name = (short.replace(/\s*[（(][^）)]*$/, '').trim() || bare).slice(0, MOST_NAME_CHARS);
   const { remark: key } = keysFor(bare);
   const fields = [
     ...(bare.length > name.length ? [{ key, value: bare }] : []),
@@ -187,13 +196,16 @@ function itemNode({ num, text, body }: ListItem): PlanNode {
 export function sectionNode(lines: readonly PlanLine[], heading: PlanHeading, place: number): PlanNode {
   const tag = tagIn(heading.text);
   const title = clean(heading.text.replace(TAG, ''));
-  const name = withoutSectionNumber(title).replace(
-    /^(?:步骤|第|step)\s*[一二三四五六七八九十\d]{1,3}\s*步?\s*[:：.、—–-]?\s*/i,
+  const said = clausesIn(withoutSectionNumber(title));
+  const name = said.name.replace(
+    /^(?:步骤|任务|第|step|task)\s*[一二三四五六七八九十\d]{1,3}\s*步?\s*[:：.、—–-]?\s*/i,
     '',
   );
   const { fields, notes, prose } = nodeBody(lines, heading.at + 1, heading.end);
   const num = sectionNumberOf(title) ?? String(place + 1);
-  return makeNode(num, name || title || t('第 {n} 步', { n: num }), [...fields, ...remark(prose)], notes, tag);
+  const inline = said.fields.length > 0 ? [...remark([title]), ...said.fields] : [];
+  const all = [...inline, ...fields, ...remark(prose)];
+  return makeNode(num, name || title || t('第 {n} 步', { n: num }), all, notes, tag);
 }
 
 /** A task that the plan doesn't cut into steps is one itself. */

@@ -6,9 +6,7 @@ import { fieldKind, type PlanField, pairIn } from './fields.ts';
 import { clean, plain, withoutSectionNumber } from './markup.ts';
 import { milestoneLine, type PlanMilestone } from './milestones.ts';
 import { bulletNodes, listNodes, type PlanNode, sectionNode, tableNodes, wholeNode } from './steps.ts';
-
-export const SECTION_NAMES = ['goal', 'constraints', 'materials', 'outputs', 'upstream', 'closing'] as const;
-export type TaskSections = Readonly<Record<(typeof SECTION_NAMES)[number], string>>;
+import { introOf, sectionKind, sectionsOf, type TaskSections, unread } from './taskText.ts';
 
 export interface PlanTask {
   readonly id: string;
@@ -25,22 +23,15 @@ export interface PlanTask {
 }
 
 export const STAGE =
-  /阶段|超级任务|^任务\s*(?:[一二三四五六七八九十]|\d|[A-Z]\b)|第\s*[一二三四五六七八九十\d]+\s*(?:周|期)|\b(?:phase|stage|sprint)\b|^(?:super )?task\s*[\dA-Z]\b|^week\s*\d/i;
+  /阶段|超级任务|^任务\s*(?:[一二三四五六七八九十]|\d|[A-Z]\b)|第\s*[一二三四五六七八九十\d]+\s*(?:周|期)|\b(?:phase|stage|sprint)\b|^(?:super )?task\s*[\dA-Z]\b|^week\s*\d|^\d{1,2}\s*月份?(?:[（(：:]|$)|^Q[1-4]\b/i;
 /** Parts that end a plan are stages beside others that are called so. */
 const LAST_STAGE = /^(?:复盘|收尾|总结|验收)|^(?:wrap-?up|retrospective|closing)\b/i;
-const SECTIONS: readonly (readonly [keyof TaskSections, RegExp])[] = [
-  ['goal', /^(?:(?:任务|阶段)?目标|goals?|objectives?)$/i],
-  ['constraints', /^(?:约束|约束条件|要求|限制|注意事项|constraints|requirements)$/i],
-  ['materials', /^(?:材料|资料|所需材料|materials|inputs)$/i],
-  ['outputs', /^(?:产出物?|交付物?|输出|成果|outputs?|deliverables?)$/i],
-  ['upstream', /^(?:上游|承接上游|上游输入|upstream)$/i],
-  ['closing', /^(?:收尾|收尾要求|closing|wrap-?up)$/i],
-];
 const STEPS_HEADING = /^(?:执行)?(?:步骤|流程|任务清单|工作安排|steps|tasks|to-?dos?|plan)$/i;
+/** Parts of a plan that list something else than work. */
+const NO_WORK =
+  /背景|目标|概述|简介|风险|预算|费用|备注|注意|附录|参考|资源|原则|说明|指标|假设|范围|标准|要求|总览|background|overview|goal|objective|risk|budget|notes?\b|appendix|resource|scope|assumption|summary|kpi|metric|criteria/i;
+const MOST_TITLE_CHARS = 40;
 const PARALLEL = /(?<!不|非|不能|不可)并行|\bin parallel\b/i;
-
-const sectionKind = (words: string): keyof TaskSections | undefined =>
-  SECTIONS.find(([, known]) => known.test(withoutSectionNumber(plain(words))))?.[0];
 
 export interface PlacedTask extends Omit<PlanTask, 'milestones'>, Pick<PlanHeading, 'at' | 'end'> {
   /** Milestones that stand among its lines. */
@@ -75,23 +66,54 @@ export function tasksIn(
     ...stages,
     ...outer.filter((heading) => !outer.some((one) => one !== heading && covers(heading, one))),
   ];
-  const tasks = chosen
+  // Where some parts say who does what, those beside them that only list the work belong to it, too.
+  const beside = parts.filter(
+    (heading) =>
+      stages.length === 0 &&
+      !isTitle(heading) &&
+      chosen.some(({ level }) => level === heading.level) &&
+      !chosen.some((one) => covers(one, heading) || covers(heading, one)) &&
+      !NO_WORK.test(heading.text) &&
+      listsWork(lines.slice(heading.at + 1, heading.end)),
+  );
+  const tasks = [...chosen, ...beside]
     .toSorted((one, other) => one.at - other.at)
     .map((heading, place) => taskOf(lines, heading, within(heading), place));
   const [only, ...more] = tasks;
-  if (only && more.length === 0 && only.nodes.length > 1) return byStage(only);
+  if (only && more.length === 0 && only.nodes.length > 1) {
+    return byStage(STEPS_HEADING.test(only.title) ? { ...only, title: titleFrom(request) } : only);
+  }
   if (tasks.some(({ nodes }) => nodes.length > 1)) return tasks;
+  // "任务1：写稿（负责人：文案）": what is called a task is a step.
+  const lone = owned(chosen.map((heading, place) => sectionNode(lines, heading, place)));
+  if (only && lone && lone.length > 1)
+    return [{ ...only, title: titleOf(lone, request, only), nodes: lone, end: lines.length }];
   // One task, written without parts.
   const free = lines.filter(
     (_, at) => !headings.some((heading) => isApart(heading) && at >= heading.at && at < heading.end),
   );
   const nodes = owned(tableNodes(free)) ?? owned(listNodes(free));
   if (!nodes || parts.length > 1) return undefined;
-  const [line = ''] = request.split('\n');
-  const title = clean(withoutSectionNumber(parts[0]?.text ?? line)).replace(/[：:]$/, '');
+  const title = titleFrom(parts[0]?.text ?? request);
   const whole = { at: parts[0]?.at ?? 0, end: lines.length };
-  return byStage({ id: 'T1', title, intro: '', nodes, checkpoints: [], parallel: PARALLEL.test(title), ...whole });
+  const intro = unread(free.slice(1), nodes, request).join('\n');
+  return byStage({ id: 'T1', title, intro, nodes, checkpoints: [], parallel: PARALLEL.test(title), ...whole });
 }
+
+/** Where the first step is the first line, nothing names the whole. */
+const titleOf = (steps: readonly PlanNode[], request: string, { title }: PlacedTask): string =>
+  titleFrom(request) === title
+    ? steps
+        .map(({ name }) => name)
+        .join('、')
+        .slice(0, MOST_TITLE_CHARS)
+    : titleFrom(request);
+
+const titleFrom = (text: string): string =>
+  clean(withoutSectionNumber(text.split('\n', 1)[0] ?? '')).replace(/[：:]$/, '');
+
+const listsWork = (own: readonly PlanLine[]): boolean =>
+  tableNodes(own) !== undefined || listNodes(own) !== undefined || bulletNodes(own).length > 1;
 
 const STAGE_COLUMN = /^(?:所属)?(?:阶段|期)$|^(?:phase|stage)$/i;
 
@@ -115,12 +137,12 @@ function byStage(task: PlacedTask): readonly PlacedTask[] {
 /** Any text may hold a list: what says who does the work is a plan. */
 function owned(nodes: readonly PlanNode[] | undefined): readonly PlanNode[] | undefined {
   const named = nodes?.filter(({ executor, fields }) => executor !== 'ai' || fields.some(({ key }) => fieldKind(key)));
-  return nodes && named && named.length * 2 >= nodes.length ? nodes : undefined;
+  return nodes && named && named.length > 0 && named.length * 2 >= nodes.length ? nodes : undefined;
 }
 
 function laidOut(lines: readonly PlanLine[], heading: PlanHeading, within: readonly PlanHeading[]): boolean {
   const own = lines.slice(heading.at + 1, within[0]?.at ?? heading.end);
-  if (owned(tableNodes(own)) || owned(listNodes(own))) return true;
+  if (owned(tableNodes(own)) || owned(listNodes(own)) || owned(bulletNodes(own))) return true;
   if (STEPS_HEADING.test(withoutSectionNumber(heading.text))) return listNodes(own) !== undefined;
   const steps = stepHeadings(within).map((step, place) => sectionNode(lines, step, place));
   return steps.length > 1 && owned(steps) !== undefined;
@@ -166,11 +188,19 @@ function taskOf(
   const sections = sectionsOf(lines, sectionLines, intro);
   const id = /^([A-Z]{1,4}-?\d{1,3})(?![\w.])/.exec(title)?.[1] ?? `T${place + 1}`;
   const owner = intro.flatMap((line) => pairIn(line) ?? []).find(({ key }) => fieldKind(key) === 'executor');
+  const isStep = (line: number) => within.some((one) => one.at === line);
+  const rest = unread(
+    body.filter((_, line) => !isStep(at + 1 + line)),
+    nodes,
+    [...intro, ...Object.values(sections ?? {})].join('\n'),
+  );
   return {
     ...{ id, title, at, end },
     nodes: owner ? nodes.map((node) => ownedBy(node, owner)) : nodes,
-    intro: intro.join('\n'),
-    checkpoints: body.flatMap(({ text }) => milestoneLine(text) ?? []),
+    intro: [...intro, ...rest].join('\n'),
+    checkpoints: body
+      .flatMap(({ text }) => milestoneLine(text)?.split(/[,，;；、]\s*(?=M\d)/) ?? [])
+      .map((one) => one.replace(/^M\d{1,2}\s*/, '')),
     parallel: PARALLEL.test([title, ...intro].join('\n')),
     ...(sections && { sections }),
   };
@@ -180,35 +210,4 @@ function taskOf(
 function ownedBy(node: PlanNode, owner: PlanField): PlanNode {
   if (node.executor !== 'ai' || node.fields.some(({ key }) => fieldKind(key) === 'executor')) return node;
   return { ...node, fields: [...node.fields, owner], executor: parseExecutor(owner.value) };
-}
-
-/** The lines before the steps. */
-function introOf(lines: readonly PlanLine[]): readonly string[] {
-  const first = lines.findIndex(({ text }) =>
-    /^\s*(?:\||[-*•]\s|[（(][\d一二三四五六七八九十]{1,3}[)）]|\d{1,2}(?:\.\d+)*[.、)）\s]|[①-⑳]|步骤|step\s*\d)/i.test(
-      text,
-    ),
-  );
-  return lines
-    .slice(0, first < 0 ? lines.length : first)
-    .filter(({ text }) => !milestoneLine(text) && !/^\s*(?:```|~~~|-{3,}\s*$)/.test(text))
-    .map(({ text }) => clean(text.replace(/^\s*>\s?/, '')))
-    .filter((text) => text !== '');
-}
-
-function sectionsOf(
-  lines: readonly PlanLine[],
-  headings: readonly PlanHeading[],
-  intro: readonly string[],
-): TaskSections | undefined {
-  const found: Record<string, string> = Object.fromEntries(SECTION_NAMES.map((name) => [name, '']));
-  const add = (name: string | undefined, text: string) => {
-    if (name && text) found[name] = [found[name], text].filter(Boolean).join('\n');
-  };
-  for (const { text, at, end } of headings) {
-    const own = lines.slice(at + 1, end).map((line) => clean(line.text));
-    add(sectionKind(text), own.filter((line) => line !== '').join('\n'));
-  }
-  for (const pair of intro.flatMap((line) => pairIn(line) ?? [])) add(sectionKind(pair.key), pair.value);
-  return Object.values(found).some(Boolean) ? (found as TaskSections) : undefined;
 }
