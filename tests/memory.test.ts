@@ -34,3 +34,11 @@ test('a new chat knows what people have said in another one, until they delete i
   }
   assert.doesNotMatch(await toldInNewChat('Summarize the year'), /bullet points/);
 });
+
+test('a deleted chat takes along what was remembered of it', async () => {
+  const chat = await person.newChat();
+  await person.send(chat, wish);
+  await page.until(`${remembered}.then((found) => found.length > 0)`);
+  await page.run(`quorvane.conversation.delete('${chat}')`);
+  assert.deepEqual(await page.run(remembered), []);
+});

@@ -80,7 +80,7 @@ test('skills come from a folder, from the market and from people, and stay when 
   await page.click('[name=save-source]');
   await page.until(`document.querySelector('[data-skill=tea-round]')`);
   assert.equal((await names()).includes('planted'), false);
-  await page.until(`document.querySelector('.skill-source details')?.textContent.includes('office/planted')`);
+  await page.until(`document.querySelector('.skill-source .blocked')?.textContent.includes('office/planted')`);
 
   await page.run(`quorvane.skillSync.routingStatus({ enabled: true })`);
   assert.match(await told(chat, 'Please organise the tea round for tomorrow'), /tea-round.*SKILL\.md/);

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { existsSync, mkdirSync } from 'node:fs';
+import { appendFileSync, existsSync, mkdirSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as wait } from 'node:timers/promises';
@@ -45,7 +45,7 @@ test('another account sees nothing of the one before, and nothing of it gets the
   assert.equal((await service.open()).docs().length, 1);
 });
 
-test('while the knowledge moves nothing is read or changed, and what people put there comes along', async () => {
+test('while the knowledge moves nothing is read or changed, and what people change there comes along', async () => {
   const home = openHome({ askModel: neverAnswers });
   const { service } = home;
   const ids: string[] = [];
@@ -54,12 +54,14 @@ test('while the knowledge moves nothing is read or changed, and what people put 
   service.builder.enqueue(folder, folder.currentGraphId(), ids);
   const target = join(home.home, 'new');
   const moving = service.setRoot(target, 'move');
-  while (!existsSync(join(target, 'documents'))) await wait(1);
+  const copies = join(target, 'documents');
+  while (!existsSync(copies) || readdirSync(copies).length < 2) await wait(1);
   assert.throws(() => folder.changeLib((lib) => ({ ...lib, docs: [] })), { code: 'KNOWLEDGE_CLOSED' });
-  home.file('../knowledge-base/documents/late.txt', 'late');
+  const copied = readdirSync(copies);
+  for (const name of copied) appendFileSync(join(folder.root, 'documents', name), 'changed');
   await moving;
   assert.equal(service.builder.busy(), false);
-  assert.ok(existsSync(join(target, 'documents', 'late.txt')));
+  for (const name of copied) assert.match(readFileSync(join(copies, name), 'utf8'), /changed$/);
 });
 
 test('while the settings can’t be read no other folder seems to be the chosen one', async () => {

@@ -40,13 +40,41 @@ export interface PlacedTask extends Omit<PlanTask, 'milestones'>, Pick<PlanHeadi
 
 /** The parts that are called stages or hold steps; nothing when the text lays out no steps. */
 export function tasksIn(
-  { lines, headings, request }: PlanDocument,
+  document: PlanDocument,
   parts: readonly PlanHeading[],
   isApart: (heading: PlanHeading) => boolean,
 ): readonly PlacedTask[] | undefined {
-  const within = (heading: PlanHeading) => parts.filter(({ at }) => at > heading.at && at < heading.end);
+  const { lines, headings, request } = document;
+  const chosen = taskHeadings(document, parts);
+  const tasks = chosen.map((heading, place) => taskOf(lines, heading, below(parts, heading), place));
+  const [only, ...more] = tasks;
+  if (only && more.length === 0 && only.nodes.length > 1) {
+    return byStage(STEPS_HEADING.test(only.title) ? { ...only, title: titleFrom(request) } : only);
+  }
+  if (tasks.some(({ nodes }) => nodes.length > 1)) return tasks;
+  // "任务1：写稿（负责人：文案）": what is called a task is a step.
+  const lone = owned(chosen.map((heading, place) => sectionNode(lines, heading, place)));
+  if (only && lone && lone.length > 1)
+    return [{ ...only, title: titleOf(lone, request, only), nodes: lone, end: lines.length }];
+  // One task, written without parts.
+  const free = lines.filter(
+    (_, at) => !headings.some((heading) => isApart(heading) && at >= heading.at && at < heading.end),
+  );
+  const nodes = owned(tableNodes(free)) ?? owned(listNodes(free));
+  if (!nodes || parts.length > 1) return undefined;
+  const title = titleFrom(parts[0]?.text ?? request);
+  const whole = { at: parts[0]?.at ?? 0, end: lines.length };
+  const intro = unread(free.slice(1), nodes, request).join('\n');
+  return byStage({ id: 'T1', title, intro, nodes, checkpoints: [], parallel: PARALLEL.test(title), ...whole });
+}
+
+const below = (parts: readonly PlanHeading[], { at, end }: PlanHeading): readonly PlanHeading[] =>
+  parts.filter((one) => one.at > at && one.at < end);
+
+/** In their order; none lies within another. */
+function taskHeadings({ lines, headings }: PlanDocument, parts: readonly PlanHeading[]): readonly PlanHeading[] {
   const isStage = (heading: PlanHeading) => STAGE.test(withoutSectionNumber(heading.text));
-  const named = parts.filter((heading) => isStage(heading) && !within(heading).some(isStage));
+  const named = parts.filter((heading) => isStage(heading) && !below(parts, heading).some(isStage));
   const [first] = named;
   const isLast = ({ text, level, at }: PlanHeading) =>
     first !== undefined && level === first.level && at > first.at && LAST_STAGE.test(withoutSectionNumber(text));
@@ -55,7 +83,7 @@ export function tasksIn(
   const others = parts.filter(
     (heading) =>
       !stages.some((stage) => covers(stage, heading) || covers(heading, stage)) &&
-      laidOut(lines, heading, within(heading)),
+      laidOut(lines, heading, below(parts, heading)),
   );
   // Steps with parts of their own are still steps, but a document's title is no task.
   const isTitle = (heading: PlanHeading) => heading === headings[0] && heading.end === lines.length;
@@ -76,28 +104,7 @@ export function tasksIn(
       !NO_WORK.test(heading.text) &&
       listsWork(lines.slice(heading.at + 1, heading.end)),
   );
-  const tasks = [...chosen, ...beside]
-    .toSorted((one, other) => one.at - other.at)
-    .map((heading, place) => taskOf(lines, heading, within(heading), place));
-  const [only, ...more] = tasks;
-  if (only && more.length === 0 && only.nodes.length > 1) {
-    return byStage(STEPS_HEADING.test(only.title) ? { ...only, title: titleFrom(request) } : only);
-  }
-  if (tasks.some(({ nodes }) => nodes.length > 1)) return tasks;
-  // "任务1：写稿（负责人：文案）": what is called a task is a step.
-  const lone = owned(chosen.map((heading, place) => sectionNode(lines, heading, place)));
-  if (only && lone && lone.length > 1)
-    return [{ ...only, title: titleOf(lone, request, only), nodes: lone, end: lines.length }];
-  // One task, written without parts.
-  const free = lines.filter(
-    (_, at) => !headings.some((heading) => isApart(heading) && at >= heading.at && at < heading.end),
-  );
-  const nodes = owned(tableNodes(free)) ?? owned(listNodes(free));
-  if (!nodes || parts.length > 1) return undefined;
-  const title = titleFrom(parts[0]?.text ?? request);
-  const whole = { at: parts[0]?.at ?? 0, end: lines.length };
-  const intro = unread(free.slice(1), nodes, request).join('\n');
-  return byStage({ id: 'T1', title, intro, nodes, checkpoints: [], parallel: PARALLEL.test(title), ...whole });
+  return [...chosen, ...beside].toSorted((one, other) => one.at - other.at);
 }
 
 /** Where the first step is the first line, nothing names the whole. */
