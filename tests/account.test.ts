@@ -32,7 +32,7 @@ const methods =
   globalAdsRun.load governance.execPolicyGet handback.list hooks.list inboundBindingList intake.list knowledge.overview
   legionForeground.job listRuzuridaCronJobs listSessions locale.onChanged mediaFal.usage mediaModel.get migration.getState
   modelGatewayAuth.list modelsList notifications.onNavigate onClusterStatusChanged onMcpBridgeActivity onSystemResumed
-  onYelvoApiWarmup ops.listProcesses packageHub.listInstalled pm.getName processGov.state processLibrary.list
+  onYelvoApiWarmup ops.listProcesses packageHub.onProgress pm.getName processGov.state processLibrary.list
   promptStudio.list publishRuns.list pyExt.list rdParseDoc resource.enumerateAll sessionDigest.list sessionRegistry.list
   skillSync.getStatus solutionRt.list solutionStudio.onEvent telemetry.tasks voiceControl.modelPackExport voiceDictate
   voiceHud.mirror wechatClawbot.listBound wecomTodo.getConnection workbenches.velmaroTutorStatus workFolder.list

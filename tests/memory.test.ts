@@ -6,7 +6,7 @@ import { Person } from './person.ts';
 
 const application = await startApplication();
 const { cloud, page, stop } = application;
-const person = new Person(application);
+const person = new Person(application, { remembers: true });
 after(stop);
 
 const wish = 'I like my reports in three bullet points';

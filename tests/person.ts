@@ -15,9 +15,12 @@ const PASSWORD = 'secret';
 
 export class Person {
   readonly #application: Application;
+  readonly #remembers: boolean;
 
-  constructor(application: Application) {
+  /** `remembers`: employees know from one chat what was said in another. Most tests look at a single one. */
+  constructor(application: Application, { remembers = false } = {}) {
     this.#application = application;
+    this.#remembers = remembers;
   }
 
   /** Whoever is signed in signs out first. */
@@ -66,6 +69,7 @@ export class Person {
     );
     if (this.accountHome() !== before.home) await until(() => pid() !== before.pid);
     await page.until(`document.querySelector('nav')`);
+    await page.run(`quorvane.settings.set('memory.remember', ${this.#remembers})`);
   }
 
   /** Work that still runs may stop. */

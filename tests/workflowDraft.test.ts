@@ -22,6 +22,13 @@ function storedTasks(): readonly WorkspaceTask[] {
   return workspaces.flatMap(({ departments }) => departments.flatMap(({ tasks }) => tasks));
 }
 
+/** Both tasks of a chain, once they are in the file. */
+const chained = (total: number) =>
+  until(() => {
+    const found = storedTasks().filter(({ chain }) => chain?.total === total);
+    return found.length === 2 ? found : undefined;
+  });
+
 const checklistOf = ({ requirementChecklistRef: ref }: WorkspaceTask): RequirementChecklist =>
   JSON.parse(readFileSync(ref?.path ?? '', 'utf8'));
 
@@ -39,7 +46,7 @@ test('a goal with many demands becomes tasks in a row, with all that was added w
   await page.click('[name=open-task]');
   await page.until(`document.querySelector('.task-chain [data-stage]')`);
 
-  const tasks = storedTasks();
+  const tasks = await chained(2);
   assert.deepEqual(
     tasks.map(({ chain }) => [chain?.index, chain?.total, chain?.manualStart, chain?.dependsOn]),
     [
@@ -47,7 +54,7 @@ test('a goal with many demands becomes tasks in a row, with all that was added w
       [1, 2, undefined, [tasks[0]?.id]],
     ],
   );
-  const checklists = tasks.map(checklistOf);
+  const checklists = await until(async () => (await chained(2)).map(checklistOf));
   const texts = checklists.flatMap(({ items }) => items.map(({ text }) => text));
   assert.equal(texts.filter((text) => text.includes('个竞品的价格变化')).length, 30);
   assert.ok(texts.includes('只看国内的'));
@@ -102,7 +109,7 @@ test('a plan in a Word file is carried out word by word, and what can’t be sch
   await page.click('[name=write-steps]');
   await page.click('[name=open-task]');
   await page.until(`document.querySelector('.task-chain .job .error')?.innerText.includes('每两周')`);
-  const made = storedTasks().filter(({ chain }) => chain?.total === 3);
+  const made = await chained(3);
   assert.deepEqual(
     made.map(({ name, workflowDef }) => [name, ...(workflowDef?.nodes ?? []).map((node) => node.name).slice(1, -2)]),
     [
