@@ -11,8 +11,7 @@ import { graphDetail } from './views.ts';
 
 const SHOWN = 200;
 const OPENED_AT_MOST_MS = 200;
-/** Nobody notices that in a window, and none of it happens while somebody types. */
-const PAUSE_AT_MOST_MS = 50;
+const PAUSE_AT_MOST_MS = 20;
 
 /** The longest time in which nothing else could happen. */
 async function longestPause(work: () => Promise<unknown>): Promise<number> {
