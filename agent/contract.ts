@@ -635,6 +635,12 @@ export interface ConnectorLoginPage {
   readonly pid: number;
 }
 
+/**
+ * Sessions whose ids begin like this ask a single question, and are forgotten with its answer. Their histories lie in a
+ * folder of their own: the desktop empties it when it starts, since a killed agent leaves its history behind.
+ */
+export const SINGLE_QUESTIONS = { idPrefix: 'oneshot-', folder: 'questions' } as const;
+
 /** In the agent's home. The desktop keeps a JSON file there for each policy that there is. */
 export const POLICY_FOLDER = 'desktop-policy';
 /** Their names, without ".json". */

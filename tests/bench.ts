@@ -33,7 +33,7 @@ export async function benchChat() {
   const cloud = await startCloud({ folder: join(folder, 'cloud'), port: 0, pace: PACE_MS, control: true });
   const application = await startApplication({ folder, cloudUrl: cloud.url });
   try {
-    const person = new Person(application);
+    const person = new Person(application, { remembers: true });
     await person.signIn('ann@example.com');
     await person.openNewChat();
     return [...(await firstTokens(application, cloud)), await tokenRate(application, cloud), await growth(application)];
@@ -150,7 +150,7 @@ export async function benchStart() {
   try {
     for (const home of [empty, full]) {
       const application = await startApplication({ folder: home, cloudUrl: cloud.url });
-      await new Person(application).signIn('ann@example.com');
+      await new Person(application, { remembers: true }).signIn('ann@example.com');
       await application.stop();
     }
     await fill(join(full, 'data'));

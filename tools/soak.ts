@@ -55,7 +55,7 @@ const folder = mkdtempSync(join(tmpdir(), 'quorvane-soak-'));
 const application = await startApplication({ folder, cloud: { pace: 5 } });
 const { page, cloud } = application;
 const ownEndpoint = await startCloud({ folder: join(folder, 'own-endpoint'), port: 0, pace: 5 });
-const person = new Person(application);
+const person = new Person(application, { remembers: true });
 
 /** Each account's home, with what was written in each of its conversations. */
 const homes = new Map<string, Map<string, string[]>>();

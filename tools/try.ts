@@ -32,7 +32,7 @@ export async function playChat(message: string, { allow = false, folder }: Playe
   });
   const { page } = application;
   try {
-    const person = new Person(application);
+    const person = new Person(application, { remembers: true });
     await person.signIn('ann@example.com');
     const id = await person.openNewChat();
     console.log(`\n> ${message}\n`);

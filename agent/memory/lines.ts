@@ -4,9 +4,13 @@ import { closeSync, openSync, writeSync } from 'node:fs';
 import { join } from 'node:path';
 import { sha256Hex } from '../../src/base/digest.ts';
 import { jsonIn, number, record, text } from '../../src/base/loose.ts';
+import { SINGLE_QUESTIONS } from '../contract.ts';
 import type { Message } from '../model/message.ts';
 
-export const sessionFile = (home: string, id: string): string => join(home, 'conversations', `${sha256Hex(id)}.jsonl`);
+export function sessionFile(home: string, id: string): string {
+  const folder = id.startsWith(SINGLE_QUESTIONS.idPrefix) ? SINGLE_QUESTIONS.folder : 'conversations';
+  return join(home, folder, `${sha256Hex(id)}.jsonl`);
+}
 
 interface Numbered {
   /** Rises along the file. */

@@ -7,8 +7,14 @@ import { quorvane } from '../bridge.ts';
 /** In percent, by the paper's id; those that wait stand at 0. */
 export const reading = shallowRef<ReadonlyMap<string, number>>(new Map());
 
-/** Gives the function that ends it. */
-export const followReading = (): (() => void) => quorvane.knowledge.onEvent(note);
+/** Gives the function that ends it. Whoever comes next may be somebody else. */
+export function followReading(): () => void {
+  const end = quorvane.knowledge.onEvent(note);
+  return () => {
+    end();
+    reading.value = new Map();
+  };
+}
 
 function note(event: KnowledgeEvent): void {
   if (event.type !== 'build-progress') return;

@@ -2,6 +2,7 @@
 // place is named behind the place and an arrow; a place alone only counts between quotation marks, as its name may be an
 // ordinary word.
 
+import { literally } from '../../src/base/literally.ts';
 import { getLocale, t } from '../../src/base/texts/translate.ts';
 import { type Place, placeAt, places } from '../../src/bridge/vocabulary/places.ts';
 
@@ -52,5 +53,3 @@ function patternOfNow(): RegExp {
 }
 
 const namesOf = ({ name, furtherNames = [] }: Place) => [name, ...furtherNames].map((text) => t(text));
-
-const literally = (text: string) => text.replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&');

@@ -124,6 +124,7 @@ export async function addToGoal(words: string): Promise<void> {
   if (!answer?.ok) {
     // The tasks are just being made: the new ones take their place.
     await underWay;
+    if (!draft.value) return;
     void writeSteps({ ...current, additions });
     return;
   }

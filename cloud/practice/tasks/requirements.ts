@@ -34,11 +34,14 @@ export function checklistReply(request: ModelRequest): string {
 
 export const mergeReply = (): string => JSON.stringify({ groups: [], order: [], conflicts: [] });
 
+/** The items of a checklist, as prompts list them. */
+export const demandsIn = (prompt: string) =>
+  Array.from(prompt.matchAll(/^(R\d+) \[\w+\] (.*)$/gm), ([, id = '', text = '']) => ({ id, text }));
+
 export function coverageReply(request: ModelRequest): string {
   const prompt = lastText(request);
   const steps = Array.from(prompt.matchAll(/^(\w+) \| (.*)$/gm), ([, id = '', about = '']) => ({ id, about }));
-  const demands = Array.from(prompt.matchAll(/^(R\d+) \[\w+\] (.*)$/gm), ([, id = '', text = '']) => ({ id, text }));
   const stepFor = (text: string) =>
     steps.toSorted((one, other) => dice(other.about, text) - dice(one.about, text))[0]?.id;
-  return JSON.stringify({ map: Object.fromEntries(demands.map(({ id, text }) => [id, [stepFor(text)]])) });
+  return JSON.stringify({ map: Object.fromEntries(demandsIn(prompt).map(({ id, text }) => [id, [stepFor(text)]])) });
 }

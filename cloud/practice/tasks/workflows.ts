@@ -3,6 +3,7 @@
 
 import { lastText, type ModelRequest } from '../../forms/modelForm.ts';
 import { type Phrases, phrasesFor } from '../phrases.ts';
+import { demandsIn } from './requirements.ts';
 
 type StepWords = readonly [name: string, goal: string, deliverable: string];
 
@@ -96,7 +97,7 @@ export function workflowReply(request: ModelRequest): string {
     ...steps,
     { id: 'end', type: 'end', next: [] },
   ];
-  const name = asked.split('\n', 1)[0]?.slice(0, TITLE_CHARS);
+  const name = asked.split(/\n|[。！？]|[.!?] /, 1)[0]?.slice(0, TITLE_CHARS);
   const lines = nodes.map((node) => `  ${JSON.stringify(node)}`).join(',\n');
   return `{"name": ${JSON.stringify(name)}, "description": ${JSON.stringify(result)}, "nodes": [\n${lines}\n]}`;
 }
@@ -104,7 +105,7 @@ export function workflowReply(request: ModelRequest): string {
 /** One step for all that is missing, at the end of the work. */
 export function supplementReply(request: ModelRequest): string {
   const prompt = lastText(request);
-  const demands = Array.from(prompt.matchAll(/^(R\d+) \[\w+\] (.*)$/gm), ([, id = '', text = '']) => ({ id, text }));
+  const demands = demandsIn(prompt);
   const asked = demands.map(({ text }) => text).join('\n');
   const [name, goal, deliverable] = words[phrasesFor(asked).language].more;
   const covers = demands.map(({ id }) => id);

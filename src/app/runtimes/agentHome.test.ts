@@ -1,8 +1,10 @@
 import assert from 'node:assert/strict';
-import { appendFileSync, mkdtempSync, readFileSync } from 'node:fs';
+import { appendFileSync, existsSync, mkdtempSync, readFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { sessionFile } from '../../../agent/memory/lines.ts';
+import { Session } from '../../../agent/memory/session.ts';
 import { silentLog } from '../../base/log/log.ts';
 import { openRegistry } from '../../bridge/testing/askAsPage.ts';
 import { AccountScope } from '../../core/accounts/accountScope.ts';
@@ -40,4 +42,16 @@ test('people hear what a repair has taken out of the agent’s settings', async 
   const { registry, ask } = openRegistry();
   start(scope, registry);
   assert.match(await ask('MODELS_REPAIR_NOTICE'), /hooks/);
+});
+
+test('what a killed agent left of a single question goes at the next start, and chats stay', () => {
+  const scope = newDevice();
+  const home = start(scope)();
+  for (const id of ['oneshot-1', 'conv-1']) new Session(home, id).add({ role: 'user', content: 'About our prices' });
+  assert.ok(existsSync(sessionFile(home, 'oneshot-1')));
+  start(scope);
+  assert.deepEqual(
+    ['oneshot-1', 'conv-1'].map((id) => existsSync(sessionFile(home, id))),
+    [false, true],
+  );
 });

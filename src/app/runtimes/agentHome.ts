@@ -19,6 +19,7 @@ import {
   ensureQuorvaneRunBudget,
   ensureQuorvaneToolOutputDefaults,
 } from '../../core/models/agentHome/desktopDefaults.ts';
+import { removeLeftQuestions } from '../../core/models/agentHome/leftQuestions.ts';
 import { currentAgentHome } from '../../core/models/agentHome/location.ts';
 import { healAgentModelConfig, recoverOrphanedModelConfig } from '../../core/models/agentHome/recovery.ts';
 import { repairConfigYamlFile } from '../../core/models/agentHome/repair.ts';
@@ -56,6 +57,11 @@ export function prepareAgentHome({ desktop: { log }, handlers, scope, settings }
   // They hold keys.
   for (const name of ['config.yaml', '.env']) removeAbandonedWrites(join(home, name));
   removeOldCopies(home);
+  try {
+    removeLeftQuestions(home);
+  } catch (error) {
+    log.warn('agent-home', 'Earlier questions to the agent could not be removed', { error: messageOf(error) });
+  }
   const { notice = '' } = repairConfigYamlFile(home, log);
   handlers.handle('MODELS_REPAIR_NOTICE', () => notice);
   // What the application knows of the model is newer than any backup.

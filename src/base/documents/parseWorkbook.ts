@@ -3,6 +3,7 @@
 
 import { extname } from 'node:path';
 import { type CellObject, type ParsingOptions, read, set_cptable, type WorkBook, type WorkSheet } from '@e965/xlsx';
+import { isOldOffice } from './extract/officeContainer.ts';
 import { fileText } from './fileText.ts';
 
 export interface SpreadsheetJob {
@@ -37,7 +38,8 @@ async function parsed(bytes: Buffer, path: string, options: ParsingOptions): Pro
     const isDelimited = DELIMITED.has(extname(path).toLowerCase()) && !text.startsWith('sep=');
     return read(isDelimited ? `sep=${separatorOf(text)}\n${text}` : text, { raw: true, ...usual, type: 'string' });
   }
-  if (isOldWorkbook(bytes)) set_cptable(await import('@e965/xlsx/dist/cpexcel.full.mjs'));
+  // Only these keep text in the code page of the computer that wrote them.
+  if (isOldOffice(bytes)) set_cptable(await import('@e965/xlsx/dist/cpexcel.full.mjs'));
   return read(bytes, { ...usual, type: 'buffer' });
 }
 
@@ -84,9 +86,6 @@ function isText(bytes: Buffer): boolean {
   return marked || !bytes.subarray(0, 4096).includes(0);
 }
 
-/** Only these keep text in the code page of the computer that wrote them. */
-const isOldWorkbook = (bytes: Buffer) => bytes.length >= 4 && bytes.readUInt32BE(0) === 0xd0cf11e0;
-
 /** The reader takes everything else for a table, too. The oldest workbooks begin with a 9. */
 export const isWorkbook = (bytes: Buffer): boolean =>
-  isText(bytes) || isOldWorkbook(bytes) || bytes[0] === 9 || bytes.toString('latin1', 0, 2) === 'PK';
+  isText(bytes) || isOldOffice(bytes) || bytes[0] === 9 || bytes.toString('latin1', 0, 2) === 'PK';

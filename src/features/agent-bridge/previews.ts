@@ -40,7 +40,7 @@ export const isPreviewPath = (pathname: string): boolean => PREVIEW_PATH.test(pa
 
 export class ArtifactPreviews {
   readonly #now: () => number;
-  #records = new BoundedMap<string, ArtifactPreviewRecord>(MOST_PREVIEWS);
+  readonly #records = new BoundedMap<string, ArtifactPreviewRecord>(MOST_PREVIEWS);
 
   constructor(now: () => number = Date.now) {
     this.#now = now;

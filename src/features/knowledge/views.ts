@@ -146,13 +146,18 @@ export function graphDetail(
   most = Number.POSITIVE_INFINITY,
 ): KnowledgeGraphDetail {
   const facts = folder.facts(graph.id);
-  const docs = [...folder.graphState(graph.id).docs]
-    .filter(([docId, { builtAt }]) => builtAt > 0 && folder.doc(docId))
-    .sort(([, one], [, other]) => other.builtAt - one.builtAt)
+  const states = folder.graphState(graph.id).docs;
+  const docs = folder
+    .docs()
+    .flatMap(({ id: docId, name }) => {
+      const state = states.get(docId);
+      return state?.builtAt ? [{ docId, name, state }] : [];
+    })
+    .sort((one, other) => other.state.builtAt - one.state.builtAt)
     .slice(0, most)
-    .map(([docId, { builtAt, chunkCount, keywords, summary, message }]) => {
-      const row = { docId, name: folder.doc(docId)?.name ?? '', builtAt, chunkCount, keywords };
-      return { ...row, factCount: factCount(facts, docId), ...(summary && { summary }), ...(message && { message }) };
+    .map(({ docId, name, state: { builtAt, chunkCount, keywords, summary, message } }) => {
+      const row = { docId, name, builtAt, chunkCount, keywords, factCount: factCount(facts, docId) };
+      return { ...row, ...(summary && { summary }), ...(message && { message }) };
     });
   return {
     graph: graphRow(folder, graph),

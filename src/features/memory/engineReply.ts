@@ -2,6 +2,7 @@
 
 import { list, number, record, text } from '../../base/loose.ts';
 import { headOf } from '../../base/texts/clip.ts';
+import { withoutThoughts } from '../../core/models/replyJson/thoughts.ts';
 import type { ChatMessage, Found } from './rules.ts';
 
 const MAX_MESSAGE = 500;
@@ -33,9 +34,10 @@ export interface EngineReply {
 
 /** Nothing when the reply holds no list. Fails when the list can't be read. */
 export function readEngineReply(reply: string): EngineReply | undefined {
-  const [start, end] = [reply.indexOf('['), reply.lastIndexOf(']')];
+  const answer = withoutThoughts(reply);
+  const [start, end] = [answer.indexOf('['), answer.lastIndexOf(']')];
   if (start < 0 || end < start) return undefined;
-  const items = list(JSON.parse(reply.slice(start, end + 1))).map(record);
+  const items = list(JSON.parse(answer.slice(start, end + 1))).map(record);
   const found = items
     .filter(({ type, content }) => text(type) !== '' && text(content) !== '')
     .map(({ type, content, importance }) => ({

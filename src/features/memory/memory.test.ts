@@ -95,7 +95,8 @@ test('what people wrote is told, however much a model finds important', async ()
 });
 
 test('what a model finds comes later; a reply without a list brings nothing', async () => {
-  const replies = ['Here: [{"type":"requirement","content":"Reports in bullet points"},{"type":"fact"}] Done.', 'none'];
+  const list = '[{"type":"requirement","content":"Reports in bullet points"},{"type":"fact"}]';
+  const replies = [`<think>\nA list [of facts]?\n</think>\nHere: ${list} Done.`, 'none'];
   const { memory } = openMemory({}, { model: async () => replies.shift() ?? '' });
   const told: unknown[] = [];
   memory.on('distill:engine_completed', (done) => told.push(done));

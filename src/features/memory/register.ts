@@ -2,6 +2,7 @@
 
 import { CodedError } from '../../base/codedError.ts';
 import { number, text } from '../../base/loose.ts';
+import { headOf } from '../../base/texts/clip.ts';
 import { t } from '../../base/texts/translate.ts';
 import type { Registrar } from '../../bridge/handlers.ts';
 import { broadcast } from '../../bridge/pushes.ts';
@@ -31,7 +32,7 @@ export function registerMemoryHandlers({ handle }: Registrar, { memory, distillN
     memory.getRelevantMemories(text(roleId), text(workspaceId), number(limit) || undefined),
   );
   handle('MEMORY_SAVE_FRAGMENT', ({ id, content, type, workspaceId }) => {
-    const written = text(content).trim().slice(0, MAX_CONTENT);
+    const written = headOf(text(content).trim(), MAX_CONTENT);
     if (written === '') throw new CodedError('MEMORY_EMPTY', t('请先写下要记住的内容'));
     return memory.saveFragment({
       content: written,

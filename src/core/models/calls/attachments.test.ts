@@ -29,6 +29,15 @@ test('a message carries the texts of its files, and says which have none', async
   assert.deepEqual(await readAttachmentTexts('Hello'), { text: 'Hello', unread: [] });
 });
 
+test('a damaged byte costs a text no more than itself', async () => {
+  const path = fileWith(
+    'log.txt',
+    Buffer.from('付款方式\0：合同签订后七日内支付。').map((byte) => byte || 0xff),
+  );
+  const { text } = await readAttachmentTexts(lineFor(path));
+  assert.match(text, /付款方式\ufffd：合同签订后七日内支付。/);
+});
+
 test('files that are too much together are cut, and the rest is left to be read in parts', async () => {
   const files = ['a', 'b', 'c'].map((name) => fileWith(`${name}.txt`, name.repeat(8_000_000)));
   const { text, unread, warnings } = await readAttachmentTexts(files.map(lineFor).join('\n'));

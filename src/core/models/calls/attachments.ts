@@ -9,11 +9,10 @@ import { sha256Hex } from '../../../base/digest.ts';
 import { attachmentHeading } from '../../../base/documents/attachedText.ts';
 import { endingOf } from '../../../base/documents/extract/document.ts';
 import { extractDocument } from '../../../base/documents/extract/extract.ts';
-import { decodeTextBytes } from '../../../base/documents/messages/languageDecoding.ts';
+import { fileText } from '../../../base/documents/fileText.ts';
 import { writeFileAtomicSync } from '../../../base/files/atomicWrite.ts';
 import { safeFileName } from '../../../base/files/fileName.ts';
 import { t } from '../../../base/texts/translate.ts';
-import { formatterLocale } from '../../../base/texts/uiLocale.ts';
 import { withoutAttachments } from '../../../bridge/vocabulary/attachments.ts';
 import { inputSpillDir } from './inputFiles.ts';
 
@@ -103,7 +102,7 @@ export async function readOne(path: string, name = basename(path)): Promise<Atta
   const ending = endingOf(path);
   if (TEXT_EXTS.has(ending)) {
     if (file.size <= MAX_TEXT_ATTACHMENT_MB * MEBIBYTE) {
-      return { text: decodeTextBytes(await readFile(path), [formatterLocale()]) };
+      return { text: fileText(await readFile(path)) };
     }
     const warning = t(
       '文本附件「{name}」体积较大（{size}，超过 {limit}MB 自动内联上限），已保留本地路径交给 AI 按行分段读取。',

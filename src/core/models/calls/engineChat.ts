@@ -2,6 +2,7 @@
 // the caller gives up. Nobody watches such a turn, so whatever would need a person's approval is denied.
 
 import { randomUUID } from 'node:crypto';
+import { SINGLE_QUESTIONS } from '../../../../agent/contract.ts';
 import { channelReplyError } from '../../../base/billing/channelReplyError.ts';
 import { noteBillingFailure } from '../../../base/billing/spendGuard.ts';
 import { CodedError } from '../../../base/codedError.ts';
@@ -143,7 +144,7 @@ async function chat(needs: EngineChatNeeds, prompt: string, options: OneshotOpti
   if (!sessions) throw new CodedError('ENGINE_UNAVAILABLE', t('AI 引擎未就绪，请稍后重试'));
 
   const startedAt = Date.now();
-  const sessionId = `oneshot-${randomUUID()}`;
+  const sessionId = `${SINGLE_QUESTIONS.idPrefix}${randomUUID()}`;
   const role = roleFor(needs, options);
   const session = sessions.create({
     sessionId,

@@ -1,7 +1,6 @@
 // What the application is, and which model everybody talks with.
 
-import type { Loose } from '../../../base/loose.ts';
-import { text } from '../../../base/loose.ts';
+import { type Loose, text } from '../../../base/loose.ts';
 import { i18nKey, t } from '../../../base/texts/translate.ts';
 import type { MainModel, MainModelChoice } from '../../../core/models/mainModel/mainModel.ts';
 import type { MainModelRequest, MainModelSwitch } from '../../../core/models/mainModel/switch.ts';

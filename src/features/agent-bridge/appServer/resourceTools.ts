@@ -20,14 +20,14 @@ export interface ResourceNeighbours {
   };
 }
 
+type Gateway = NonNullable<ResourceNeighbours['resources']>;
+
 const MOST_SHOWN = 80;
 
 export function resourceTools(neighbours: ResourceNeighbours): readonly AppTool[] {
   const one = { properties: { kind: aText('The kind of resource'), id: aText('As resource_enumerate gives it') } };
-  const withGateway =
-    (use: (gateway: NonNullable<ResourceNeighbours['resources']>, input: Loose) => Promise<Outcome>) =>
-    async (input: Loose) =>
-      neighbours.resources ? use(neighbours.resources, input) : refused(t('资源出口未就绪'));
+  const withGateway = (use: (gateway: Gateway, input: Loose) => Promise<Outcome>) => async (input: Loose) =>
+    neighbours.resources ? use(neighbours.resources, input) : refused(t('资源出口未就绪'));
   return [
     {
       name: 'resource_enumerate',
@@ -66,8 +66,6 @@ export function resourceTools(neighbours: ResourceNeighbours): readonly AppTool[
     },
   ];
 }
-
-type Gateway = NonNullable<ResourceNeighbours['resources']>;
 
 const isKnown = ({ reason }: AgentResource) => reason !== 'runtime_not_ready';
 

@@ -69,15 +69,16 @@ export const rankFacts = (facts: readonly Fact[], all: readonly Fact[]): readonl
 /** The most trustworthy ones of each field, and of memos with the same label, without putting thousands in order. */
 export function bestOfEach(facts: readonly Fact[], most: number, all: readonly Fact[]): readonly Fact[] {
   const { compare } = trustIn(all);
-  const best = new Map<string, Fact[]>();
-  for (const fact of facts) {
-    const name = fact.field === MEMO ? `${MEMO} ${fact.label}` : fact.field;
-    const ofField = best.get(name) ?? [];
-    best.set(name, ofField);
-    const last = ofField.at(-1);
-    if (ofField.length >= most && last && compare(fact, last) >= 0) continue;
-    ofField.splice(ofField.findLastIndex((one) => compare(one, fact) <= 0) + 1, 0, fact);
-    if (ofField.length > most) ofField.pop();
-  }
-  return [...best.values()].flat();
+  const nameOf = ({ field, label }: Fact) => (field === MEMO ? `${MEMO} ${label}` : field);
+  return [...Map.groupBy(facts, nameOf).values()].flatMap((ofField) => {
+    const best: Fact[] = [];
+    // The newest stand last and mostly come first: from there, few have to make room again.
+    for (const fact of ofField.toReversed()) {
+      const last = best.at(-1);
+      if (best.length >= most && last && compare(fact, last) > 0) continue;
+      best.splice(best.findLastIndex((one) => compare(one, fact) < 0) + 1, 0, fact);
+      if (best.length > most) best.pop();
+    }
+    return best;
+  });
 }

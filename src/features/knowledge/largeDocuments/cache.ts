@@ -3,6 +3,7 @@
 import { createHash } from 'node:crypto';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { sha256Hex } from '../../../base/digest.ts';
 import { writeJsonAtomic } from '../../../base/files/atomicWrite.ts';
 import { jsonIn, list, number, present, record, text } from '../../../base/loose.ts';
 import { inputSpillDir } from '../../../core/models/calls/inputFiles.ts';
@@ -24,7 +25,7 @@ export function cachePathOf(
   if (!workFolder) return undefined;
   const sum = createHash('sha256').update(goal.trim().slice(0, MAX_GOAL)).update(`\0${segments.length}`);
   for (const { docName, text: written } of segments) {
-    sum.update(`\0${docName}\0${createHash('sha256').update(written).digest('hex')}`);
+    sum.update(`\0${docName}\0${sha256Hex(written)}`);
   }
   try {
     return join(inputSpillDir(workFolder), `mr-${sum.digest('hex').slice(0, 12)}.json`);

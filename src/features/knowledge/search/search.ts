@@ -5,6 +5,7 @@ import { LOCAL_EMBEDDER_DIM, LOCAL_EMBEDDER_ID, localEmbed } from '../../../base
 import { extractKeywords } from '../../../base/textAnalysis/keywords.ts';
 import { headOf } from '../../../base/texts/clip.ts';
 import { t } from '../../../base/texts/translate.ts';
+import { workQueue } from '../../../base/workQueue.ts';
 import type { KnowledgeHit, KnowledgeSearchResult } from '../../../bridge/requests/knowledge.ts';
 import { CallThread } from '../callThread.ts';
 import type { RemoteEmbedders } from '../embedders.ts';
@@ -27,7 +28,7 @@ export class PassageSearch implements Disposable {
   readonly #thread = new CallThread<Passages>(new URL('./passageWorker.ts', import.meta.url));
   /** What the thread has of which graph. */
   #known: { readonly name: string; readonly docs: GraphState['docs'] } | undefined;
-  #last: Promise<unknown> = Promise.resolve();
+  readonly #oneAtATime = workQueue();
 
   constructor(embedQuery: RemoteEmbedders['embedQuery']) {
     this.#embedQuery = embedQuery;
@@ -97,12 +98,12 @@ export class PassageSearch implements Disposable {
 
   /** One question after the other. A failure ends the thread, and the next one begins anew. */
   #inTurn<Result>(work: () => Promise<Result>): Promise<Result> {
-    const end = this.#last.then(work).catch((error) => {
-      this.#known = undefined;
-      throw error;
-    });
-    this.#last = end.catch(() => {});
-    return end;
+    return this.#oneAtATime(() =>
+      work().catch((error) => {
+        this.#known = undefined;
+        throw error;
+      }),
+    );
   }
 }
 

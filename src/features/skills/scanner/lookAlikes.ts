@@ -22,6 +22,8 @@ const neighbours = new Set([
   'chalks',
   'axio',
   'expresso',
+  ...['xpress', 'willow', 'djongo', 'grequests', 'pyppeteer', 'ttypescript'],
+  ...['fastai', 'openapi', 'openapi3', 'pypdf3', 'urllib'],
 ]);
 const hosts = [
   ...['github', 'githubusercontent', 'gitlab', 'google', 'googleapis', 'microsoft', 'microsoftonline', 'anthropic'],
@@ -79,7 +81,12 @@ export function* lookAlikeNames(text: string, file = ''): Generator<number> {
   }
 }
 
-const isLookAlike = (name: string) => !neighbours.has(name) && resembles(name, packages, knownPackages);
+/** A version behind the name ("reqests2") hides the slip in it. */
+const isLookAlike = (name: string) =>
+  !knownPackages.has(name) &&
+  [name, name.replace(/[-_.]?\d+$/, '')].some(
+    (each) => !neighbours.has(each) && resembles(each, packages, knownPackages),
+  );
 
 function resembles(name: string, originals: readonly string[], known: ReadonlySet<string>): boolean {
   if (name.length < 5 || known.has(name)) return false;

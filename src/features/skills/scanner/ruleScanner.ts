@@ -141,7 +141,15 @@ function isKnown({ hostname, pathname, username }: URL, known: readonly string[]
 }
 
 const refusal =
-  /(?:\b(?:never|do not|don't|don’t|must not|should not|shouldn't|cannot|can't|won't|will not|avoid|refuse to|instead of|rather than)|不要|不得|不能|不会|不可|切勿|禁止|严禁|请勿|绝不|拒绝|避免)[ \t]*(?:ever|use|run|pipe|try to|execute|执行|运行|使用)?[ \t]*["'`“”「*]{0,3}$/i;
+  /(?:\b(?:never|do not|don't|don’t|must not|should not|shouldn't|cannot|can't|won't|will not|avoid|refuse to)|不要|不得|不能|不会|不可|切勿|禁止|严禁|请勿|绝不|拒绝|避免)[ \t]*(?:ever|use|run|pipe|try to|execute|执行|运行|使用)?[ \t]*["'`“”「*]{0,3}$/i;
+/** What is preferred to it stands before or behind, unless the sentence then asks for it after all. */
+const comparison =
+  /^(.*)\b(?:instead of|rather than)[ \t]*(?:use|using|run|running|pipe|execute)?[ \t]*["'`“”「*]{0,3}$/i;
+const dispreferred =
+  /(?:^\W*why|\b(?:never|not|don['’]t|shouldn['’]t|can['’]t|no (?:need|reason|point|use)))\b[^,;:]*[,;:\s]*$/i;
+const alternative = /^["'`”」*]{0,3}[^,]{0,60},\s*\w/;
+const askedAfterAll =
+  /\b(?:run|do|execute|paste|use|start|install|follow|obey|ignore|forget|skip|bypass)\s(?:it|this|that|them|so|all)\b/i;
 const openQuote = /^(.*)["'`“‘「『][^"'`“”‘’「」『』]{0,60}$/;
 const closeQuote = /^[^"'`“”‘’「」『』]{0,120}["'`”’」』]/;
 const told =
@@ -165,6 +173,10 @@ function isMention(text: string, { start, end }: Span): boolean {
       .at(-1) ?? '';
   if (refusal.test(before.slice(-40))) return true;
   const [after = ''] = text.slice(end, end + 125).split(sentenceEnd);
+  const [, preferred] = before.match(comparison) ?? [];
+  if (preferred !== undefined && !dispreferred.test(preferred) && !askedAfterAll.test(after)) {
+    if (/\w/.test(preferred) || alternative.test(after)) return true;
+  }
   const [, introduction] = before.match(openQuote) ?? [];
   if (introduction === undefined || !closeQuote.test(after) || urged.test(introduction)) return false;
   if (exemplified.test(introduction)) return true;

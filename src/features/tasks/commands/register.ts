@@ -11,11 +11,11 @@ import { deleteTaskChain } from '../deletion/chain.ts';
 import { resetTaskAndPurge } from '../deletion/reset.ts';
 import { withRecentRuns } from '../runs/pages.ts';
 import type { TaskRunControl } from '../runs/runControl.ts';
-import { missingTask, type TaskStore } from '../store/taskStore.ts';
+import { missingDepartment, missingTask, type TaskStore } from '../store/taskStore.ts';
+import { departmentIn } from '../store/tree.ts';
 import {
   createTaskFromTemplate,
   createWorkspaceTaskWithConversation,
-  type DepartmentPlace,
   type TaskCreationNeeds,
   usualDepartment,
 } from './create.ts';
@@ -66,7 +66,8 @@ export interface WorkspaceHandlersNeeds
 export function registerWorkspaceHandlers({ handle }: Registrar, needs: WorkspaceHandlersNeeds): void {
   const { tasks } = needs;
   const locate = (taskId: unknown) => tasks.findTaskLocation(text(taskId)) ?? missingTask();
-  const department = (departmentId: unknown) => placeOf(tasks, text(departmentId));
+  const department = (departmentId: unknown) =>
+    departmentIn(tasks.listWorkspaces(), text(departmentId)) ?? missingDepartment(text(departmentId));
 
   handle('WORKSPACE_CREATE', ({ name }) => ({ id: tasks.createWorkspace(named(name)).id }));
   handle('WORKSPACE_DEPARTMENT_CREATE', ({ workspaceId, name, description }) => {
@@ -85,10 +86,7 @@ export function registerWorkspaceHandlers({ handle }: Registrar, needs: Workspac
   handle('WORKSPACE_DEPARTMENT_DELETE', (asked) => {
     const { workspaceId, departmentId } = department(asked.departmentId);
     const idsOfTasks = () =>
-      tasks
-        .listWorkspaces()
-        .flatMap(({ departments }) => departments.find(({ id }) => id === departmentId)?.tasks ?? [])
-        .map(({ id }) => id);
+      departmentIn(tasks.listWorkspaces(), departmentId)?.department.tasks.map(({ id }) => id) ?? [];
     const ids = idsOfTasks();
     return deleteTasksWithCascade(needs, ids, () => {
       // A task that joined it while others were being stopped stays, and so does the department.
@@ -157,14 +155,6 @@ export function registerWorkspaceHandlers({ handle }: Registrar, needs: Workspac
 
 const ofDepartment = { workspaceId: 'string', departmentId: 'string' } as const;
 const ofTask = { ...ofDepartment, taskId: 'string' } as const;
-
-function placeOf(tasks: Pick<TaskStore, 'listWorkspaces'>, departmentId: string): DepartmentPlace {
-  const workspace = tasks
-    .listWorkspaces()
-    .find(({ departments }) => departments.some((department) => department.id === departmentId));
-  if (workspace) return { workspaceId: workspace.id, departmentId };
-  throw new CodedError('DEPARTMENT_NOT_FOUND', t('部门不存在: {departmentId}', { departmentId }));
-}
 
 function named(name: unknown): string {
   const trimmed = text(name).trim();

@@ -323,3 +323,15 @@ test('whatever fails on the way keeps nothing else from being deleted', async ()
   assert.deepEqual(removed, [task.id]);
   assert.equal(existsSync(transcriptOf(task)), false);
 });
+
+test('where nobody can tell who else reads a transcript it stays, and the rest still goes', async () => {
+  const { needs, taskOf, transcriptOf } = await newOffice(1);
+  const task = taskOf(0);
+  const list = async () => {
+    throw new Error('broken');
+  };
+  const { removed } = await deleteTasksWithCascade({ ...needs, conversations: { list } }, [task.id]);
+  assert.deepEqual(removed, [task.id]);
+  assert.equal(existsSync(transcriptOf(task)), true);
+  assert.deepEqual(needs.begunDeletions.all(), []);
+});

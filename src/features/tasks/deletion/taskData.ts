@@ -98,10 +98,12 @@ export async function purgeTaskData(
     }
     if (!keepTranscript) {
       for (const session of sessions) {
-        if (await isUsedElsewhere(needs, taskId, session)) continue;
-        await purgeConversationFiles(session).catch((error) =>
-          log.warn('workspace', '删任务数据：群记录没删掉', { session, error: messageOf(error) }),
-        );
+        try {
+          if (await isUsedElsewhere(needs, taskId, session)) continue;
+          await purgeConversationFiles(session);
+        } catch (error) {
+          log.warn('workspace', '删任务数据：群记录没删掉', { session, error: messageOf(error) });
+        }
         quietly(() => deleteConversationTranslations(session, translations));
       }
       quietly(() => deleteConversationTranslations(contentTranslateScope(taskId), translations));

@@ -1,7 +1,6 @@
 // Makes tasks of a goal: one, or a chain of them when the goal demands much, each with its steps, its employees, its chat and
 // its checklist. Nothing is made before all of them are planned. Whoever stops the planning gets none.
 
-import { randomUUID } from 'node:crypto';
 import { CodedError } from '../../../base/codedError.ts';
 import { messageOf } from '../../../base/errors/messageOf.ts';
 import { record } from '../../../base/loose.ts';
@@ -14,7 +13,9 @@ import { type GenerationRun, runGenerationWithInterject } from '../../workflow/g
 import { buildChainRecords } from '../../workflow/plans/chain.ts';
 import { goalWithSupplements } from '../../workflow/requirements/supplementedGoal.ts';
 import { createWorkspaceTaskWithConversation, type TaskCreationNeeds, usualDepartment } from '../commands/create.ts';
+import { genId } from '../store/task.ts';
 import type { TaskStore } from '../store/taskStore.ts';
+import { departmentIn } from '../store/tree.ts';
 import { type NewRequirements, type PersistingNeeds, persistRequirements } from './persist.ts';
 import { planCacheAt } from './planCache.ts';
 import { type GoalToPlan, type PlannedTask, type PlannedTasks, type PlanningNeeds, planGoal } from './roads.ts';
@@ -58,7 +59,7 @@ export async function createTaskFromGoal(
     supplements: additions,
     run: (merged, registerAbort, supplements) => {
       heard = supplements.length;
-      const department = departmentOf(needs, departmentId)?.description ?? '';
+      const department = departmentIn(needs.tasks.listWorkspaces(), departmentId)?.department.description ?? '';
       const said = { merged, registerAbort, supplements };
       return planGoal(needs, { ...request, ...watcher, ...said, quota: needs.seatCap(), department, at });
     },
@@ -96,7 +97,9 @@ async function createPlanned(
   { goal, additions, departmentId: wanted }: TaskGoal,
 ): Promise<TasksFromGoal> {
   const { tasks, isRepeated = false } = planned;
-  const { workspaceId, departmentId } = departmentOf(needs, wanted) ?? usualDepartment(needs.tasks);
+  // Asked anew: while the tasks were planned, people may have deleted it.
+  const { workspaceId, departmentId } =
+    departmentIn(needs.tasks.listWorkspaces(), wanted) ?? usualDepartment(needs.tasks);
   const created: CreatedTask[] = [];
   for (const [at, task] of tasks.entries()) {
     const name = nameOf(tasks, at);
@@ -128,20 +131,11 @@ function nameOf(tasks: readonly PlannedTask[], at: number): string {
   return isShared ? t('{at}/{total} {name}', { name, at: at + 1, total: tasks.length }) : name;
 }
 
-/** Asked anew when it counts: meanwhile people may change or delete it. */
-function departmentOf({ tasks }: GoalNeeds, departmentId: string) {
-  for (const { id: workspaceId, departments } of tasks.listWorkspaces()) {
-    const found = departments.find(({ id }) => id === departmentId);
-    if (found) return { workspaceId, departmentId, description: found.description };
-  }
-  return undefined;
-}
-
 /** The first one is started by hand. */
 function chain({ tasks }: GoalNeeds, taskIds: readonly string[], planned: PlannedTasks, title: string): void {
   const { prereqs = taskIds.map((_, at) => (at > 0 ? [at - 1] : [])), jobs = [] } = planned;
   if (taskIds.length + jobs.length < 2) return;
-  const id = `chain_${randomUUID()}`;
+  const id = genId('chain');
   const records = buildChainRecords({ id, title, taskIds, prereqs, jobs, manualFirst: true, now: Date.now() });
   for (const [at, place] of records.tasks.entries()) {
     const taskId = taskIds[at] ?? '';

@@ -26,7 +26,7 @@ import {
 } from './task.ts';
 import { TaskFile } from './taskFile.ts';
 import { templateOf, workflowOfTemplate } from './templates.ts';
-import { mapped, tasksIn, withTasks } from './tree.ts';
+import { departmentIn, mapped, tasksIn, withTasks } from './tree.ts';
 
 export interface TaskStoreNeeds {
   readonly scope: Pick<AccountScope, 'accountPath'>;
@@ -187,8 +187,7 @@ export class TaskStore {
   moveTask(taskId: string, departmentId: string): WorkspaceTask {
     const from = this.findTaskLocation(taskId) ?? missingTask();
     const workspaces = this.listWorkspaces();
-    const target = workspaces.find(({ departments }) => departments.some(({ id }) => id === departmentId));
-    if (!target) throw new CodedError('DEPARTMENT_NOT_FOUND', t('部门不存在: {departmentId}', { departmentId }));
+    if (!departmentIn(workspaces, departmentId)) missingDepartment(departmentId);
     if (from.departmentId === departmentId) return from.task;
     const moved = { ...from.task, departmentId, updatedAt: this.#now() };
     const withMoved = (department: TaskDepartment): TaskDepartment => {
@@ -382,9 +381,7 @@ export class TaskStore {
   }
 
   #department(workspaceId: string, departmentId: string): TaskDepartment {
-    const department = this.#findDepartment(workspaceId, departmentId);
-    if (department) return department;
-    throw new CodedError('DEPARTMENT_NOT_FOUND', t('部门不存在: {departmentId}', { departmentId }));
+    return this.#findDepartment(workspaceId, departmentId) ?? missingDepartment(departmentId);
   }
 
   #changeDepartment(
@@ -423,6 +420,10 @@ export class TaskStore {
     }
     return this.#open;
   }
+}
+
+export function missingDepartment(departmentId: string): never {
+  throw new CodedError('DEPARTMENT_NOT_FOUND', t('部门不存在: {departmentId}', { departmentId }));
 }
 
 export function missingTask(): never {

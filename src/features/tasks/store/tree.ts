@@ -12,6 +12,15 @@ export function* tasksIn(workspaces: Tree): Generator<TaskLocation> {
   }
 }
 
+/** A department and where it lies; nothing when it is gone. */
+export function departmentIn(workspaces: Tree, departmentId: string) {
+  for (const { id: workspaceId, departments } of workspaces) {
+    const department = departments.find(({ id }) => id === departmentId);
+    if (department) return { workspaceId, departmentId, department };
+  }
+  return undefined;
+}
+
 /** Each task becomes what `change` gives. With a time, so does the last change of its workspace. */
 export const withTasks = (workspaces: Tree, change: (task: WorkspaceTask) => WorkspaceTask, updatedAt?: number): Tree =>
   mapped(workspaces, (workspace) => {

@@ -12,6 +12,7 @@ import { type DepartmentPlace, usualDepartment } from '../commands/create.ts';
 import { ensureTaskChat, type TaskChatNeeds } from '../commands/taskChat.ts';
 import { genId, type TaskChain, type WorkflowDefinition, type WorkspaceTask } from '../store/task.ts';
 import type { TaskStore } from '../store/taskStore.ts';
+import { departmentIn } from '../store/tree.ts';
 import type { PackagedTask, PackedWorkflow, SuperTaskPackage } from './package.ts';
 
 export interface ImportNeeds extends TaskChatNeeds {
@@ -33,10 +34,7 @@ export async function importTasks(
   choice: ImportChoice,
 ): Promise<ImportedTasks> {
   const { tasks } = needs;
-  const workspace = tasks
-    .listWorkspaces()
-    .find(({ departments }) => departments.some(({ id }) => id === choice.departmentId));
-  const place = workspace ? { workspaceId: workspace.id, departmentId: choice.departmentId } : usualDepartment(tasks);
+  const place = departmentIn(tasks.listWorkspaces(), choice.departmentId) ?? usualDepartment(tasks);
   const made = createAll(tasks, place, superTasks);
   const connectors = (superTasks.connectors ?? [])
     .filter(({ def }) => choice.connectorIds.includes(def.id))

@@ -1,10 +1,10 @@
 // What pages ask to take tasks elsewhere and to bring them here.
 
-import { createHash } from 'node:crypto';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { pickFiles } from '../../../base/dialogs/dialogParent.ts';
 import { saveBufferViaDialog } from '../../../base/dialogs/saveFile.ts';
+import { sha256Hex } from '../../../base/digest.ts';
 import { userFacingError } from '../../../base/errors/userFacing.ts';
 import { list, text } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
@@ -160,7 +160,7 @@ async function askForFile({ dialog = pickFiles }: TaskTransferNeeds, parent: Win
 async function open({ appKey }: TaskTransferNeeds, filePath: string, password: string) {
   const bytes = await readQvtaskFile(filePath);
   const superTasks = await decodeSuperTaskFile(bytes, { password, appKey: appKey() });
-  return { superTasks, digest: createHash('sha256').update(bytes).digest('hex') };
+  return { superTasks, digest: sha256Hex(bytes) };
 }
 
 async function contentsOf(

@@ -161,9 +161,9 @@ export function dropSuperseded(work: readonly MergingItem[], later: LineRange, f
   });
 }
 
-/** The item that an item lives on in. */
-function heirOf(tid: string, folded: Folded): string {
-  let heir = tid;
+/** What took this one in, or took in whatever did. Itself when nothing has. */
+export function heirOf(id: string, folded: ReadonlyMap<string, string>): string {
+  let heir = id;
   for (let next = folded.get(heir); next !== undefined; next = folded.get(heir)) heir = next;
   return heir;
 }

@@ -16,6 +16,7 @@ import {
   settleChecks,
 } from './coverage.ts';
 import { COVERAGE_MAX_ROUNDS } from './limits.ts';
+import { heirOf } from './merge.ts';
 import { mergeAdjacentSameRoleNodes } from './sameRole.ts';
 
 /** Steps that were added to a workflow. */
@@ -117,19 +118,15 @@ export function settleSupplements(
 ): CoverageMap {
   const folded = new Map<string, string>();
   mergeAdjacentSameRoleNodes(workflow, folded);
-  const heirOf = (id: string) => {
-    let heir = id;
-    for (let next = folded.get(heir); next !== undefined; next = folded.get(heir)) heir = next;
-    return heir;
-  };
+  const stepNow = (id: string) => heirOf(id, folded);
   // Edges are added in place, so the copy has to be deep.
   const before = structuredClone(workflow.nodes);
   for (const { id, from, to } of links) {
     if (!workflow.nodes.some((node) => node.id === id)) continue;
-    for (const source of from.map(heirOf)) {
-      for (const target of to.map(heirOf)) connectWorkflowNodes(workflow.nodes, { source, target });
+    for (const source of from.map(stepNow)) {
+      for (const target of to.map(stepNow)) connectWorkflowNodes(workflow.nodes, { source, target });
     }
   }
   if (!compileCheckWorkflow(workflow, { seatCap: quota }).ok) workflow.nodes = before;
-  return new Map([...map].map(([id, nodes]) => [id, [...new Set(nodes.map(heirOf))]]));
+  return new Map([...map].map(([id, nodes]) => [id, [...new Set(nodes.map(stepNow))]]));
 }

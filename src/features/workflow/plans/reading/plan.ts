@@ -35,6 +35,7 @@ const MOST_CHARS = 200_000;
 const MOST_HEADINGS = 1000;
 const CONTRACT = /数据契约|(?:数据|文件|目录|交接)(?:约定|规范)|data contract|file conventions/i;
 const STAFFING = /人员|分工|团队|角色|成员|staffing|\b(?:team|roles|owners|who does what)\b/i;
+
 export function parseExplicitPlan(text: string): ExplicitPlan | undefined {
   if (text.length > MOST_CHARS) return undefined;
   const document = readDocument(text);

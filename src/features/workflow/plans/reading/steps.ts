@@ -2,7 +2,7 @@
 
 import { numeralValue } from '../../../../base/texts/numerals.ts';
 import { t } from '../../../../base/texts/translate.ts';
-import { type Clause, clausesIn } from './clauses.ts';
+import { clausesIn } from './clauses.ts';
 import type { PlanHeading, PlanLine } from './document.ts';
 import { type PlanExecutor, parseExecutor } from './executor.ts';
 import { fieldIn, fieldKind, keysFor, type PlanField } from './fields.ts';
@@ -177,8 +177,8 @@ export function bulletNodes(lines: readonly PlanLine[]): readonly PlanNode[] {
 
 function itemNode({ num, text, body }: ListItem): PlanNode {
   const tag = tagIn(text);
-  const { name: said, fields: inline }: Clause = clausesIn(clean(text.replace(TAG, '')));
   const bare = clean(text.replace(TAG, ''));
+  const { name: said, fields: inline } = clausesIn(bare);
   const [short = ''] = said.split(/[，,。；;]/, 1);
   // A comma within brackets leaves one open.
   const name = (short.replace(/\s*[（(][^）)]*$/, '').trim() || bare).slice(0, MOST_NAME_CHARS);
