@@ -95,6 +95,8 @@ test('a page that dies comes back by itself; when it dies again, the user decide
   await killPage();
   await until(() => mainWindow.current()?.address.endsWith('/index.html'));
   assert.deepEqual(questions[0]?.buttons, ['重新加载', '打开日志目录', '退出应用']);
+  // The browser has an address before it has its page.
+  while ((await run('document.title')?.catch(() => '')) !== 'main') await wait(10);
 });
 
 test('closed while work is going on, the window is only out of sight', async () => {
