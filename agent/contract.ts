@@ -19,7 +19,7 @@ export const CAPABILITIES = [
 ] as const;
 
 export interface ToolRow {
-  readonly toolset: 'file' | 'terminal' | 'data_query' | 'skills' | 'connectors';
+  readonly toolset: 'file' | 'terminal' | 'data_query' | 'skills' | 'connectors' | 'collaboration';
   /** The strongest thing that a call does: read or change files here, run programs, or act on the world outside. */
   readonly does: 'reads' | 'writes' | 'runs' | 'sends';
   /**
@@ -118,6 +118,21 @@ export const TOOLS = {
     inputs: { names: 'other' },
     title: i18nKey('选用连接器的工具'),
     icon: 'tool',
+  },
+  // The board is the helpers' own: a note there changes nothing of the user's.
+  board_read: {
+    toolset: 'collaboration',
+    does: 'reads',
+    inputs: {},
+    title: i18nKey('看团队白板'),
+    icon: 'search',
+  },
+  board_write: {
+    toolset: 'collaboration',
+    does: 'reads',
+    inputs: { topic: 'other', note: 'other' },
+    title: i18nKey('记到团队白板'),
+    icon: 'edit',
   },
 } as const satisfies Readonly<Record<string, ToolRow>>;
 export type ToolName = keyof typeof TOOLS;
@@ -474,6 +489,74 @@ export interface DynamicStage {
   readonly board?: string;
 }
 
+/** Body of a POST to `workflowRun`: it is answered by a `DynamicReport` once nothing more will be done. */
+export interface DynamicOrder {
+  /** Chosen by whoever asks. What helpers finish is kept under this name. */
+  readonly run_id: string;
+  readonly ast: DynamicProgram;
+  readonly vars: { readonly shards: readonly { readonly label: string; readonly data: unknown }[] };
+  readonly guardrails: DynamicGuardrails;
+  /** Earlier runs of the same shards, the newest first: the first of which something is kept counts. */
+  readonly resume_from: readonly string[];
+  readonly approval_mode: ApprovalMode;
+  /** Which model the helpers talk to, as `chat` learns it; otherwise the one of the settings. */
+  readonly args?: readonly string[];
+  /** Where they work, and their variables. */
+  readonly folder: string;
+  readonly env: Readonly<Record<string, string | undefined>>;
+}
+
+export interface DynamicGuardrails {
+  /** Agents at once. */
+  readonly max_concurrency: number;
+  readonly max_agents: number;
+  /** Of all agents together. */
+  readonly token_ceiling: number;
+  readonly timeout_seconds: number;
+}
+
+/** Why a run ended before all was done. */
+export type DynamicLimit = 'BudgetExhausted' | 'AgentCapExceeded' | 'RunTimeout' | 'RunCancelled';
+
+/** Also the answer to a GET of `workflowStatus`, while it runs and for a while after. */
+export interface DynamicReport {
+  readonly run_id: string;
+  readonly status: 'running' | 'cancelling' | 'cancelled' | 'guardrail_stopped' | 'completed';
+  readonly guardrail_hit?: DynamicLimit;
+  readonly agents: readonly DynamicAgent[];
+  /** How many results came from earlier runs. */
+  readonly replayed: number;
+  /** A result for each shard, only once all is done. */
+  readonly vars?: { readonly shard_results: readonly DynamicResult[] };
+  /** A helper failed that may have done something outside: another attempt might do it twice. */
+  readonly retry_blocked?: true;
+}
+
+export interface DynamicAgent {
+  readonly label: string;
+  /** "cached": an earlier run did it, and paid for it. */
+  readonly status: 'running' | 'completed' | 'cached' | 'failed' | 'interrupted';
+  readonly tokens: { readonly input: number; readonly output: number };
+  /** Seconds since 1970. */
+  readonly started_at: number;
+  readonly duration_seconds: number;
+  /** The tool that it uses at the moment. */
+  readonly activity?: string;
+}
+
+/** With a schema `parsed` holds what the reply says. */
+export type DynamicResult =
+  | { readonly ok: true; readonly output: string; readonly parsed?: unknown }
+  | { readonly ok: false; readonly error: string };
+
+/** Answers a GET of `workflowJournal`. */
+export interface DynamicJournal {
+  readonly journal: readonly { readonly result: DynamicResult & { readonly label: string } }[];
+}
+
+/** Keys of a board's notes that come from whoever leads the helpers: each of them hears it while it works. */
+export const LEAD_NOTE = 'lead:';
+
 /** Variables that the desktop sets for the agent's processes. */
 export const ENVIRONMENT = {
   home: 'QUORVANE_HOME',
@@ -717,6 +800,11 @@ export const SERVICE_PATHS = {
   conversation: '/v1/chat/conversation',
   approval: '/v1/cap/approval/resolve',
   workflowRun: '/v1/workflows/dynamic/run',
+  /** Below these three the run's id. */
+  workflowStatus: '/v1/workflows/dynamic/status',
+  workflowJournal: '/v1/workflows/dynamic/journal',
+  workflowCancel: '/v1/workflows/dynamic/cancel',
+  /** Below it the board's name. */
   boards: '/v1/boards',
   databases: '/v1/db',
   erp: '/v1/erp',

@@ -15,6 +15,7 @@ const commands: Record<string, (args: readonly string[]) => Promise<void>> = {
   delegate: async (args) => (await import('./delegate/delegate.ts')).delegate(args, home),
   skills: async ([task]) =>
     task === 'prewarm' ? (await import('./skills/library.ts')).noteSkills(home) : unsupported(),
+  '--__helpers': async () => (await import('./workflows/process.ts')).doOrder(home),
   '--__worker': async () => (await import('./chat/worker.ts')).work(VERSION),
   '--__serve': async (args) => (await import('./service/serve.ts')).serve(args, home, VERSION),
   '--version': async () => console.log(VERSION),

@@ -14,6 +14,7 @@ const pages: Readonly<Record<WholePlace, () => Promise<RouteComponent>>> = {
   '/conversations': () => import('./conversations/ConversationPlace.vue'),
   '/approvals': () => import('./approvals/WaitingView.vue'),
   '/dynamic-workflows': () => import('./tasks/TasksPlace.vue'),
+  '/workflows': () => import('./workflows/WorkflowsPlace.vue'),
   '/agents': () => import('./agents/AgentsPlace.vue'),
   '/prompts': () => import('./prompts/PromptsPlace.vue'),
   '/council': () => import('./council/CouncilPlace.vue'),

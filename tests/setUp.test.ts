@@ -5,6 +5,9 @@ import { after, test } from 'node:test';
 import { StreamableHTTPClientTransport } from '@modelcontextprotocol/client';
 import { parse } from 'yaml';
 import { newConnectorClient } from '../src/base/connectorClient.ts';
+import type { CreatedTask } from '../src/bridge/requests/taskCommands.ts';
+import type { FoundTask } from '../src/bridge/requests/tasks.ts';
+import { workflowOf } from '../src/features/workflow/engine/testing/scripted.ts';
 import { startApplication } from './application.ts';
 import { Person } from './person.ts';
 
@@ -58,6 +61,54 @@ test('an employee asks for the key that it lacks, under its reply, and then goes
   );
   assert.deepEqual(filesWith(KEY), []);
   assert.equal(await page.run(`JSON.stringify(heard).includes('${KEY}')`), false);
+});
+
+test('a step of a task waits for the key of its connector, and for what only the customer has', async () => {
+  await person.beSignedIn();
+  const transport = {
+    ...{ kind: 'stdio', command: process.execPath, args: [program] },
+    env: { TICKET_KEY: `\${secret:connector:desk.TICKET_KEY}` },
+  };
+  const connector = { id: 'desk', name: 'Desk', approval: 'auto', transport };
+  await page.run(`quorvane.connectors.save(${JSON.stringify(connector)}, {})`);
+  const { id: taskId } = await page.run<CreatedTask>(`quorvane.workspaceTaskCreate({ name: 'Tickets' })`);
+  const requires = ['connector:desk', { kind: 'customer_input', id: 'a', items: ['Contract'] }];
+  const workflow = workflowOf({
+    start: [['look'], 'start'],
+    look: [['end'], 'llm_call', { roleId: 'general_assistant', goal: 'Look into our tickets', requires }],
+  });
+  const workflowDef = { ...workflow, name: 'Tickets', id: `wf_${taskId}` };
+  await page.run(`quorvane.workspaceTaskWorkflowSet(${JSON.stringify({ taskId, workflowDef, members: [] })})`);
+  const { workspaceId, departmentId } = await page.run<FoundTask>(`quorvane.workspaceTaskGet({ taskId: '${taskId}' })`);
+  await page.run(`(() => {
+    globalThis.news = [];
+    quorvane.onWorkspaceTaskRunEvent((event) => void news.push(event));
+    location.hash = '#/dynamic-workflows?task=${taskId}';
+  })()`);
+  await cloud.prepare(
+    { calls: [{ tool: 'tool_search', input: { query: 'tickets', connector: 'desk' } }] },
+    { calls: [{ tool: 'mcp__desk__list_tickets', input: { text: '' } }] },
+    { text: 'One ticket is open.' },
+  );
+  const request = { workspaceId, departmentId, taskId, triggerMessage: 'Go' };
+  await page.run(`quorvane.workspaceTaskRunStart(${JSON.stringify(request)}), 0`);
+  await page.type('.set-up-step [type=text]', 'C-2026-7');
+  await page.click('.set-up-step [name=set-up]');
+  // Notices lead to the task's chat.
+  await page.run(`quorvane.conversation.list().then((all) => {
+    location.hash = '#/conversations?id=' + all.find((chat) => chat.taskId === '${taskId}').id;
+  })`);
+  await page.type('.chat .set-up-step [type=password]', KEY);
+  await page.click('.set-up-step [name=set-up]');
+  const end = await page.until<string>(
+    `news.find(({ kind }) => /^run-(completed|failed|cancelled)$/.test(kind))?.kind`,
+  );
+  assert.equal(end, 'run-completed');
+  assert.deepEqual(filesWith(KEY), []);
+  assert.equal(await page.run(`JSON.stringify(news).includes('${KEY}')`), false);
+  const asked = (await cloud.modelCalls()).flat().map(({ content }) => String(content));
+  assert.ok(asked.some((content) => /Look into our tickets.*C-2026-7/s.test(content)));
+  assert.ok(asked.some((content) => content.includes('printer is on fire')));
 });
 
 test('a skill that an employee asks for is installed by one click, and read at once', async () => {

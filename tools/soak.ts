@@ -1,8 +1,8 @@
-// `npm run soak -- MINUTES`: random use of the whole application. Several accounts write in several conversations, start
-// servers, choose modes, delete, stop replies, switch accounts, and lose agents, the agents' service and the model on the
-// way. One of them has a model of their own. At the end every message must stand in its conversation once and have an
-// answer, what was deleted must be gone, nobody's words may have reached the other model, no process may be left, and
-// memory must not have grown. `--seed N` makes the same choices again.
+// `npm run soak -- MINUTES`: random use of the whole application. Several accounts write in several conversations, run
+// tasks (`soakTasks.ts`), start servers, choose modes, delete, stop replies, switch accounts, and lose agents, the agents'
+// service, the model and the application itself on the way. One of them has a model of their own. At the end every message
+// must stand in its conversation once and have an answer, what was deleted must be gone, nobody's words may have reached the
+// other model, no process may be left, and memory must not have grown. `--seed N` makes the same choices again.
 
 import { globSync, mkdtempSync, readFileSync, rmSync, statSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -21,6 +21,7 @@ import { CloudControl } from '../tests/cloudControl.ts';
 import { Person } from '../tests/person.ts';
 import { until } from '../tests/until.ts';
 import { build } from './build.ts';
+import { SoakedTasks } from './soakTasks.ts';
 
 const WITH_OWN_MODEL = 'eve@example.com';
 const ACCOUNTS = ['ann@example.com', 'ben@example.com', WITH_OWN_MODEL];
@@ -65,6 +66,7 @@ const deleted: string[] = [];
 const writers: string[] = [];
 const strays = new Set<string>();
 let account = '';
+const tasks = new SoakedTasks(page, pick, () => person.accountHome());
 const chats = () => homes.get(person.accountHome()) ?? new Map<string, string[]>();
 
 async function signIn(next: string): Promise<void> {
@@ -152,6 +154,11 @@ async function kill(isService: boolean): Promise<void> {
   if (victim) process.kill(victim.pid, 'SIGKILL');
 }
 
+async function crash(): Promise<void> {
+  process.kill(application.pid(), 'SIGKILL');
+  await application.restart();
+}
+
 type Happening = readonly [name: string, share: number, happen: () => Promise<unknown>];
 
 /** What may happen, and how often in comparison. */
@@ -166,8 +173,16 @@ const everyday: readonly Happening[] = [
   ['model failures', 8, () => cloud.fail(pick(MODEL_FAILURES) ?? '', { times: 2 })],
   ['killed agents', 4, () => kill(false)],
   ['killed services', 1, () => kill(true)],
+  ['started tasks', 5, () => tasks.start()],
+  ['answered cards', 10, () => tasks.answer()],
+  ['remarks to tasks', 4, tasks.remark],
+  ['steps done again', 2, tasks.retry],
+  ['stopped tasks', 2, tasks.stop],
 ];
+const wrongRuns: string[] = [];
 const accountSwitches: Happening = ['sign-ins', 1, () => signIn(pick(ACCOUNTS) ?? account)];
+/** What went on then goes on after the next start. */
+const crashes: Happening = ['crashes', 2, crash];
 const counts = new Map<string, number>();
 
 /** Gives the memory in use after each happening, in megabytes. */
@@ -196,6 +211,7 @@ async function waitForAnswers(): Promise<void> {
           !busy && utterances.at(-1)?.speakerId !== 'user')`);
       });
     }
+    wrongRuns.push(...(await tasks.settle(decide)));
   }
 }
 
@@ -231,7 +247,7 @@ function report(isFine: boolean, sentence: string): void {
 
 console.log(`${minutes} minutes with --seed ${seed}, in ${folder}`);
 for (const each of ACCOUNTS) await signIn(each);
-await useFor(minutes * 30_000, [...everyday, accountSwitches]);
+await useFor(minutes * 30_000, [...everyday, accountSwitches, crashes]);
 // A sign-in starts the application anew. Now one main process has to show that its memory stays as it is.
 const sizes = await useFor(minutes * 30_000, everyday);
 console.log([...counts].map(([name, count]) => `${count} ${name}`).join(', '));
@@ -247,6 +263,7 @@ report(
   left.length === 0,
   [`${deleted.length} messages went with their chats, ${left.length} remain`, ...left].join('\n  '),
 );
+report(wrongRuns.length === 0, [`${wrongRuns.length} runs of tasks end in a lie`, ...wrongRuns].join('\n  '));
 report(strays.size === 0, [`${strays.size} messages reached a model of somebody else`, ...strays].join('\n  '));
 report(true, 'Every message was answered, and no process is left');
 const quarter = sizes.length >> 2;

@@ -3,7 +3,7 @@
 import { randomUUID } from 'node:crypto';
 import { type Loose, record } from '../../src/base/loose.ts';
 import { Connectors } from '../connectors/connectors.ts';
-import type { AgentFrame } from '../contract.ts';
+import type { AgentFrame, Usage } from '../contract.ts';
 import { type AgentHome, readAgentHome } from '../home/agentHome.ts';
 import { askHooks } from '../hooks/hooks.ts';
 import { forgetAll } from '../memory/forget.ts';
@@ -26,6 +26,22 @@ export interface Task {
   readonly maxIterations?: number | undefined;
 }
 
+/** Of a task that is part of something larger. */
+export interface Surroundings {
+  readonly signal?: AbortSignal;
+  /** Whoever names it goes on with what is there, and forgets it in the end. */
+  readonly history?: string;
+  /** Under this name the desktop knows for whom the task is done. */
+  readonly asksAs?: string;
+  /** Goes before the task's own. */
+  readonly model?: WantedModel | undefined;
+  readonly mayOnlyRead?: boolean;
+  readonly board?: string | undefined;
+  takeSteers?(): readonly string[];
+  onFrame?(frame: AgentFrame): void;
+  onSpent?(usage: Usage): void;
+}
+
 /** As the desktop reads it. */
 export interface TaskResult {
   readonly task_index: number;
@@ -46,24 +62,30 @@ export async function carryOutTask(
   home: string,
   task: Task,
   index: number,
-  signal = new AbortController().signal,
+  surroundings: Surroundings = {},
 ): Promise<TaskResult> {
   const { name, goal, role, toolsets, maxIterations } = task;
-  const sessionId = `task-${randomUUID()}`;
+  const { signal = new AbortController().signal, history, board, mayOnlyRead } = surroundings;
+  const sessionId = history ?? `task-${randomUUID()}`;
+  const asker = surroundings.asksAs ?? sessionId;
   const agentHome = readAgentHome(home);
-  const model = wantedModel(task.model, agentHome);
+  const model = surroundings.model ?? wantedModel(task.model, agentHome);
   const tools: string[] = [];
   const desk: Desk = {
     signal,
     askedMs: 0,
-    takeSteers: () => [],
-    emit: (frame) => void (frame.type === 'toolUse' && tools.push(frame.tool_name)),
-    ask: (request) => askAtDoor(home, sessionId, request, signal),
+    takeSteers: () => surroundings.takeSteers?.() ?? [],
+    emit(frame) {
+      if (frame.type === 'toolUse') tools.push(frame.tool_name);
+      surroundings.onFrame?.(frame);
+    },
+    ask: (request) => askAtDoor(home, asker, request, signal),
+    onSpent: (usage) => surroundings.onSpent?.(usage),
   };
   const session = new Session(home, sessionId);
   const connectors = new Connectors();
   const known = { sessionId, session, knownFiles: new Map(), connectors };
-  const employee: Employee = { ...known, home, folder: process.cwd(), model, role, toolsets };
+  const employee: Employee = { ...known, home, folder: process.cwd(), model, role, toolsets, board };
   const startedAt = performance.now();
   const about = { task: goal, sessionId, cwd: process.cwd() };
   try {
@@ -71,7 +93,11 @@ export async function carryOutTask(
     if (decision === 'deny') return { task_index: index, step_name: name, status: 'error', summary: reason };
     const end = await runTurn(
       employee,
-      { type: 'turn', message: goal, ...(maxIterations && { max_iterations: maxIterations }) },
+      {
+        ...{ type: 'turn', message: goal },
+        ...(maxIterations && { max_iterations: maxIterations }),
+        ...(mayOnlyRead && { approval_policy: { mode: 'read_only' } }),
+      },
       desk,
     );
     const outcome = outcomeOf(end);
@@ -84,7 +110,7 @@ export async function carryOutTask(
     };
   } finally {
     await connectors.stop();
-    forgetAll(home, sessionId);
+    if (history === undefined) forgetAll(home, sessionId);
   }
 }
 

@@ -10,6 +10,7 @@ import {
   type Content,
   contentOf,
   type Entry,
+  isTurn,
   type Line,
   lineOf,
   rewriteLines,
@@ -40,14 +41,15 @@ export interface RolledBack {
   readonly request: string;
 }
 
-/** Takes the last turns back. Nothing when there are none. */
-export function rollBack(home: string, id: string, turns: number): RolledBack | undefined {
+/** Takes the last turns back, or all from the one with this id on. Nothing when there are none. */
+export function rollBack(home: string, id: string, turns: number | string): RolledBack | undefined {
   const path = sessionFile(home, id);
-  if (!existsSync(path) || turns < 1) return undefined;
+  if (!existsSync(path) || Number(turns) < 1) return undefined;
   const content = contentOf(readFileSync(path));
   const said = content.lines.filter(isSaid);
   const starts = said.flatMap(({ entry }, index) => (beginsTurn(entry) ? [index] : []));
-  const first = starts.at(-turns) ?? starts[0];
+  const isMeant = (start: number) => isTurn(said[start]?.entry, turns);
+  const first = typeof turns === 'string' ? starts.find(isMeant) : (starts.at(-turns) ?? starts[0]);
   if (first === undefined) return undefined;
   const taken = said.slice(first);
   erase(path, content, taken.map(blanked));
@@ -81,10 +83,15 @@ export function forgetCutOff(home: string, id: string): void {
 }
 
 export function forgetAll(home: string, id: string): void {
+  forgetHistory(home, id);
+  forgetGoal(home, id);
+}
+
+/** What the agent works towards stays. */
+export function forgetHistory(home: string, id: string): void {
   const path = sessionFile(home, id);
   rmSync(path, { force: true });
   eraseCopies(path);
-  forgetGoal(home, id);
 }
 
 /** The lines that the request is about, or why there are none. */
@@ -93,10 +100,8 @@ function turnIn(lines: readonly Line[], request: ForgetRequest): readonly Line[]
   const said = lines.filter(isSaid);
   if (part === 'text' && !turn_id) return said;
   const starts = said.flatMap(({ entry }, index) => (beginsTurn(entry) ? [index] : []));
-  const isWanted = (start: number, position: number) => {
-    const entry = said[start]?.entry;
-    return turn_id ? entry?.role === 'user' && entry.turn === turn_id : position === user_turn;
-  };
+  const isWanted = (start: number, position: number) =>
+    turn_id ? isTurn(said[start]?.entry, turn_id) : position === user_turn;
   const position = starts.findIndex(isWanted);
   const first = starts[position];
   if (first === undefined) return 'not_found';

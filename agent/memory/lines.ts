@@ -88,6 +88,9 @@ export const lineOf = (entry: Entry): string =>
 
 export const beginsTurn = (entry: Entry): boolean => entry.role === 'user' && !entry.steer;
 
+/** Whether this message began the turn with this id. */
+export const isTurn = (entry: Entry | undefined, id: unknown): boolean => entry?.role === 'user' && entry.turn === id;
+
 /** Puts shorter texts in the place of lines, or blanks them: others may have the file open. */
 export function rewriteLines(path: string, changes: readonly (readonly [place: Place, text: string])[]): void {
   const file = openSync(path, 'r+');

@@ -1,12 +1,12 @@
 // Corrections of a session's history from outside its turns, and its end.
 
-import { type Loose, list, number, record, text } from '../../src/base/loose.ts';
+import { type Loose, list, number, present, record, text } from '../../src/base/loose.ts';
 import { HOLDS_COMPANY_DATA } from '../../src/base/onPremises.ts';
-import type { ForgetReply, ForgetRequest, Spent, Usage } from '../contract.ts';
+import type { ForgetReply, ForgetRequest, Spent, ToolName, Usage } from '../contract.ts';
 import { mayReadConversation } from '../data/heldData.ts';
 import { readAgentHome } from '../home/agentHome.ts';
 import { copyBefore } from '../memory/copies.ts';
-import { forget, forgetAll, rollBack } from '../memory/forget.ts';
+import { forget, forgetAll, forgetHistory, rollBack } from '../memory/forget.ts';
 import { changeGoal, readGoal } from '../memory/goal.ts';
 import { makeRoom, SUMMARY_INSTRUCTIONS } from '../memory/history.ts';
 import { Session } from '../memory/session.ts';
@@ -40,18 +40,20 @@ export function deleteMessages(home: string, id: string, body: Loose): ForgetRep
 
 const parts: readonly ForgetRequest['part'][] = ['turn', 'assistant', 'text'];
 
-export function takeBackTurns(home: string, workers: Workers, id: string, { turns }: Loose): Loose {
+export function takeBackTurns(home: string, workers: Workers, id: string, { turns, turn_id }: Loose): Loose {
   refuseDuringTurn(workers, id);
-  const taken = rollBack(home, id, Math.floor(number(turns)));
+  const taken = rollBack(home, id, text(turn_id) || Math.floor(number(turns)));
   if (!taken) return { ok: false, reason: 'nothing_to_roll_back' };
   return { ok: true, removed_messages: taken.messages, restored_prompt: taken.request };
 }
 
-export function forkConversation(home: string, id: string, { before_user_turn, new_session_id }: Loose): Loose {
+export function forkConversation(home: string, id: string, body: Loose): Loose {
+  const { before_turn_id, before_user_turn, new_session_id } = body;
   const newId = text(new_session_id);
   if (!newId) throw new Refusal(400, 'invalid_session', 'The new session has no id');
   try {
-    const turns = copyBefore(home, id, Math.max(0, Math.floor(number(before_user_turn))), newId);
+    const before = text(before_turn_id) || Math.max(0, Math.floor(number(before_user_turn)));
+    const turns = copyBefore(home, id, before, newId);
     if (turns === undefined) throw unknownSession();
     return { ok: true, inherited_turns: turns };
   } catch (error) {
@@ -64,12 +66,26 @@ export function forkConversation(home: string, id: string, { before_user_turn, n
 export async function replaceHistory(home: string, workers: Workers, id: string, body: Loose): Promise<Loose> {
   refuseDuringTurn(workers, id);
   await workers.end(id);
-  forgetAll(home, id);
+  forgetHistory(home, id);
   const session = new Session(home, id);
-  for (const { role, content } of list(body.messages).map(record)) {
-    if (role === 'user' || role === 'assistant') session.add({ role, content: text(content) });
+  for (const [position, { role, content, turn_id, databases }] of list(body.messages).map(record).entries()) {
+    if (role === 'user')
+      session.add({ role, content: text(content), ...present({ turn: text(turn_id) || undefined }) });
+    if (role !== 'assistant') continue;
+    for (const [index, source] of list(databases).entries()) addQuery(session, `told-${position}-${index}`, source);
+    session.add({ role, content: text(content) });
   }
   return { ok: true };
+}
+
+/** By it one knows that data of the company stand in the replies. */
+function addQuery(session: Session, id: string, source: unknown): void {
+  session.add({
+    role: 'assistant',
+    content: '',
+    calls: [{ id, name: 'db_query' satisfies ToolName, input: JSON.stringify({ source }) }],
+  });
+  session.add({ role: 'tool', callId: id, content: '[The result is no longer at hand.]' });
 }
 
 /** Puts a summary in the place of all but the newest messages. */

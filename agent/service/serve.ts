@@ -7,10 +7,11 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import { parseArgs } from 'node:util';
 import { sha256Hex } from '../../src/base/digest.ts';
 import { hangUpOf, sendJson } from '../../src/base/loopbackServer.ts';
-import { type Loose, record } from '../../src/base/loose.ts';
+import { type Loose, record, text } from '../../src/base/loose.ts';
 import { CAPABILITIES, ENVIRONMENT, SERVICE_PATHS } from '../contract.ts';
 import { configureErp, erpStatus, queryErp } from '../data/erp.ts';
 import { sandboxReport } from '../tools/sandbox.ts';
+import { dropBoard, readBoard, writeOnBoard } from '../workflows/boards.ts';
 import { changeMoaSettings, listCombinations, moaState, replaceCombinations } from './combinations.ts';
 import {
   answerQuery,
@@ -36,6 +37,7 @@ import {
   setGoal,
   takeBackTurns,
 } from './conversations.ts';
+import { HelperProcesses } from './helperProcesses.ts';
 import { Refusal } from './refusal.ts';
 import {
   answerClarify,
@@ -58,6 +60,7 @@ const MAX_BODY_BYTES = 64 * 1024 * 1024;
 interface Call {
   readonly home: string;
   readonly workers: Workers;
+  readonly helpers: HelperProcesses;
   /** What the path holds in place of "{id}". */
   readonly id: string;
   readonly body: Loose;
@@ -89,6 +92,19 @@ const companyData: readonly Route[] = [
   ['POST', `${erp}/query`, ({ home, body, signal }) => queryErp(home, body, signal)],
   ['POST', `${masking}/mask`, ({ home, body }) => mask(home, body)],
   ['POST', `${masking}/restore`, ({ body }) => restore(body)],
+];
+
+const { boards, workflowCancel, workflowJournal, workflowRun, workflowStatus } = SERVICE_PATHS;
+const board = `${boards}/{id}`;
+
+const sharedWork: readonly Route[] = [
+  ['POST', workflowRun, ({ helpers, body, signal }) => helpers.run(body, signal)],
+  ['GET', `${workflowStatus}/{id}`, ({ helpers, id }) => helpers.status(id)],
+  ['GET', `${workflowJournal}/{id}`, ({ helpers, id }) => helpers.journal(id)],
+  ['POST', `${workflowCancel}/{id}`, ({ helpers, id }) => helpers.cancel(id)],
+  ['GET', board, ({ home, id }) => ({ entries: readBoard(home, id) })],
+  ['POST', board, ({ home, id, body }) => writeOnBoard(home, id, text(body.key), text(body.text))],
+  ['DELETE', board, ({ home, id }) => dropBoard(home, id)],
 ];
 
 const routesFor = (version: string): readonly Route[] => [
@@ -127,6 +143,7 @@ const routesFor = (version: string): readonly Route[] => [
   ],
 
   ...companyData,
+  ...sharedWork,
 ];
 
 export async function serve(args: readonly string[], home: string, version: string): Promise<void> {
@@ -140,13 +157,14 @@ export async function serve(args: readonly string[], home: string, version: stri
   const expected = Buffer.from(sha256Hex(`Bearer ${token}`));
   const routes = routesFor(version);
   const workers = new Workers(home, process.env[ENVIRONMENT.warmSpare] === '1');
-  endWithApplication(() => void workers.stop().finally(() => process.exit()));
+  const helpers = new HelperProcesses(home);
+  endWithApplication(() => void Promise.all([workers.stop(), helpers.stop()]).finally(() => process.exit()));
 
   createServer(async (request, response) => {
     try {
       const given = Buffer.from(sha256Hex(request.headers.authorization ?? ''));
       if (!timingSafeEqual(given, expected)) throw new Refusal(401, 'unauthorized', 'The token is missing or wrong');
-      const reply = await answer(routes, { home, workers }, request, response);
+      const reply = await answer(routes, { home, workers, helpers }, request, response);
       if (typeof reply === 'function') reply(response);
       else sendJson(response, 200, reply);
     } catch (error) {
@@ -173,7 +191,7 @@ function endWithApplication(end: () => void): void {
 
 async function answer(
   routes: readonly Route[],
-  service: Pick<Call, 'home' | 'workers'>,
+  service: Pick<Call, 'home' | 'workers' | 'helpers'>,
   request: IncomingMessage,
   response: ServerResponse,
 ): Promise<unknown> {

@@ -158,8 +158,34 @@ test('a chat goes back, goes on elsewhere and is summed up, and its agent knows'
   assert.match(known()[0] ?? '', /Ann wants three things/);
 
   await using other = new AgentProcess({ address: model.address, home, sessionId: 'fork' });
-  await other.say('And you?');
+  const { turn_id } = await other.say('And you?');
   assert.deepEqual(known(), ['First', 'One.', 'And you?']);
+
+  const earlier = { before_turn_id: turn_id, new_session_id: 'earlier' };
+  assert.deepEqual((await ask('POST', `${path.replace('long', 'fork')}/fork`, earlier)).body.inherited_turns, 1);
+  const unknown = { before_turn_id: 'unknown', new_session_id: 'nowhere' };
+  assert.equal((await ask('POST', `${path}/fork`, unknown)).status, 404);
+  const back = await ask('POST', `${path.replace('long', 'fork')}/rollback`, { turn_id });
+  assert.equal(back.body.restored_prompt, 'And you?');
+});
+
+test('an agent told its history anew keeps its goal, and can still take back a turn', async () => {
+  await using agent = new AgentProcess({ address: model.address, home, sessionId: 'told' });
+  await agent.say('My number is 555');
+  const path = '/v1/chat/conversation/told';
+  await ask('POST', `${path}/goal`, { action: 'set', objective: 'A book' });
+  const messages = [
+    { role: 'user', content: 'First', turn_id: 'turn-1' },
+    { role: 'assistant', content: 'One.', databases: ['db:crm'] },
+    { role: 'user', content: 'Second', turn_id: 'turn-2' },
+  ];
+  assert.equal((await ask('POST', `${path}/history`, { messages })).body.ok, true);
+  assert.equal((await ask('POST', `${path}/rollback`, { turn_id: 'turn-2' })).body.restored_prompt, 'Second');
+  await agent.say('Third');
+  const known = JSON.stringify(model.requests.at(-1)?.messages);
+  assert.match(known, /First.*crm.*One\..*Third/);
+  assert.doesNotMatch(known, /555|Second/);
+  assert.equal(record((await ask('GET', `${path}/goal`)).body.goal).objective, 'A book');
 });
 
 test('whoever starts the agent of a session at the same time leaves one of them', async () => {

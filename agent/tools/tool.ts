@@ -38,6 +38,8 @@ export interface ToolContext {
   /** Absent where there is none to ask. */
   readonly companyData?: CompanyData | undefined;
   readonly connectors?: Connectors | undefined;
+  /** Of the team in which the employee works. */
+  readonly board?: string | undefined;
   readonly signal: AbortSignal;
   /** What the model gets to see of a text. */
   readonly mask: (text: string) => string;

@@ -3,6 +3,7 @@
 import { selectTools, toolSearch } from '../connectors/searchTools.ts';
 import { NO_TOOLS, TOOLS, type ToolName, type ToolRow, type TurnFrame } from '../contract.ts';
 import { skillSearch, skillsList, skillView } from '../skills/skillTools.ts';
+import { boardRead, boardWrite } from '../workflows/boardTools.ts';
 import { databaseTool } from './database.ts';
 import { editTool, readTool, writeTool } from './files.ts';
 import { listTool, searchTool } from './search.ts';
@@ -22,6 +23,8 @@ const tools: { readonly [Name in ToolName]: Tool<Name> } = {
   skill_view: skillView,
   tool_search: toolSearch,
   select_tools: selectTools,
+  board_read: boardRead,
+  board_write: boardWrite,
 };
 
 export const allTools: readonly Tool[] = Object.values(tools);
@@ -31,6 +34,7 @@ export interface AtHand {
   readonly databases: boolean;
   readonly skills: boolean;
   readonly connectors: boolean;
+  readonly board?: boolean;
 }
 
 /** Without a list all are. */
@@ -62,6 +66,7 @@ export function toolsFor(
       (toolset !== 'connectors' || atHand.connectors) &&
       (toolset !== 'skills' || atHand.skills) &&
       (toolset !== 'data_query' || atHand.databases) &&
+      (toolset !== 'collaboration' || atHand.board) &&
       !isBlocked(does) &&
       !turn.disabled_tools?.includes(name)
     );

@@ -1,7 +1,7 @@
 // What a turn needs of whoever carries it, be it a pair of pipes or a stream: frames go out, and the person's words,
 // decisions and wish to stop come in.
 
-import type { AgentFrame, PermissionRequestFrame } from '../contract.ts';
+import type { AgentFrame, PermissionRequestFrame, Usage } from '../contract.ts';
 
 export interface Answer {
   readonly allowed: boolean;
@@ -19,4 +19,6 @@ export interface Desk {
   readonly askedMs: number;
   /** What the person added since the last call. */
   takeSteers(): readonly string[];
+  /** Hears of each call to a model, for whom the sum at the end comes too late. */
+  onSpent?(usage: Usage): void;
 }

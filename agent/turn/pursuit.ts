@@ -12,7 +12,8 @@ import { patientReply } from './patience.ts';
 import type { Employee } from './runningTurn.ts';
 import { runTurn } from './turn.ts';
 
-const JUDGE = `You judge whether an agent has reached its goal. Answer with JSON only: {"state": "reached" | "open" | "blocked", "reason": "…", "done": [numbers of the subgoals that are reached]}. "blocked" means that it can't go on without the user. "reason" is one short sentence in the language of the goal.`;
+const JUDGE = `[task:agent-goal]
+You judge whether an agent has reached its goal. Answer with JSON only: {"state": "reached" | "open" | "blocked", "reason": "…", "done": [numbers of the subgoals that are reached]}. "blocked" means that it can't go on without the user. "reason" is one short sentence in the language of the goal.`;
 
 export interface PursuitNeeds {
   readonly employee: Employee;

@@ -24,6 +24,8 @@ export interface Employee {
   readonly combination?: string | undefined;
   /** Absent: all of them. */
   readonly toolsets?: readonly string[] | undefined;
+  /** Where it tells others of its team what it found out. */
+  readonly board?: string | undefined;
 }
 
 export interface RunningTurn {

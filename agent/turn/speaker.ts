@@ -86,6 +86,7 @@ export class Speaker {
       databases: knownDatabases(reader).size > 0,
       skills: hasSkills(home),
       connectors: employee.connectors.ids.length > 0,
+      board: employee.board !== undefined,
     });
     this.#summariser = new Summariser(turn, endpoint, (usage, model) => this.#count(usage, model));
     this.#advisers = new Advisers(turn, (usage, model) => this.#count(usage, model));
@@ -310,6 +311,7 @@ export class Speaker {
   }
 
   #count(usage: Usage, model = this.#own): void {
+    this.#turn.desk.onSpent?.(usage);
     const sums = [this.#counts];
     if (model !== this.#own) {
       const others = this.#others.get(model) ?? { ...NOTHING };

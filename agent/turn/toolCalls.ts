@@ -72,6 +72,7 @@ async function run(tool: AnyTool, input: Loose, callId: string, turn: RunningTur
       model: employee.combination ? undefined : endpointFor(employee.model, home),
     },
     connectors: employee.connectors,
+    board: employee.board,
     signal: desk.signal,
     mask: home.mask,
     onOutput: (stream, text) => live.add(stream, text),

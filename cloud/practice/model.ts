@@ -9,7 +9,10 @@ import { connectorNamedIn, isGoAhead, lookInto } from './connectors.ts';
 import { type Phrases, phrasesFor } from './phrases.ts';
 import { councilReply } from './tasks/council.ts';
 import { attachedPaths, knownFrom, withoutDocuments } from './tasks/documents.ts';
+import { memberReply } from './tasks/groups.ts';
+import { joinedParts, ownPart, sharedWorkReply } from './tasks/sharedWork.ts';
 import { translationReply } from './tasks/translation.ts';
+import { briefedStep, resultOfStep, wishesOfStep } from './tasks/workflowSteps.ts';
 import { taskOf, taskReplies } from './tasks.ts';
 import { type Wish, wishesIn, withoutQuotes } from './wishes.ts';
 
@@ -30,6 +33,8 @@ const CHARS_PER_TOKEN = 4;
 /** A message that retells earlier turns names the new one like this. */
 const newMessage =
   /^(?:用户当前新消息：|User’s new message:|Tin nhắn mới của người dùng:|Mesej baharu pengguna:|رسالة المستخدم الجديدة:)\s*/m;
+/** Says in which language to answer. */
+const languagePolicy = /^── Response language policy[\s\S]*?\n\n/;
 /** What other models said to it doesn't come from the person, nor what the application recommends. */
 const advice = /\n\n(?:\[Other models advise|<mcp_recommendations>|---\n\[)[\s\S]*$/;
 const words = new Intl.Segmenter(undefined, { granularity: 'word' });
@@ -83,18 +88,32 @@ export class PracticeModel {
     const next = this.#prepared.findIndex((reply) => reply.task === task);
     const [prepared] = next < 0 ? [] : this.#prepared.splice(next, 1);
     if (prepared) return prepared;
-    const taskReply = taskReplies[task]?.(request) ?? translationReply(request) ?? councilReply(request);
+    const taskReply =
+      taskReplies[task]?.(request) ?? translationReply(request) ?? councilReply(request) ?? sharedWorkReply(request);
     return taskReply === undefined ? conversationReply(request) : { text: taskReply };
   }
 }
 
 /** One tool call for each wish in turn, then what came of them. */
-function conversationReply({ messages, tools, toolChoice }: ModelRequest): PracticeReply {
+function conversationReply(request: ModelRequest): PracticeReply {
+  const { messages, tools, toolChoice } = request;
   const parts = messages.flatMap(({ role, parts }) => parts.map((part) => ({ role, part })));
   const isSaid = ({ role, part }: (typeof parts)[number]) => role === 'user' && part.kind === 'text';
   const asked = parts.findLastIndex(isSaid);
   const message = partText(parts[asked]?.part);
-  const question = questionOf(isGoAhead(message) ? partText(parts.slice(0, asked).findLast(isSaid)?.part) : message);
+  // In a workflow's step it stays with that, whatever it is told on the way.
+  const step = parts
+    .filter(isSaid)
+    .map(({ part }) => briefedStep(partText(part)))
+    .findLast((briefed) => briefed !== undefined);
+  const part = parts
+    .filter(isSaid)
+    .map(({ part }) => ownPart(partText(part)))
+    .findLast((own) => own !== undefined);
+  const question =
+    step?.goal ??
+    part ??
+    questionOf(isGoAhead(message) ? partText(parts.slice(0, asked).findLast(isSaid)?.part) : message);
   const sinceThen = parts.slice(asked + 1).map(({ part }) => part);
   const calls = sinceThen.filter((part) => part.kind === 'toolCall');
   const results = sinceThen.filter((part) => part.kind === 'toolResult');
@@ -103,12 +122,13 @@ function conversationReply({ messages, tools, toolChoice }: ModelRequest): Pract
   const phrases = phrasesFor(withoutQuotes(question));
   const isOffered = ({ tool }: Wish) => toolChoice !== 'none' && tools.some(({ name }) => name === tool);
   const known = knownFrom(message);
-  const wished = wishesIn(question);
+  const wished = step ? wishesOfStep(step, wishesIn(question)) : wishesIn(question);
   // Whoever only attaches a file wants it to be read.
   const attached = known.length === 0 ? attachedPaths(message.split(newMessage).at(-1) ?? '') : [];
   const wishes = wished.length > 0 ? wished : attached.map((path): Wish => ({ tool: 'read_file', input: { path } }));
   const wish = wishes.filter(isOffered)[calls.length];
   if (wish) return { text: about(wish, phrases.steps[wish.tool]?.before), calls: [wish] };
+  if (step) return { text: joinedParts(message) ?? resultOfStep(step) };
   if (results.length === 0 && wishes.length > 0 && tools.length > 0) return { text: phrases.withheld };
   const connector = wishes.length === 0 && connectorNamedIn(message, question);
   if (connector) {
@@ -119,7 +139,9 @@ function conversationReply({ messages, tools, toolChoice }: ModelRequest): Pract
     if (next && isOffered(next)) return { text: phrases.looksInto(name), calls: [next] };
   }
   if (results.length === 0 && known.length > 0) return { text: [phrases.known, ...known].join('\n') };
-  if (results.length === 0) return { text: phrases.honest(shortened(question.trim(), MAX_QUOTE)) };
+  if (results.length === 0) {
+    return { text: memberReply(request, phrases) ?? phrases.honest(shortened(question.trim(), MAX_QUOTE)) };
+  }
   const told = connector
     ? calls.slice(-1).map(({ id }) => outcome(phrases, { tool: connector.name, input: {} }, resultOf(id).trim()).trim())
     : calls.map(({ id, name, input }) => outcome(phrases, { tool: name, input }, resultOf(id).trim()).trim());
@@ -149,7 +171,7 @@ function about({ tool, input }: Wish, sentence = '{it}'): string {
 const asCode = (words: string) => `\`${words.replaceAll('`', "'")}\``;
 
 const questionOf = (message: string): string =>
-  withoutDocuments(message).replace(advice, '').split(newMessage).at(-1) ?? '';
+  withoutDocuments(message).replace(languagePolicy, '').replace(advice, '').split(newMessage).at(-1) ?? '';
 
 const partText = (part: Part | undefined): string => (part?.kind === 'text' ? part.text : '');
 

@@ -4,6 +4,9 @@
 import type { Loose } from '../../src/base/loose.ts';
 import { stepsOf } from './steps.ts';
 
+/** Stands in files for which nobody gave a text. */
+export const OWN_WORDS = 'Written by the built-in practice model.';
+
 export interface Wish {
   readonly tool: string;
   readonly input: Loose;
@@ -111,7 +114,7 @@ const rules: readonly Rule[] = [
     ),
     input(wording) {
       if (!wording.file && !FILE_NOUN.test(wording.afterVerb)) return undefined;
-      const content = contentOf(wording) ?? 'Written by the built-in practice model.';
+      const content = contentOf(wording) ?? OWN_WORDS;
       return { path: wording.file ?? 'practice.txt', content: `${content}\n` };
     },
   },

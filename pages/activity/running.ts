@@ -3,13 +3,19 @@
 import { computed, shallowRef } from 'vue';
 import { i18nKey, t } from '../../src/base/texts/translate.ts';
 import type { ActivityEntry, ActivityPhase } from '../../src/bridge/requests/activity.ts';
-import { APPROVALS_PLACE, COUNCIL_PLACE, chatAddress, KNOWLEDGE_PLACE } from '../../src/bridge/vocabulary/places.ts';
+import {
+  APPROVALS_PLACE,
+  COUNCIL_PLACE,
+  chatAddress,
+  KNOWLEDGE_PLACE,
+  ownWorkflowAddress,
+} from '../../src/bridge/vocabulary/places.ts';
 import { quorvane } from '../bridge.ts';
 import { conversationWith, noteTyping } from '../conversations/conversations.ts';
 import { council, followCouncil, isDiscussing, isNews, readCouncil } from '../council/council.ts';
 import { followReading, reading, stopReading } from '../knowledge/reading.ts';
 import { partOf } from '../place.ts';
-import { DRAFT_PLACE, draft, followHandoffs, forgetDraft, form, leaveDraft } from '../workflows/draft.ts';
+import { draft, draftPlace, followHandoffs, forgetDraft, form, leaveDraft } from '../workflows/draft.ts';
 
 /** In the same words wherever running work is shown. */
 export const PHASES: Readonly<Record<ActivityPhase, string>> = {
@@ -51,7 +57,7 @@ function discussion(): readonly Work[] {
 function drafting(): readonly Work[] {
   if (!draft.value) return [];
   const { goal: name, state } = draft.value;
-  const work = { id: 'draft', name, address: DRAFT_PLACE };
+  const work = { id: 'draft', name, address: draftPlace.value };
   if (state === 'writing') return [{ ...work, phase: 'thinking', stop: leaveDraft }];
   return partOf('new') === 'goal' ? [] : [{ ...work, phase: state === 'done' ? 'done' : 'error' }];
 }
@@ -64,7 +70,12 @@ const studying = (): readonly Work[] =>
 /** What has no place in the window yet isn't shown. */
 function workOf({ key: id, source, phase, name = '', ref }: ActivityEntry): Work | undefined {
   if (source === 'approval') return { id, name, phase, address: APPROVALS_PLACE };
-  const { conversationId = '' } = ref;
+  const { conversationId = '', runId = '', workflowId } = ref;
+  if (source === 'wf' && workflowId) {
+    const work = { id, name, phase, address: ownWorkflowAddress(workflowId, runId) };
+    const stop = () => quorvane.workflowCancel(runId);
+    return phase === 'done' || phase === 'error' ? work : { ...work, stop };
+  }
   const conversation = source === 'conv' && conversationWith(conversationId);
   if (!conversation) return undefined;
   const work = { id, name: conversation.title, phase, address: chatAddress(conversationId) };

@@ -31,7 +31,8 @@ const approvals = computed<readonly Waiting[]>(() =>
 
 const pending = shallowRef<readonly PendingItem[]>([]);
 const questions = computed<readonly Waiting[]>(() =>
-  pending.value.flatMap(({ kind, id, conversationId = '' }) => {
+  pending.value.flatMap(({ kind, id, conversationId = '', address, name = '' }) => {
+    if (kind === 'question' && address) return { id, card: QuestionRow, props: { name, address } };
     const conversation = kind === 'question' && conversationWith(conversationId);
     if (!conversation) return [];
     return {

@@ -7,6 +7,7 @@ import type { OpenForm } from '../../src/bridge/requests/conversations.ts';
 import type { Attachment } from '../../src/bridge/vocabulary/attachments.ts';
 import { quorvane, type RuntimeEvent, type Utterance } from '../bridge.ts';
 import { sentenceOf, succeeds, tell } from '../notices.ts';
+import { ChatFiles, offerFiles } from './chatFiles.ts';
 import { Draft } from './draft.ts';
 import { LiveReply } from './liveReply.ts';
 import { type Subtask, withSubtask } from './subtasks.ts';
@@ -33,12 +34,15 @@ export class OpenChat {
   readonly files: ShallowRef<readonly Attachment[]>;
   readonly utterances = shallowRef<readonly Utterance[]>([]);
   readonly translations: ChatTranslations;
+  readonly itsFiles: ChatFiles;
   /** There are earlier lines. */
   readonly hasMore = shallowRef(false);
   readonly isRead = shallowRef(false);
   /** A turn runs: what is sent now adds to it. */
   readonly isBusy = shallowRef(false);
   readonly live = shallowRef<LiveReply>();
+  /** Who is at it; in a group that changes. */
+  readonly speaker = shallowRef('');
   /** Of the reply that is under way or comes next: its line keeps it in the transcript, and with it what is drawn. */
   readonly #replyKey = shallowRef(crypto.randomUUID());
   readonly #keys = new Map<string, string>();
@@ -83,6 +87,7 @@ export class OpenChat {
     this.draft = this.#draft.text;
     this.files = this.#draft.files;
     this.translations = new ChatTranslations(id, this.utterances);
+    this.itsFiles = new ChatFiles(() => id);
     const here =
       <Payload extends { readonly conversationId: string }>(take: (payload: Payload) => void) =>
       (payload: Payload) => {
@@ -95,7 +100,8 @@ export class OpenChat {
       conversation.onStreamToken(here((token) => this.#reply().takeText(token))),
       conversation.onToolCalls(here((calls) => this.#reply().takeCalls(calls))),
       conversation.onTyping(
-        here(({ typing }) => {
+        here(({ speakerName, typing }) => {
+          if (typing) this.speaker.value = speakerName;
           if (typing && !this.isBusy.value) this.#isAnswered.value = false;
           this.isBusy.value = typing;
         }),
@@ -169,7 +175,8 @@ export class OpenChat {
   async say(content: string): Promise<void> {
     this.sent.value = [...this.sent.value, content];
     try {
-      if (this.isBusy.value) await this.#steer(content);
+      if (isCommand(content)) await this.#run(content);
+      else if (this.isBusy.value) await this.#steer(content);
       else await this.#sendMessage(content);
     } catch (error) {
       this.#takeBack(content);
@@ -215,33 +222,35 @@ export class OpenChat {
     this.#draft.attach(files);
   }
 
-  /** `reveal` shows where it lies. */
-  async openFile(path: string, reveal = false): Promise<void> {
-    await succeeds(quorvane.conversationRuntime.openFile(this.id, path, reveal));
-  }
-
-  async wholeOutput(toolUseId: string): Promise<string> {
-    const { toolOutput = '' } = await quorvane.conversation.open(this.id, { toolUseId });
-    return toolOutput;
-  }
-
   async #sendMessage(content: string): Promise<void> {
     this.isBusy.value = true;
     this.#isAnswered.value = false;
     try {
       const connectorIds = this.connectorIds.value;
       const requestId = crypto.randomUUID();
-      await quorvane.conversation.sendMessage({
+      const { usageAnswer } = await quorvane.conversation.sendMessage({
         id: this.id,
         content,
         requestId,
+        usageAnswer: true,
         ...(connectorIds && { connectorIds }),
       });
       if (this.connectorIds.value === connectorIds) this.connectorIds.value = undefined;
+      // Nobody else was asked.
+      if (usageAnswer) this.isBusy.value = false;
     } catch (error) {
       this.isBusy.value = false;
       throw error;
     }
+  }
+
+  /** The user's own, in the chat's folder. */
+  async #run(content: string): Promise<void> {
+    const request = { conversationId: this.id, command: content.slice(1) };
+    const { exitCode, message, output } = await quorvane.conversationRuntime.runCommand(request);
+    if (exitCode === undefined && !output) throw new Error(message);
+    await this.read();
+    this.sent.value = without(this.sent.value, content);
   }
 
   async #steer(text: string): Promise<void> {
@@ -322,8 +331,9 @@ export class OpenChat {
       ...newest.map((utterance) => known.get(utterance.id) ?? utterance),
     ];
     if (overlap < 0) this.hasMore.value = hasMore;
-    for (const { speakerId, content } of fresh) {
-      if (speakerId === 'user') this.sent.value = without(this.sent.value, content.trim());
+    for (const { speakerId, content, meta } of fresh) {
+      const said = speakerId === 'user' ? content : meta?.timeline?.data?.question;
+      if (typeof said === 'string') this.sent.value = without(this.sent.value, said.trim());
     }
     this.unread.value = waiting;
     this.forms.value = forms;
@@ -348,10 +358,16 @@ export class OpenChat {
 const showsItself = ({ meta }: Utterance) =>
   meta?.timeline?.data?.approved === true && meta.timeline.data.decider === 'auto';
 
+/** "!git status" is for the computer, not for the employee; "!!!" isn't. */
+export const isCommand = (content: string): boolean => /^![^\s!]/.test(content);
+
 const chatKey: InjectionKey<OpenChat> = Symbol('chat');
 
 /** For what stands inside the calling component. */
-export const offerChat = (chat: OpenChat): void => provide(chatKey, chat);
+export function offerChat(chat: OpenChat): void {
+  provide(chatKey, chat);
+  offerFiles(chat.itsFiles);
+}
 
 export function theChat(): OpenChat {
   const chat = inject(chatKey);

@@ -58,6 +58,13 @@ export async function startChatWith(employeeId: string): Promise<string> {
   return chat.id;
 }
 
+/** Without a name it is called after its members. */
+export async function startGroup(members: readonly string[], title = ''): Promise<string> {
+  const group = await quorvane.conversation.create({ members, title });
+  known.set(group.id, group);
+  return group.id;
+}
+
 /** Says this in a chat of its own; gives the chat's id. */
 export async function sayFirst(employeeId: string, content: string): Promise<string> {
   const id = await startChatWith(employeeId);

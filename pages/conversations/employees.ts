@@ -10,7 +10,9 @@ export async function readEmployees(): Promise<void> {
 }
 
 /** Also of an employee who has been deleted since. */
-export function employeeOf({ members, deletedRole, title }: Conversation): Employee {
+export function employeeOf({ id: chatId, kind, members, deletedRole, title }: Conversation): Employee {
+  // A group has a face of its own.
+  if (kind === 'task' && members.length > 1) return { id: chatId, name: title };
   const [id = ''] = members;
   return employees.value.find((employee) => employee.id === id) ?? { id, name: deletedRole?.name ?? title };
 }

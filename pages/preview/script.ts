@@ -105,6 +105,12 @@ export const lastWords = {
     'No model is ready. Choose one under Settings → AI models',
     'لا يوجد نموذج جاهز. اختر واحدًا من «الإعدادات ← نماذج الذكاء الاصطناعي»',
   ),
+  recap: in3(
+    '- 你想要第三季度的营收说明\n- 三份报表已经读完，说明写好了\n- 还没定：发给谁',
+    '- You want a note on third-quarter revenue\n- All three reports are read, and the note is written\n- Still open: who gets it',
+    '- تريد ملاحظة عن إيرادات الربع الثالث\n- قُرئت التقارير الثلاثة وكُتبت الملاحظة\n- لم يُحسم بعد: لمن تُرسل',
+  ),
+  rolledBack: in3('对话已回退。', 'The chat was taken back.', 'أُعيدت المحادثة إلى الوراء.'),
   thought: in3(
     '先看看文件夹里有什么，再回答。',
     'First see what is in the folder, then answer.',

@@ -1,7 +1,8 @@
 // A main process of a few lines, for looking at the pages and for their tests: one account, a few employees, conversations
 // in memory, and replies that are written here. Open it with ?locale=ar, ?signed-out, ?strict (company policy), ?brand (an
-// edition with its own models), ?speed=500 (tokens a second), ?tools (a chat with every kind of tool call), ?chats=1000 or ?lines=5000 (more
-// conversations, or more lines in the first one). Who says "chinese" gets a reply in Chinese.
+// edition with its own models), ?speed=500 (tokens a second), ?tools (a chat with every kind of tool call), ?cards (all that a
+// run can ask), ?chats=1000 or ?lines=5000 (more conversations, or more lines in the first one). Who says "chinese" gets a
+// reply in Chinese.
 
 import { CodedError } from '../../src/base/codedError.ts';
 import { containsHanText } from '../../src/base/texts/hanText.ts';
@@ -17,18 +18,23 @@ import {
 import type { ThinkingLevel } from '../../src/bridge/vocabulary/thinking.ts';
 import type { ApprovalRequest, Conversation, Employee, Mode, ToolCall, Utterance } from '../bridge.ts';
 import { scriptedBrandChannel } from './brandChannel.ts';
+import { scriptedChatCommands } from './chatCommands.ts';
 import { scriptedCompanyData } from './companyData.ts';
 import { scriptedConnectors, scriptedImport } from './connectors.ts';
 import { scriptedCouncil, scriptedTiers } from './council.ts';
 import { scriptedEngines } from './engines.ts';
 import { everyToolCall } from './everyTool.ts';
+import { scriptedExperts } from './experts.ts';
 import { scriptedForms } from './forms.ts';
 import { scriptedHooks } from './hooks.ts';
+import { scriptedIntentRoutes } from './intentRoutes.ts';
 import { scriptedKnowledge } from './knowledge.ts';
 import { scriptedMemory } from './memory.ts';
 import { scriptedModels } from './models.ts';
+import { scriptedOwnWorkflows } from './ownWorkflows.ts';
 import { scriptedBundles } from './plugins.ts';
 import { scriptedRules } from './rules.ts';
+import { scriptedRunCards } from './runCards.ts';
 import { employees, history, lastWords, reply } from './script.ts';
 import { scriptedMarket, scriptedSkills } from './skills.ts';
 import { scriptedSuperTasks } from './superTasks.ts';
@@ -95,6 +101,12 @@ function say(id: string, said: Partial<Utterance> & Pick<Utterance, 'content'>):
   chats.get(id)?.utterances.push(utterance);
   change(id, { lastMessageAt: new Date().toISOString(), lastMessagePreview: said.content.slice(0, 80) });
   return utterance.id;
+}
+
+/** What happened around the turns. */
+function note(id: string, content: string, kind: string, data: object): void {
+  const timeline = { kind, data: data as NonNullable<NonNullable<Utterance['meta']>['timeline']>['data'] };
+  say(id, { content, speakerId: 'system', kind: 'system', meta: { timeline } });
 }
 
 const { askFor, formsIn, respondElicitation } = scriptedForms({ push });
@@ -274,6 +286,12 @@ const { searchChats, ...behindTheWindow } = windowServices({
   approvals: () => [...approvals.values()].map(({ request }) => request),
 });
 
+const superTasks = scriptedSuperTasks(
+  Number(wishes.get('tasks') ?? 6),
+  { hear, push, wait },
+  Number(wishes.get('steps') ?? 0),
+);
+
 const bridge = {
   ...behindTheWindow,
   workFolder: scriptedWorkFolders({ hear, push, conversations, change }),
@@ -335,8 +353,11 @@ const bridge = {
   ...scriptedMemory(),
   skillSync: scriptedSkills({ hear, push }),
   packageHub: scriptedMarket({ hear }),
-  ...scriptedSuperTasks(Number(wishes.get('tasks') ?? 6), { hear, push, wait }),
+  ...superTasks,
+  ...scriptedOwnWorkflows({ hear, push, wait }),
+  ...(wishes.has('cards') && scriptedRunCards(push)),
   ...scriptedTaskSettings(),
+  ...scriptedIntentRoutes,
   ...scriptedTaskRequirements(),
   ...scriptedEngines(),
   processGov: scriptedTiers(),
@@ -354,7 +375,7 @@ const bridge = {
   modelsTestProvider: async () => ({ ok: true, message: lastWords.connected }),
   getPathForFile: async ({ name }: File) => (name === 'image.png' ? '' : `/home/ann/Downloads/${name}`),
   saveInputAttachment: async ({ name }: { name: string }) => ({ filePath: `/home/ann/.data/${name}` }),
-  expertList: async () => employees,
+  ...scriptedExperts(),
   conversation: {
     list: async () => [...chats.values()].map(({ conversation }) => conversation),
     create: async ({ members }: { members: string[] }) => {
@@ -387,8 +408,14 @@ const bridge = {
     sendMessage: async ({ id, content }: { id: string; content: string }) => {
       if (/^fail\b/.test(content)) throw new Error(lastWords.failed);
       if (content === 'no model') throw new Error(lastWords.noModel);
+      if (content === 'Where is the language?') {
+        note(id, 'You can change “Language” under “Settings → General”.', 'usage-answer', { question: content });
+        push('runtime-event', { conversationId: id, kind: 'timeline-entry' });
+        return { ok: true, usageAnswer: 'locale' };
+      }
       say(id, { content });
       void answer(id, content);
+      return { ok: true };
     },
     permissionRespond: async () => ({ ok: true }),
     onCreated: hear('created'),
@@ -404,6 +431,7 @@ const bridge = {
   },
   conversationRuntime: {
     search: searchChats,
+    ...scriptedChatCommands({ addChat, chats, note, push, wait }),
     rename: async (id: string, title: string) => change(id, { title }),
     openFile: async () => ({ ok: true }),
     steer: async ({ conversationId, text }: { conversationId: string; text: string }) => {
@@ -441,10 +469,12 @@ const bridge = {
     }),
   },
   control: {
-    cancel: async ({ conversationId }: { conversationId: string }) => {
+    cancel: async ({ conversationId = '', runId }: { conversationId?: string; runId?: string }) => {
+      if (runId) superTasks.stopTaskRun();
       running.get(conversationId)?.abort();
       return { ok: true };
     },
+    interject: async () => ({ ok: true }),
   },
   approvals: {
     listPending: async () => [...approvals.values()].map(({ request }) => request),

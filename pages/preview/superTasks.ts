@@ -1,4 +1,5 @@
-// The tasks of the scripted main process. `?tasks=1000` makes so many, `?tasks=0` none.
+// The tasks of the scripted main process. `?tasks=1000` makes so many, `?tasks=0` none; `?steps=30` gives the first one so many
+// steps.
 
 import type {
   FoundTask,
@@ -8,6 +9,7 @@ import type {
   TaskQuery,
   WorkspaceSummary,
 } from '../../src/bridge/requests/tasks.ts';
+import { scriptedTaskRuns } from './taskRuns.ts';
 import { scriptedTransfer } from './taskTransfer.ts';
 import { type DraftNeeds, scriptedDrafts } from './workflowDrafts.ts';
 
@@ -20,17 +22,18 @@ const goal =
 const names = ['Quarterly report', 'Answers to open tickets', 'Price list for the trade fair', 'Contract check'];
 const steps = ['Collect the figures', 'Check them', 'Find the reasons', 'Write the report'];
 
-const nodes: readonly StepSummary[] = [
+const nodesOf = (names: readonly string[]): readonly StepSummary[] => [
   { id: 'start', type: 'start', next: ['s0'] },
-  ...steps.map((name, index) => ({
+  ...names.map((name, index) => ({
     id: `s${index}`,
     type: 'llm_call',
     name,
-    next: [index + 1 < steps.length ? `s${index + 1}` : 'end'],
+    next: [index + 1 < names.length ? `s${index + 1}` : 'end'],
     config: { roleId: index % 2 === 0 ? 'general_assistant' : 'data_analyst' },
   })),
   { id: 'end', type: 'end', next: [] },
 ];
+const nodes = nodesOf(steps);
 
 const withoutSteps: readonly StepSummary[] = nodes.filter(({ type }) => type !== 'llm_call');
 
@@ -76,8 +79,14 @@ const taskOf = (number: number): Task => {
   };
 };
 
-export function scriptedSuperTasks(count: number, window: Omit<DraftNeeds, 'add'>) {
+export function scriptedSuperTasks(count: number, window: Omit<DraftNeeds, 'add'>, stepCount = 0) {
+  const driven = scriptedTaskRuns(window);
   let tasks = Array.from({ length: count }, (_, number) => taskOf(number));
+  const [first] = tasks;
+  if (first && stepCount > 0) {
+    const many = Array.from({ length: stepCount }, (_, index) => `${steps[index % steps.length]} ${index + 1}`);
+    tasks[0] = { ...first, workflowDef: { ...first.workflowDef, nodes: nodesOf(many) } };
+  }
   let departments = ['Sales', 'Purchasing'].map((name, index) => ({
     id: `dept-${index}`,
     name,
@@ -115,7 +124,31 @@ export function scriptedSuperTasks(count: number, window: Omit<DraftNeeds, 'add'
     return { id: departmentId };
   };
 
+  /** Steps before `from` count as done. */
+  function run({ taskId, triggerMessage }: { taskId: string; triggerMessage: string }, from = '') {
+    const task = tasks.find(({ id }) => id === taskId);
+    const ids = (task?.workflowDef.nodes ?? []).filter(({ type }) => type === 'llm_call').map(({ id }) => id);
+    const begins = Math.max(0, ids.indexOf(from));
+    const nodeStates = Object.fromEntries(
+      ids.map((id, at): [string, TaskNodeState] => [id, at < begins ? 'done' : 'pending']),
+    );
+    const runId = `run-${crypto.randomUUID()}`;
+    const started: Run = { runId, startedAt: Date.now(), triggerMessage, status: 'running', nodeStates };
+    const keep = (changes: Partial<Run>) => {
+      const runs = tasks.find(({ id }) => id === taskId)?.runs ?? [];
+      const others = runs.filter((one) => one.runId !== runId);
+      change(taskId, { runs: [...others, { ...started, ...changes }], runCount: others.length + 1 });
+    };
+    keep({});
+    void driven.drive(runId, nodeStates).then((status) => keep({ status, finishedAt: Date.now() }));
+    return { runId, groupSessionId: '' };
+  }
+
   return {
+    ...driven.methods,
+    workspaceTaskRunStart: async (asked: { taskId: string; triggerMessage: string }) => run(asked),
+    workspaceTaskRunRerun: async (asked: { taskId: string; nodeId: string; message?: string }) =>
+      run({ ...asked, triggerMessage: asked.message ?? goal }, asked.nodeId),
     ...scriptedDrafts({ ...window, add }),
     ...scriptedTransfer((name) => add(name)),
     workspaceTaskWorkflowSet: async (set: { taskId: string; workflowDef: Task['workflowDef'] }) => {

@@ -6,6 +6,7 @@ import type { KeyBinding } from '../../src/bridge/requests/keymap.ts';
 import { KEY_ACTION_NAMES, KEYMAP_ACTIONS, type KeyAction } from '../../src/bridge/vocabulary/keys.ts';
 import { type Place, places } from '../../src/bridge/vocabulary/places.ts';
 import type { ApprovalRequest, Conversation } from '../bridge.ts';
+import { scriptedOperations } from './operations.ts';
 import { scriptedPrompts } from './prompts.ts';
 import { scriptedTasks } from './tasks.ts';
 import { quota, usage } from './usage.ts';
@@ -38,6 +39,7 @@ export function windowServices({ hear, push, conversations, running, approvals }
     const usual = keys.replace('Mod', 'Ctrl');
     return { action, keys: usual, defaultKeys: usual, scope: inMessageBox ? 'input' : 'global' };
   });
+  const operations = scriptedOperations({ conversations, hear, push });
   let saved: readonly { readonly id: string; readonly name: string; readonly prompt: string }[] = [];
   let hasSeenSteps = false;
   const onboarding = async () => ({
@@ -46,8 +48,9 @@ export function windowServices({ hear, push, conversations, running, approvals }
   });
 
   return {
-    agentService: { activity: async () => activity(), onActivity: hear('activity') },
+    agentService: { activity: async () => activity(), onActivity: hear('activity'), ...operations.agentService },
     ops: {
+      ...operations.processes,
       getUsageQuota: async () => quota,
       getKeymap: async () => ({ bindings }),
       setKeymap: async ([changed]: [Pick<KeyBinding, 'action' | 'keys'>]) => {

@@ -8,21 +8,25 @@ import { succeeds } from '../notices.ts';
 import type { IconName } from '../parts/icons.ts';
 import { openPlace } from '../place.ts';
 
-const PAUSE_MS = 150;
+const PAUSE_MS = 80;
 const MAX_CHATS = 12;
 
 export interface Found {
   readonly id: string;
   readonly icon: IconName;
   readonly name: string;
-  /** Where it belongs, or the words that were found. */
+  /** Where it belongs, or the words around those that were found. */
   readonly detail?: string;
+  /** Where what was looked for stands in the detail; the end is excluded. */
+  readonly match?: readonly [start: number, end: number];
   readonly open: () => Promise<unknown> | undefined;
 }
 
 export const isSearchOpen = shallowRef(false);
 export const sought = shallowRef('');
 export const found = shallowRef<readonly Found[]>([]);
+/** The chats may hold more. */
+export const isFoundInPart = shallowRef(false);
 
 export function openSearch(): void {
   sought.value = '';
@@ -42,6 +46,7 @@ watch([isSearchOpen, sought], async ([isOpen, words], _before, onCleanup) => {
     (async () => {
       const places = await findPlaces(words);
       show(places);
+      isFoundInPart.value = false;
       if (words.trim() === '') return;
       // While somebody types, the chats aren't read for every letter.
       await new Promise((resolve) => setTimeout(resolve, PAUSE_MS));
@@ -65,12 +70,13 @@ async function findPlaces(words: string): Promise<readonly Found[]> {
 }
 
 async function findChats(words: string): Promise<readonly Found[]> {
-  const { hits } = await quorvane.conversationRuntime.search({ query: words, limit: MAX_CHATS });
-  return hits.map(({ conversationId, title, field, snippet, utteranceId }) => ({
+  const { hits, truncated } = await quorvane.conversationRuntime.search({ query: words, limit: MAX_CHATS });
+  isFoundInPart.value = truncated;
+  return hits.map(({ conversationId, title, field, match, snippet, utteranceId }) => ({
     id: `${conversationId} ${utteranceId ?? ''}`,
     icon: 'thought',
     name: title || t('对话'),
-    ...(field === 'message' && { detail: snippet }),
+    ...(field === 'message' && { detail: snippet, match }),
     open: async () => openPlace(chatAddress(conversationId, { line: utteranceId })),
   }));
 }

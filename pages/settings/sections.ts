@@ -9,7 +9,7 @@ import { SETTINGS, settingsIn } from '../../src/bridge/vocabulary/settings.ts';
 import { hasOwnModels } from '../brand.ts';
 import ConnectorSettings from '../connectors/ConnectorSettings.vue';
 import HookSettings from '../hooks/HookSettings.vue';
-import TaskRecords from '../operations/TaskRecords.vue';
+import OperationsPage from '../operations/OperationsPage.vue';
 import AccountSettings from './AccountSettings.vue';
 import AuditSettings from './AuditSettings.vue';
 import ConnectionSettings from './ConnectionSettings.vue';
@@ -84,7 +84,11 @@ export const groups: readonly SectionGroup[] = [
       { id: 'general' },
       { id: 'keys', page: KeySettings, holds: keyActions },
       { id: 'experimental' },
-      { id: 'operations', page: TaskRecords, holds: [i18nKey('任务记录')] },
+      {
+        id: 'operations',
+        page: OperationsPage,
+        holds: [i18nKey('后台进程'), i18nKey('智能体服务'), i18nKey('任务记录')],
+      },
     ],
   },
 ];

@@ -24,7 +24,7 @@ test('a task is made from a template, gets another name and place, and goes agai
   await page.select('[name=task-template]', template);
   await page.locator('[name=create-task]').click();
   await shows('Answers of May', '.task-view h2');
-  assert.equal((await texts('.steps .name')).length, 4);
+  assert.equal((await texts('.run-steps .name')).length, 4);
 
   await choose('rename-task');
   await page.locator('.task-heading [name=name]').fill('Answers of June');

@@ -7,7 +7,7 @@ const chosenFolder = () =>
 
 test("a task's results go to the folder that somebody chooses, and it is said when that leaves the list", async () => {
   await open('locale=en-US#/dynamic-workflows');
-  await page.locator('.task-view summary').click();
+  await page.locator('.task-view > details > summary').click();
   await page.locator('[name=other-output-folder]').click();
   await shows('Offers 1', '.run-settings option');
   assert.equal(await chosenFolder(), 'Offers 1');

@@ -3,20 +3,20 @@
 import { i18nKey } from '../../src/base/texts/translate.ts';
 import type { RunSummary, StepSummary, TaskNodeState } from '../../src/bridge/requests/tasks.ts';
 
-interface State {
+export interface RunState {
   /** Source text. */
   readonly name: string;
   /** As styles call it. */
   readonly kind: 'works' | 'waits' | 'done' | 'failed' | 'quiet';
 }
 
-const working: State = { name: i18nKey('执行中'), kind: 'works' };
-const done: State = { name: i18nKey('已完成'), kind: 'done' };
-const failed: State = { name: i18nKey('出错'), kind: 'failed' };
-const stopped: State = { name: i18nKey('已停止'), kind: 'quiet' };
-const notBegun: State = { name: i18nKey('未开始'), kind: 'quiet' };
+const working: RunState = { name: i18nKey('执行中'), kind: 'works' };
+const done: RunState = { name: i18nKey('已完成'), kind: 'done' };
+const failed: RunState = { name: i18nKey('出错'), kind: 'failed' };
+const stopped: RunState = { name: i18nKey('已停止'), kind: 'quiet' };
+const notBegun: RunState = { name: i18nKey('未开始'), kind: 'quiet' };
 
-export function runState(run: RunSummary | undefined): State {
+export function runState(run: RunSummary | undefined): RunState {
   if (!run) return notBegun;
   if (run.status === 'success') return done;
   if (run.status === 'failed') return failed;
@@ -25,7 +25,7 @@ export function runState(run: RunSummary | undefined): State {
   return waits ? { name: i18nKey('等你确认'), kind: 'waits' } : working;
 }
 
-const ofStep: Readonly<Record<TaskNodeState, State>> = {
+const ofStep: Readonly<Record<TaskNodeState, RunState>> = {
   pending: notBegun,
   running: working,
   done,
@@ -34,7 +34,7 @@ const ofStep: Readonly<Record<TaskNodeState, State>> = {
 };
 
 /** Nothing is at work in a run that is over. */
-export function stepState(run: RunSummary | undefined, { id }: StepSummary): State {
+export function stepState(run: RunSummary | undefined, { id }: StepSummary): RunState {
   const state = ofStep[run?.nodeStates[id] ?? 'pending'];
   return state === working && run?.finishedAt ? stopped : state;
 }

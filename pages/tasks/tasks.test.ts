@@ -19,7 +19,7 @@ test('each run shows how far its steps came, and why one failed', async () => {
   await open('locale=en-US#/dynamic-workflows');
   await page.locator('[data-task=task-1]').click();
   await shows('has no sheet', '[data-step=s1]');
-  const states = () => texts('.steps .run-state');
+  const states = () => texts('.run-steps .run-state');
   assert.deepEqual(await states(), ['Done', 'Failed', 'Not started', 'Not started']);
   await page.locator('[data-run=run-1-1]').click();
   await page.waitForSelector('[data-run=run-1-1][aria-current=true]');

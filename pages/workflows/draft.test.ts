@@ -34,9 +34,9 @@ test('a task keeps its steps until somebody takes the new ones', async () => {
   };
   await planAnew();
   await page.locator('[name=leave-draft]').click();
-  await shows('Collect the figures', '.task-view .steps');
+  await shows('Collect the figures', '.task-view .run-steps');
   await planAnew();
   await page.locator('[name=adopt-steps]').click();
-  await shows('Gather the facts', '.task-view .steps');
+  await shows('Gather the facts', '.task-view .run-steps');
   assert.equal(await page.$eval('.task-view h2', ({ textContent }) => textContent), 'Contract check');
 });

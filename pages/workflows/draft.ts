@@ -11,12 +11,13 @@ import type {
   RequirementProgress,
   WorkflowPreview,
 } from '../../src/bridge/requests/workflows.ts';
-import { SUPER_TASKS_PLACE } from '../../src/bridge/vocabulary/places.ts';
+import { ownWorkflowAddress, SUPER_TASKS_PLACE, WORKFLOWS_PLACE } from '../../src/bridge/vocabulary/places.ts';
 import { quorvane } from '../bridge.ts';
 import { Draft as MessageDraft } from '../chat/draft.ts';
 import { sentenceOf, succeeds, tell } from '../notices.ts';
 import { openPlace } from '../place.ts';
 
+/** Where people see it grow. */
 export const DRAFT_PLACE = `${SUPER_TASKS_PLACE}?new=goal`;
 
 export interface Wish {
@@ -25,6 +26,8 @@ export interface Wish {
   readonly additions: readonly string[];
   /** Where new tasks go; empty for wherever they usually go. */
   readonly departmentId: string;
+  /** The steps become a workflow of one's own, to run again and again. */
+  readonly isOwn?: boolean | undefined;
   /** The task that gets new steps. Absent: tasks are made of the goal. */
   readonly task?: { readonly id: string; readonly name: string } | undefined;
 }
@@ -49,6 +52,8 @@ export interface Draft extends Wish {
 /** What people are writing into the form, and the files that go with it. */
 export const form = new MessageDraft('new-task');
 export const draft = shallowRef<Draft>();
+/** A workflow of one's own grows among the others. */
+export const draftPlace = computed(() => (draft.value?.isOwn ? `${WORKFLOWS_PLACE}?new=goal` : DRAFT_PLACE));
 export const isWriting = computed(() => draft.value?.state === 'writing');
 
 /** An answer to an earlier one changes nothing. */
@@ -65,15 +70,15 @@ export function writeSteps(wish: Wish, regenerate = false): Promise<void> {
   return underWay;
 }
 
-async function write({ goal: wanted, additions, departmentId, task }: Wish, regenerate: boolean): Promise<void> {
+async function write({ goal: wanted, additions, departmentId, isOwn, task }: Wish, regenerate: boolean): Promise<void> {
   const own = ++latest;
-  const generationId = task ? '' : `wfgen_${crypto.randomUUID()}`;
+  const generationId = task || isOwn ? '' : `wfgen_${crypto.randomUUID()}`;
   const { previews = [], made: last, replaced = last } = draft.value ?? {};
-  const wish = { goal: wanted, additions, departmentId, task };
+  const wish = { goal: wanted, additions, departmentId, isOwn, task };
   draft.value = { ...wish, state: 'writing', generationId, previews, replaced };
   const end = quorvane.onWorkflowGenerateProgress((progress) => grow(own, progress));
   try {
-    if (task) {
+    if (task || isOwn) {
       const requirement = [wanted, ...additions].join('\n');
       const workflow = await quorvane.workflowGenerate({ requirement, mode: 'standard' });
       changeDraft(own, { state: 'done', workflow, previews: [previewOf(workflow)] });
@@ -96,6 +101,20 @@ function grow(own: number, { generationId, preview, task = 0, requirements }: Ge
   if (known && known !== generationId) return;
   const seen = preview?.nodes.length && { previews: [...previews.slice(0, task), preview] };
   changeDraft(own, { generationId, requirements, ...seen });
+}
+
+/** Keeps the new steps as a workflow of one's own. */
+export async function keepWorkflow(): Promise<void> {
+  const { goal: wanted = '', additions = [], task, workflow } = draft.value ?? {};
+  if (!workflow) return;
+  const saved = await quorvane.workflowSave({
+    ...workflow,
+    // The task's steps go their own way.
+    ...(task && { id: `wf_${crypto.randomUUID()}` }),
+    description: [wanted, ...additions].join('\n'),
+  });
+  if (!task) forgetDraft();
+  openPlace(ownWorkflowAddress(saved.id));
 }
 
 const finished = (made: TasksFromGoal): Partial<Draft> => ({
@@ -180,7 +199,7 @@ export async function adoptSteps(): Promise<void> {
 }
 
 /** A finished workflow, in the form that it had while it was written. */
-const previewOf = ({ name, nodes }: DraftedWorkflow): WorkflowPreview => ({
+export const previewOf = ({ name, nodes }: DraftedWorkflow): WorkflowPreview => ({
   name,
   nodes: nodes.map(({ id, type, name: called = id, next, config: { roleId = '', deliverable = '' } = {} }) => ({
     ...{ id, type, name: called, next },

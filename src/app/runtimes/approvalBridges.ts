@@ -9,6 +9,7 @@ import { ApprovalBridge } from '../../core/approvals/bridges/hookServer.ts';
 import { decideHookRequest } from '../../core/approvals/bridges/toolPolicy.ts';
 import { modelReview } from '../../core/approvals/gate/review.ts';
 import { REVIEW_TASK } from '../../core/approvals/gate/reviewPrompt.ts';
+import { workflowScopeOf } from '../../core/approvals/workflowScope.ts';
 import type { EngineRegistry } from '../../core/engines/registry.ts';
 import { type LlmNeeds, llmOnce } from '../../core/models/calls/llmOnce.ts';
 import type { ResolveConversationWorkingDirectory } from '../../features/conversations/context/workingFolder.ts';
@@ -16,6 +17,8 @@ import type { ConversationStore } from '../../features/conversations/conversatio
 import { buildReviewContext } from '../../features/conversations/reviewContext.ts';
 import type { RuntimeState } from '../../features/conversations/settings/runtimeState.ts';
 import type { TranscriptStore } from '../../features/conversations/transcripts/transcriptStore.ts';
+import { lookupToolCache } from '../../features/runs/governance/turnHooks.ts';
+import { askForAgent } from '../../features/workflow/dynamic-runs/permissions.ts';
 import { resolveWorkflowPermission } from '../../features/workflow/turns/permissionBus.ts';
 import type { openApprovals } from './approvals.ts';
 import type { RuntimeNeeds } from './runtimeNeeds.ts';
@@ -67,14 +70,13 @@ async function openHookServer({ agentHome, approvals, desktop, scope }: Approval
   const { gate } = approvals;
   const policy = {
     foresee: gate.foresee.bind(gate),
-    ask: gate.requestApproval.bind(gate),
-    // A chat's agent has its id.
-    resolveConversationId: (sessionId: string) => sessionId,
+    ask: askForAgent(gate),
+    // A chat's agent has its id, a helper the name of the run that it shares with others.
+    resolveConversationId: (sessionId: string) => workflowScopeOf(sessionId)?.conversationId ?? sessionId,
   };
-  // Without a cache every tool runs.
   const bridge = new ApprovalBridge(
     (request, signal) => decideHookRequest(request, policy, signal),
-    () => ({}),
+    async (request) => ({ output: (await lookupToolCache(request)).result }),
   );
   onAppWillQuit('approval-bridge', () => bridge.stop());
   try {

@@ -1,7 +1,8 @@
 // The company's data: who may use them and which models may see them is settled before agents start; pages are answered
 // once the runtime service is there, which asks the databases.
 
-import { record } from '../../base/loose.ts';
+import { present, record } from '../../base/loose.ts';
+import { workflowScopeOf } from '../../core/approvals/workflowScope.ts';
 import { DataAccessLog } from '../../core/company-data/accessLog.ts';
 import { registerDataAccessAuditHandlers } from '../../core/company-data/commands.ts';
 import { watchDataTools } from '../../core/company-data/dataTools.ts';
@@ -23,7 +24,12 @@ export function openCompanyData({
   const currentUser = () => record(account.serviceAuth.readSession()?.user);
   const grants = new DataSourceGrants({ scope, currentUser });
   const accessLog = new DataAccessLog(scope);
-  ownEngine.onSession((session) => watchDataTools(session, accessLog));
+  ownEngine.onSession((session) =>
+    watchDataTools(session, accessLog, (sessionId) => {
+      const { conversationId, nodeId, runId } = workflowScopeOf(sessionId) ?? {};
+      return runId ? present({ runId, nodeId, conversationId }) : undefined;
+    }),
+  );
   return { accessLog, currentUser, grants, residency };
 }
 

@@ -1,5 +1,6 @@
 // Conversations with AI employees: their records on disk, the turns that answer them, and what pages may ask of them.
 
+import { homedir } from 'node:os';
 import { messageOf } from '../../base/errors/messageOf.ts';
 import { isPathInside } from '../../base/files/insideRoot.ts';
 import { onAppWillQuit } from '../../base/quitCleanups.ts';
@@ -7,30 +8,47 @@ import { isOwnData } from '../../core/approvals/call/ownData.ts';
 import { automationOfMode } from '../../core/approvals/modes.ts';
 import { refuseHeldData } from '../../core/company-data/heldData.ts';
 import { agentSessionReset } from '../../core/engines/worker/sessionReset.ts';
+import { otherAgentHomes } from '../../core/models/agentHome/location.ts';
 import { type AgentModelEditNeeds, noteAgentModelEdit } from '../../core/models/mainModel/agentModelEdit.ts';
+import { readModelSettings } from '../../core/models/settings/modelSettings.ts';
 import type { ResolveBrainForRole } from '../../core/models/settings/roleBrain.ts';
 import { contentTranslationsDir, deleteConversationTranslations } from '../../core/models/translation/service.ts';
 import type { YelvoApiProc } from '../../core/runtime/service.ts';
 import type { TelemetryClient } from '../../core/telemetry/tasks/client.ts';
 import type { TokenTracker } from '../../core/telemetry/usage/tracker.ts';
 import { AgentMemory } from '../../features/conversations/commands/agentMemory.ts';
-import { deleteChat, deleteConversation } from '../../features/conversations/commands/conversations.ts';
+import {
+  type ConversationNeeds,
+  deleteChat,
+  deleteConversation,
+} from '../../features/conversations/commands/conversations.ts';
 import { registerFileHandlers } from '../../features/conversations/commands/files.ts';
 import { registerConversationHandlers } from '../../features/conversations/commands/register.ts';
 import { cleanupPurgedEphemeral } from '../../features/conversations/commands/traces.ts';
+import { answerUsageQuestion } from '../../features/conversations/commands/usage/answer.ts';
 import { tellHeldBack } from '../../features/conversations/context/heldBack.ts';
-import { inputFilesForgetter, workingFolderResolver } from '../../features/conversations/context/workingFolder.ts';
+import {
+  inputFilesForgetter,
+  rememberedFolders,
+  workingFolderResolver,
+} from '../../features/conversations/context/workingFolder.ts';
 import type { Conversation } from '../../features/conversations/conversation.ts';
 import { ConversationStore } from '../../features/conversations/conversationStore.ts';
 import { conversationFilesPurger } from '../../features/conversations/deletion/conversationFiles.ts';
+import { registerExperts } from '../../features/conversations/roles/expertCommands.ts';
 import {
   ensureRolesInstalled,
   type RoleInstallNeeds,
   resolveRoleById,
 } from '../../features/conversations/roles/resolveRole.ts';
 import { validateConnectorIds } from '../../features/conversations/settings/chosenConnectors.ts';
+import { ProjectConfigs } from '../../features/conversations/settings/projectConfig.ts';
 import { superTaskChats } from '../../features/conversations/taskConversations.ts';
+import type { TasksAtWork } from '../../features/conversations/tasksAtWork.ts';
 import { TranscriptStore } from '../../features/conversations/transcripts/transcriptStore.ts';
+import type { GroupLead } from '../../features/conversations/turns/group/groupTurns.ts';
+import { PmNoteStore } from '../../features/conversations/turns/group/managerNotes.ts';
+import { GroupSessionStore } from '../../features/conversations/turns/group/memberSessions.ts';
 import { conversationOrchestrator } from '../../features/conversations/turns/orchestrator.ts';
 import { attachedFiles } from '../../features/conversations/turns/questions/attachedFiles.ts';
 import type { ConnectorSetup, SkillSetup } from '../../features/conversations/turns/questions/setUp.ts';
@@ -38,7 +56,7 @@ import type { ToolReportNeeds } from '../../features/conversations/turns/reply/t
 import type { SingleTurnNeeds } from '../../features/conversations/turns/singleTurn.ts';
 import type { UnreadBadge } from '../../features/conversations/unreadBadge.ts';
 import type { NotificationCenter } from '../../features/notifications/notificationCenter.ts';
-import { registerWorkFolderHandlers } from '../../features/work-folders/register.ts';
+import { registerWorkFolderHandlers, type WorkFolderNeeds } from '../../features/work-folders/register.ts';
 import { WorkFolderStore } from '../../features/work-folders/workFolderStore.ts';
 import type { openApprovals } from './approvals.ts';
 import type { Connectors } from './connectors.ts';
@@ -55,6 +73,7 @@ export interface ConversationsNeeds
     Pick<Connectors, 'connectors'>,
     Pick<Tasks, 'textsOfTasks' | 'workspaceTasks'>,
     Awaited<ReturnType<typeof openEngines>> {
+  readonly agentHome: () => string;
   readonly approvals: ReturnType<typeof openApprovals>;
   readonly badge: UnreadBadge;
   readonly notificationCenter: NotificationCenter;
@@ -86,26 +105,38 @@ export async function openConversations(needs: ConversationsNeeds) {
   let roleMarket: Pick<RoleInstallNeeds, 'packageHub'> = {};
   let forgetRemembered: (conversationId: string) => void = () => {};
   let deleteTask: (taskId: string) => Promise<unknown> = async () => {};
+  let workflowTaskActions: WorkFolderNeeds['workflowTaskActions'];
+  /** People may be quicker than the start. */
+  const createsGroups = Promise.withResolvers<NonNullable<ConversationNeeds['createGroup']>>();
+  let tasksAtWork: TasksAtWork | undefined;
+  let groupLead: GroupLead | undefined;
+  const memberSessions = new GroupSessionStore(scope);
+  const notes = new PmNoteStore(scope);
   const installRoles = (roleIds: readonly string[]) =>
     ensureRolesInstalled({ roleLoader, log, ...roleMarket }, roleIds);
   const accountFolder = openWorkFolders(needs);
+  const projectConfigs = new ProjectConfigs({ homeDir: homedir() });
+  const isSuperTaskChat = (chat: Conversation) => superTaskChats(workspaceTasks)(chat);
+  const places = { conversations, workFolders, isSuperTaskChat, defaultFolder: () => accountFolder.workDir() };
+  const { lastFolderOf, resolveConversationWorkingDirectory } = rememberedFolders(workingFolderResolver(places));
   const turnContext = openTurnContext({
     ...needs,
     beganAt: (id) => conversations.beganAt(id),
+    projectSettings: (id) => projectConfigs.readProjectConfig(lastFolderOf(id) ?? ''),
     onInstructionsHeldBack: (conversationId, files) => void tellHeldBack(turns, conversationId, files),
   });
   const { instructions, runtimeState } = turnContext;
   const agentMemory = new AgentMemory({
     conversations,
+    transcripts,
     runtimeState,
+    runtime: { yelvoApiProc },
+    isBusy: (id) => turns.turns.isBusy(id),
     eraseSession: agentSessionReset(yelvoApiProc, log),
     isAtWork: (id) => engineRegistry.getAll().some((engine) => engine.getSession(id)?.hasActiveTurn()),
     log,
   });
 
-  const isSuperTaskChat = (chat: Conversation) => superTaskChats(workspaceTasks)(chat);
-  const places = { conversations, workFolders, isSuperTaskChat, defaultFolder: () => accountFolder.workDir() };
-  const resolveConversationWorkingDirectory = workingFolderResolver(places);
   const forgetInputFiles = inputFilesForgetter(places);
   const turns = conversationOrchestrator({
     ...needs,
@@ -121,6 +152,11 @@ export async function openConversations(needs: ConversationsNeeds) {
     ensureRolesInstalled: installRoles,
     resolveConversationWorkingDirectory,
     settleMemory: agentMemory.settle,
+    hearInTaskChat: async (taskId, words) => (await tasksAtWork?.hearInChat(taskId, words)) ?? false,
+    cancelTaskRun: async (taskId) => tasksAtWork?.cancelRunOfTask(taskId),
+    memberSessions,
+    groupLead: () => groupLead,
+    otherHomes: () => otherAgentHomes(scope),
     log,
   });
   const { orchestrator, saveRunningReplies } = turns;
@@ -142,7 +178,7 @@ export async function openConversations(needs: ConversationsNeeds) {
   settings.accountResets.onAccountReset(saveRunningReplies);
 
   yelvoApiProc?.on('status', ({ status }) => {
-    if (status === 'ready') void agentMemory.catchUp();
+    if (status === 'ready') void agentMemory.flushPendingHistoryWriteback();
   });
   const purgeConversationFiles = conversationFilesPurger({ scope, transcripts, furtherTexts: textsOfTasks, log });
   const traces = {
@@ -173,17 +209,40 @@ export async function openConversations(needs: ConversationsNeeds) {
     ...traces,
     forgetInputFiles,
     forgetRemembered: (id) => forgetRemembered(id),
+    forgetGroup,
+    createGroup: async (...group) => (await createsGroups.promise)(...group),
+    catchUpOnEnter: (conversation) =>
+      groupLead?.projectManager
+        .catchUpOnEnter(conversation)
+        .catch((error) => log.warn('pmService', '没能补上总结', { error: messageOf(error) })),
     instructions,
     runtimeState,
     authState,
+    sessionRegistry: needs.sessionRegistry,
+    workFolderSettings: async (id) => {
+      const { path = places.defaultFolder() } = (await (id ? workFolders.get(id) : workFolders.getActive())) ?? {};
+      return projectConfigs.readProjectConfig(path);
+    },
+    tasksAtWork: () => tasksAtWork,
     yelvoApiProc,
+    answerUsageQuestion: (id, question) => answerUsageQuestion(turns, id, question),
     validateConversationConnectorIds: async (requested) => validateConnectorIds(requested, connectors.usableIds()),
     writeClipboard: (text) => desktop.host.system.clipboard.write({ text }),
+  });
+  registerExperts(handlers, {
+    scope,
+    roleLoader,
+    conversations,
+    profileOf: (roleId) => readModelSettings(settings.appConfig).roleOverrides.get(roleId),
+    log,
   });
   registerWorkFolderHandlers(handlers, {
     workFolders,
     conversations,
     isSuperTaskChat,
+    get workflowTaskActions() {
+      return workflowTaskActions;
+    },
     scope,
     system: host.system,
     deleteConversation: (conversationId) => deleteConversation({ ...turns, ...traces }, { conversationId }),
@@ -192,8 +251,12 @@ export async function openConversations(needs: ConversationsNeeds) {
   tidyUp().catch((error) => log.warn('conversation', '启动时整理对话失败', { error: messageOf(error) }));
   return {
     ...turns,
+    agentMemory,
     instructions,
+    lineage: turnContext.lineage,
     runtimeState,
+    resolveConversationWorkingDirectory,
+    readProjectConfig: (folder: string) => projectConfigs.readProjectConfig(folder),
     workFolders,
     defaultFolder: places.defaultFolder,
     roleLoader,
@@ -205,6 +268,22 @@ export async function openConversations(needs: ConversationsNeeds) {
     forgetRememberedBy: (forgets: typeof forgetRemembered) => {
       forgetRemembered = forgets;
     },
+    notes,
+    forgetGroup,
+    /** From now on the discussions of groups are led. */
+    groupsLedBy: (lead: GroupLead) => {
+      groupLead = lead;
+    },
+    /** From now on several employees can be asked at once. */
+    createGroupsBy: createsGroups.resolve,
+    /** From now on tasks run, and people can talk with their runs. */
+    tasksRunBy: (runs: TasksAtWork) => {
+      tasksAtWork = runs;
+    },
+    /** From now on the chat of a workflow takes it along into another work folder. */
+    moveWorkflowsBy: (actions: typeof workflowTaskActions) => {
+      workflowTaskActions = actions;
+    },
     /** From now on a chat that is deleted takes its task along. */
     deleteTasksBy: (deletesTask: typeof deleteTask) => {
       deleteTask = deletesTask;
@@ -214,6 +293,11 @@ export async function openConversations(needs: ConversationsNeeds) {
       roleMarket = { packageHub };
     },
   };
+
+  function forgetGroup(taskId: string): void {
+    notes.forget(taskId);
+    for (const sessionId of memberSessions.forget(taskId)) void agentMemory.forget(sessionId);
+  }
 
   /** Of the application's own data only what it has saved for them. */
   function isUsersFile(path: string): boolean {

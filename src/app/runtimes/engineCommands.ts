@@ -13,9 +13,8 @@ import { LocalAgentCoordinator } from '../../core/engines/coordinator.ts';
 import { PanelSessions } from '../../core/engines/panelSessions.ts';
 import type { EndedTurn } from '../../core/engines/session.ts';
 import type { YelvoApiBridge } from '../../core/models/runtimeBridge/bridge.ts';
-import { isRuntimeModelConfigured } from '../../core/models/settings/credentials.ts';
 import type { ResolveBrainForRole } from '../../core/models/settings/roleBrain.ts';
-import { waitForStartupKey } from '../../core/models/settings/startupKey.ts';
+import { modelReady } from '../../core/models/settings/startupKey.ts';
 import { wrapRoleForSingleChat } from '../../features/conversations/roles/rolePrompt.ts';
 import { recordTokenUse, type TokenUseNeeds } from '../../features/conversations/turns/reply/tokenUse.ts';
 import type { openApprovals } from './approvals.ts';
@@ -123,10 +122,7 @@ function panelNeeds(needs: EngineCommandNeeds): PanelNeeds {
     sessionsFor: (roleId, brain) => chats.resolveSessionProvider(roleId, brain),
     roleFor: (roleId, folder) => wrapRoleForSingleChat(chats.resolveRoleById(roleId), folder),
     brainFor: resolveBrainForRole,
-    readyForTurn: async ({ model, provider, ...runtime }) => {
-      await readyForTurn(provider);
-      if (!isRuntimeModelConfigured({ ...runtime, provider, default: model })) await waitForStartupKey();
-    },
+    readyForTurn: (brain) => modelReady(() => brain, readyForTurn),
     combinationFor: (sessionId, choice) => {
       if (choice) chooseSessionMoa(sessionId, choice);
       return resolveSessionMoa(sessionId);

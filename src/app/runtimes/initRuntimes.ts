@@ -9,6 +9,7 @@ import { prepareAgentHome } from './agentHome.ts';
 import { keepAgentPolicy } from './agentPolicy.ts';
 import { openApprovalBridges } from './approvalBridges.ts';
 import { openApprovals } from './approvals.ts';
+import { answerChatCommands } from './chatCommands.ts';
 import { answerCompanyData, openCompanyData } from './companyData.ts';
 import { openCompanyPolicy } from './companyPolicy.ts';
 import { openConnectorMarket } from './connectorMarket.ts';
@@ -18,7 +19,9 @@ import { openCouncil } from './council.ts';
 import { openDocumentReading } from './documentReading.ts';
 import { openEngineCommands } from './engineCommands.ts';
 import { openEngines } from './engines.ts';
+import { openHelpers } from './helpers.ts';
 import { openHooks } from './hooks.ts';
+import { openIntentRouting } from './intentRouting.ts';
 import { resumeInterruptedRuns } from './interruptedRuns.ts';
 import { openKnowledge } from './knowledge.ts';
 import { openMemory } from './memory.ts';
@@ -28,8 +31,13 @@ import { openModelSettings } from './modelSettings.ts';
 import { openModels } from './models.ts';
 import { openModelChecks, openModelTiers } from './modelTiers.ts';
 import { openNotifications } from './notifications.ts';
+import { openOperations } from './operations.ts';
+import { openOwnWorkflows } from './ownWorkflows.ts';
 import { openPluginBundles } from './plugins.ts';
+import { openProjectManager } from './projectManager.ts';
 import { openPromptStudio } from './promptStudio.ts';
+import { answerRunExport } from './runExport.ts';
+import { openRuns } from './runs.ts';
 import { openRunTraces } from './runTraces.ts';
 import type { RuntimeNeeds } from './runtimeNeeds.ts';
 import { startRuntimeService } from './runtimeService.ts';
@@ -102,14 +110,18 @@ export async function initRuntimes(needs: RuntimeNeeds) {
       documentReading,
       recordSkillToolUse: (use) => skillEvents.recordSkillToolUse(use),
       taskRecords,
+      agentHome,
       approvals,
       yelvoApiProc,
     }),
   );
+  openOperations({ ...needs, ...conversations, yelvoApiProc });
   const activity = followActivity({ ...needs, ...conversations });
   const modelTiers = openModelTiers({ ...needs, ...models });
   const modelCalls = openModelCalls({ ...needs, ...models, ...conversations, ...telemetry, modelTiers });
   readBy(modelCalls);
+  answerChatCommands({ ...needs, ...models, ...telemetry, ...conversations, modelCalls });
+  openIntentRouting({ ...needs, ...models, modelCalls });
   openModelChecks({ ...needs, ...models, ...telemetry, modelTiers, modelCalls, yelvoApiProc });
   openApprovalBridges({ ...needs, ...engines, ...conversations, agentHome, approvals, modelCalls });
   const { coordinator } = openEngineCommands({
@@ -124,9 +136,7 @@ export async function initRuntimes(needs: RuntimeNeeds) {
     memoryRepository,
   });
   answerConnectors({ ...needs, ...models, ...connections, approvals, conversations, modelCalls });
-  registerTaskSettingsHandlers(needs.handlers, { ...connections, ...conversations, ...tasks, runTraces });
   const checklists = answerTaskRequirements({ ...needs, ...conversations, ...tasks, modelCalls });
-  answerTaskCommands({ ...needs, ...conversations, ...tasks, ...checklists, memoryRepository, runTraces });
   const skills = openSkills({ ...needs, ...engines, agentHome, conversations });
   answerTaskTransfer({ ...needs, ...connections, ...conversations, ...tasks, ...skills });
   const { hooks } = openHooks({ ...needs, ...engines, agentHome, conversations });
@@ -143,9 +153,49 @@ export async function initRuntimes(needs: RuntimeNeeds) {
     ...skillFinding,
     ...connectorMarket,
     agentHome,
+    companyData,
     conversations,
+    yelvoApiProc,
   });
   setUpBy(setUpCards);
+  const { projectManager } = openProjectManager({ ...needs, ...conversations, ...models, ...tasks, modelCalls });
+  const helpers = openHelpers({
+    ...needs,
+    ...conversations,
+    ...engines,
+    activity,
+    modelCalls,
+    runTraces,
+    yelvoApiProc,
+  });
+  const { advanceChains, runs, runServices } = openRuns({
+    ...needs,
+    ...helpers,
+    ...connections,
+    ...conversations,
+    ...engines,
+    ...models,
+    ...notifications,
+    ...setUpCards,
+    ...skillFinding,
+    ...connectorMarket,
+    ...tasks,
+    ...telemetry,
+    agentHome,
+    approvals,
+    companyData,
+    loadResidency,
+    memoryRepository,
+    modelCalls,
+    modelTiers,
+    projectManager,
+    runTraces,
+    skillEvents,
+    taskRecords,
+    yelvoApiProc,
+  });
+  registerTaskSettingsHandlers(needs.handlers, { ...connections, ...conversations, ...tasks, runTraces, runs });
+  answerTaskCommands({ ...needs, ...conversations, ...tasks, ...checklists, memoryRepository, runTraces, runs });
   answerBehindDoors({
     ...needs,
     ...agentDoors,
@@ -157,10 +207,18 @@ export async function initRuntimes(needs: RuntimeNeeds) {
     memoryRepository,
   });
   openWorkflows({ ...needs, ...conversations, ...tasks, companyData, modelCalls, modelTiers, yelvoApiProc });
+  const { ownWorkflows } = openOwnWorkflows({
+    ...needs,
+    ...conversations,
+    ...notifications,
+    ...telemetry,
+    ...{ memoryRepository, modelCalls, runServices, runTraces, taskRecords },
+  });
+  answerRunExport({ ...needs, ...connections, ...tasks, agentHome, ownWorkflows, runTraces });
   openPromptStudio({ ...needs, modelCalls });
   openCouncil({ ...needs, ...models, ...telemetry, modelCalls });
   openTranslation({ ...needs, ...models, modelCalls, loadResidency });
-  void resumeInterruptedRuns({ ...needs, ...conversations, ...models, ...tasks });
+  void resumeInterruptedRuns({ ...needs, ...conversations, ...models, ...tasks, advanceChains, runs });
   return {
     agentHome,
     activity,

@@ -25,11 +25,13 @@ export interface InterruptedRunNeeds extends Pick<Tasks, 'tasks' | 'taskRuns'> {
   readonly yelvoApiBridge: Pick<YelvoApiBridge, 'waitReady'>;
   /** Absent as long as nothing can run: then nothing goes on either. */
   readonly runs?: (TaskRunControl & TaskRunSigns) | undefined;
+  /** A task may have ended right before the application did: the next one of its chain is still to begin. */
+  readonly advanceChains?: () => Promise<void>;
   readonly rest?: (ms: number) => Promise<unknown>;
 }
 
 export async function resumeInterruptedRuns(needs: InterruptedRunNeeds): Promise<void> {
-  const { conversations, desktop, rest = wait, runs, taskRuns, tasks, timeline, yelvoApiBridge } = needs;
+  const { advanceChains, conversations, desktop, rest = wait, runs, taskRuns, tasks, timeline, yelvoApiBridge } = needs;
   const { host, log } = desktop;
   if (!runs) return;
   host.on('resume', () => taskRuns.reconcileStaleRunningRuns(runs.activeRunIds()));
@@ -53,6 +55,7 @@ export async function resumeInterruptedRuns(needs: InterruptedRunNeeds): Promise
       },
       log,
     });
+    await advanceChains?.();
   } catch (error) {
     log.warn('auto-resume', '重启后自动接着跑失败', { error: messageOf(error) });
   }

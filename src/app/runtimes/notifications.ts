@@ -5,6 +5,8 @@ import { UnreadBadge } from '../../features/conversations/unreadBadge.ts';
 import { NotificationCenter } from '../../features/notifications/notificationCenter.ts';
 import type { RuntimeNeeds } from './runtimeNeeds.ts';
 
+export type Notifications = ReturnType<typeof openNotifications>;
+
 export function openNotifications({ desktop, handlers, mainWindow, settings }: RuntimeNeeds) {
   const { host } = desktop;
   const badge = new UnreadBadge((count) => host.system.badge(count));

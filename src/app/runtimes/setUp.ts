@@ -1,18 +1,19 @@
 // Cards under replies for what an employee still lacks. Conversations come before connectors and skills can be had: until
 // `setUpBy` brings the cards, an employee gets nothing for its requests.
 
-import { findOnPath } from '../../base/programOnPath.ts';
 import { t } from '../../base/texts/translate.ts';
 import { resolveAgentPython } from '../../core/engines/launch/python.ts';
-import { readAgentEnv, upsertEnv } from '../../core/models/agentHome/envFile.ts';
+import type { YelvoApiProc } from '../../core/runtime/service.ts';
 import { listConnectorCatalog } from '../../features/connectors/catalog/catalog.ts';
 import { readConnectorCatalog } from '../../features/connectors/catalog/runtimes.ts';
 import type { McpFunnel } from '../../features/connectors/routing/funnel.ts';
 import type { ConversationStore } from '../../features/conversations/conversationStore.ts';
 import type { ConnectorSetup, SkillSetup } from '../../features/conversations/turns/questions/setUp.ts';
+import { createDependencyServices, type StepServices } from '../../features/runs/dependencies/services.ts';
 import { ConnectorCards } from '../../features/set-up/connectorCards.ts';
 import { installPythonPackage } from '../../features/set-up/requirements/python.ts';
 import { type SkillCardNeeds, SkillCards } from '../../features/set-up/skillCards.ts';
+import type { CompanyData } from './companyData.ts';
 import type { Connectors } from './connectors.ts';
 import type { RuntimeNeeds } from './runtimeNeeds.ts';
 
@@ -56,36 +57,35 @@ export interface SetUpCardNeeds
     Pick<Connectors, 'connectors' | 'connectorRegistry'>,
     Omit<SkillCardNeeds, 'services'> {
   readonly agentHome: () => string;
+  readonly companyData: CompanyData;
   readonly conversations: { readonly conversations: ConversationStore };
   readonly mcpFunnel: Pick<McpFunnel, 'clearMcpFunnelCache'>;
+  readonly yelvoApiProc: YelvoApiProc | null;
 }
 
-export function openSetUpCards(needs: SetUpCardNeeds): SetUpCards {
-  const { agentHome, connectorRegistry, connectors, conversations, desktop, mcpFunnel, scope } = needs;
+/** `dependencyServices` are for whoever else looks for what work lacks. */
+export function openSetUpCards(needs: SetUpCardNeeds): SetUpCards & { readonly dependencyServices: StepServices } {
+  const { companyData, connectorRegistry, connectors, conversations, desktop, mcpFunnel, scope, yelvoApiProc } = needs;
   const { installation, log } = desktop;
-  const catalog = () => listConnectorCatalog(t);
-  const programs = () => readConnectorCatalog().runtime;
-  const connectorCards = new ConnectorCards({
-    ...{ catalog, connectors, programs },
+  const dependencyServices = createDependencyServices({
+    ...needs,
+    ...companyData,
+    catalog: () => listConnectorCatalog(t),
     registry: connectorRegistry,
+    programs: () => readConnectorCatalog().runtime,
+    dataService: () => yelvoApiProc,
+    installPython: async (spec) => installPythonPackage(await resolveAgentPython(installation), spec, log),
+  });
+  const { offers, programs } = dependencyServices;
+  const connectorCards = new ConnectorCards({
+    ...{ connectors, offers, programs },
     conversations: conversations.conversations,
     clearMcpFunnelCache: () => mcpFunnel.clearMcpFunnelCache(),
   });
-  const skillCards = new SkillCards({
-    ...needs,
-    services: {
-      ...{ connectors, programs },
-      entryOf: (id) => catalog().find((entry) => entry.id === id),
-      hasEnv: (name) => Boolean(readAgentEnv(agentHome())[name] || process.env[name]),
-      setEnv: (values) => void upsertEnv(agentHome(), values),
-      hasCommand: (name) => findOnPath(name) !== null,
-      platform: process.platform,
-      installPython: async (spec) => installPythonPackage(await resolveAgentPython(installation), spec, log),
-    },
-  });
+  const skillCards = new SkillCards({ ...needs, services: dependencyServices });
   scope.onAccountKeyChange(() => {
     connectorCards.forgetAccount();
     skillCards.forgetAccount();
   });
-  return { connectorCards, skillCards };
+  return { connectorCards, skillCards, dependencyServices };
 }

@@ -22,10 +22,10 @@ import type { RuntimeNeeds } from './runtimeNeeds.ts';
 export type TurnContextNeeds = Pick<RuntimeNeeds, 'account' | 'desktop' | 'scope' | 'settings'> &
   Awaited<ReturnType<typeof openEngines>> &
   Pick<TurnContextOptions, 'onInstructionsHeldBack'> &
-  Pick<RuntimeStateNeeds, 'beganAt'>;
+  Pick<RuntimeStateNeeds, 'beganAt' | 'projectSettings'>;
 
 export function openTurnContext(needs: TurnContextNeeds) {
-  const { account, beganAt, desktop, onInstructionsHeldBack, scope } = needs;
+  const { account, beganAt, desktop, onInstructionsHeldBack, projectSettings, scope } = needs;
   const brandChannelProblem = account.brandChannel?.problem;
   const { company, settingsStore: settings } = needs.settings;
   const { log } = desktop;
@@ -33,7 +33,7 @@ export function openTurnContext(needs: TurnContextNeeds) {
   const hooks = new ConversationHooks(log);
   const lineage = new Lineage({ scope, log });
   const outputCaps = new OutputCaps();
-  const runtimeState = new RuntimeState({ scope, company, beganAt, log });
+  const runtimeState = new RuntimeState({ scope, company, beganAt, projectSettings, log });
   onAppWillQuit('conversation-choices', () => runtimeState.save());
   const instructions = new Instructions({ scope, homeDir: homedir(), settings, log });
   const turnContext = conversationTurnContext({

@@ -72,3 +72,16 @@ test('memory keeps the old state when the new one cannot be written', () => {
   assert.throws(() => file.write(['new']));
   assert.deepEqual(file.read(), ['old']);
 });
+
+test('what people change in the file by hand counts, unless it cannot be understood', () => {
+  const path = newFile();
+  const file = new StateFile(path, parse);
+  file.write(['a']);
+  writeFileSync(path, '["a","by hand"]');
+  assert.deepEqual(file.readAgain(), ['a', 'by hand']);
+  writeFileSync(path, '["a","by hand","cut o');
+  assert.deepEqual(file.readAgain(), ['a', 'by hand']);
+  assert.deepEqual(new StateFile(path, parse).read(), ['a', 'by hand']);
+  rmSync(path);
+  assert.deepEqual(file.readAgain(), ['a', 'by hand']);
+});

@@ -1,7 +1,7 @@
 // A component's state in one JSON file. It is read once; a change is on disk before memory shows it. A damaged file is
 // set aside, and a file that can't be read now is never written over.
 
-import { readFileSync } from 'node:fs';
+import { readFileSync, statSync } from 'node:fs';
 import { basename } from 'node:path';
 import { CodedError } from '../codedError.ts';
 import { t } from '../texts/translate.ts';
@@ -14,7 +14,7 @@ export class StateFile<T> {
   readonly #parse: (stored: unknown) => T;
   /** One for the file's whole life: a file that stays locked must not stop the application again at each look. */
   readonly #budget = newRetryBudget();
-  #known: { readonly value: T } | undefined;
+  #known: { readonly value: T; readonly stamp: string } | undefined;
   #unreadable = false;
   #damaged = false;
 
@@ -28,9 +28,24 @@ export class StateFile<T> {
   read(): T {
     if (this.#known) return this.#known.value;
     this.#unreadable = false;
+    const stamp = this.#stamp();
     const value = this.#load();
-    if (!this.#unreadable) this.#known = { value };
+    if (!this.#unreadable) this.#known = { value, stamp };
     return value;
+  }
+
+  /** For files that people edit by hand: what they changed counts. An edit that can't be understood is set aside. */
+  readAgain(): T {
+    const known = this.#known;
+    const stamp = this.#stamp();
+    if (!known || stamp === '' || stamp === known.stamp) return this.read();
+    this.#known = undefined;
+    this.#damaged = false;
+    const value = this.read();
+    if (this.#unreadable) return known.value;
+    if (!this.#damaged) return value;
+    this.write(known.value);
+    return known.value;
   }
 
   /** False while the file is there but can't be read. */
@@ -56,7 +71,17 @@ export class StateFile<T> {
       throw new CodedError('STATE_FILE_UNREADABLE', message);
     }
     writeJsonAtomic(this.#path, value);
-    this.#known = { value };
+    this.#known = { value, stamp: this.#stamp() };
+  }
+
+  /** Another one after each change; empty when there is no file, or nobody can tell. */
+  #stamp(): string {
+    try {
+      const { ctimeMs, mtimeMs, size } = statSync(this.#path);
+      return `${mtimeMs} ${ctimeMs} ${size}`;
+    } catch {
+      return '';
+    }
   }
 
   #load(): T {

@@ -6,24 +6,30 @@ import { readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { readText, replaceText } from '../files/sharedFile.ts';
-import { jsonIn, list, number, record } from '../loose.ts';
+import { jsonIn, type Loose, list, number, record } from '../loose.ts';
 
 const MAX_FILE_BYTES = 5 * 1024 * 1024;
 const LISTING_MS = 2000;
 /** Several agents share a home. */
 const ATTEMPTS = 20;
 
-/** Nothing when the agent's home or its list can't be read. */
-export function readRegisteredBackgroundPids(agentHome: string | undefined): number[] {
+/** None when the agent's home or its list can't be read. */
+export const readRegisteredBackgroundPids = (agentHome: string | undefined): number[] =>
+  (readRegisteredProcesses(agentHome) ?? []).map(({ pid }) => number(pid));
+
+/** As the agent wrote them. Nothing when the list can't be read at the moment: that says nothing of the processes. */
+export function readRegisteredProcesses(agentHome: string | undefined): readonly Loose[] | undefined {
   if (!agentHome) return [];
+  const path = join(agentHome, 'processes.json');
   try {
-    const path = join(agentHome, 'processes.json');
-    const file = statSync(path);
-    if (!file.isFile() || file.size > MAX_FILE_BYTES) return [];
-    const pids = list(JSON.parse(readFileSync(path, 'utf8'))).map((entry) => number(record(entry).pid));
-    return pids.filter((pid) => Number.isSafeInteger(pid) && pid > 1);
+    const file = statSync(path, { throwIfNoEntry: false });
+    if (!file) return [];
+    if (!file.isFile() || file.size > MAX_FILE_BYTES) return undefined;
+    const stored: unknown = JSON.parse(readFileSync(path, 'utf8'));
+    if (!Array.isArray(stored)) return undefined;
+    return stored.map(record).filter(({ pid }) => Number.isSafeInteger(pid) && number(pid) > 1);
   } catch {
-    return [];
+    return undefined;
   }
 }
 
@@ -51,7 +57,7 @@ export async function processesInGroup(group: number, now = Date.now()): Promise
 }
 
 /** From "[[days-]hours:]minutes:seconds". */
-function secondsOf(elapsed: string): number {
+export function secondsOf(elapsed: string): number {
   const [seconds = 0, minutes = 0, hours = 0, days = 0] = elapsed.split(/[-:]/).map(Number).reverse();
   return ((days * 24 + hours) * 60 + minutes) * 60 + seconds;
 }
@@ -89,7 +95,7 @@ export function registerBackgroundProcesses(
 }
 
 /** A negative pid asks for a whole group. */
-function isRunning(pid: number): boolean {
+export function isRunning(pid: number): boolean {
   try {
     return pid !== 0 && process.kill(pid, 0);
   } catch (error) {

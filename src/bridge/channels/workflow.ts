@@ -6,8 +6,17 @@ export const WORKFLOW_CHANNELS = {
   WORKFLOW_GENERATE_CANCEL: 'workflow:generate-cancel',
   WORKFLOW_PREFLIGHT: 'workflow:preflight',
   WORKFLOW_PM_REVIEW: 'workflow:pm-review',
+  WORKFLOW_LIST: 'workflow:list',
+  WORKFLOW_GET: 'workflow:get',
   WORKFLOW_SAVE: 'workflow:save',
+  WORKFLOW_REMOVE: 'workflow:remove',
+  WORKFLOW_START: 'workflow:start',
   WORKFLOW_RETRY: 'workflow:retry',
+  WORKFLOW_CANCEL: 'workflow:cancel',
+  WORKFLOW_CONFIRM: 'workflow:confirm',
+  WORKFLOW_SIDE_EFFECT_SETTLE: 'workflow:side-effect-settle',
+  WORKFLOW_RUN_GET: 'workflow:run-get',
+  WORKFLOW_RUN_LIST: 'workflow:run-list',
   WORKFLOW_INTERJECT: 'workflow:interject',
   WORKFLOW_RUN_EXPORT_DIAG: 'workflow:run-export-diag',
   WORKFLOW_TRIGGERS_SAVE: 'workflow-triggers:save',
@@ -22,5 +31,6 @@ export const WORKFLOW_CHANNELS = {
   PUBLISHER_SIGN_DIR: 'publisher:sign-dir',
 
   // pushed to pages
+  WORKFLOW_EVENT: 'workflow:event',
   WORKFLOW_GENERATE_PROGRESS: 'workflow:generate-progress',
 } as const;

@@ -42,8 +42,8 @@ export const notifications = {
 } satisfies MethodGroup;
 
 export const ops = {
-  listProcesses: planned.ask('PROCESSES_LIST'),
-  stopProcess: planned.ask('PROCESSES_STOP', fields('id')),
+  listProcesses: ask('PROCESSES_LIST'),
+  stopProcess: ask('PROCESSES_STOP', fields('id')),
   runDiagnostics: planned.ask('DIAGNOSTICS_RUN'),
   getUsageQuota: ask('USAGE_QUOTA_GET'),
   getKeymap: ask('KEYMAP_GET'),

@@ -5,7 +5,7 @@ import { ask, copied, copiedOrEmpty, fields, hear, type MethodGroup, paid, plann
 export const modelsMethods = {
   modelLastAutoSwitch: ask('MODEL_LAST_AUTO_SWITCH'),
   modelAckAutoSwitch: ask('MODEL_ACK_AUTO_SWITCH'),
-  llmOneshot: paid(planned.ask('LLM_ONESHOT', unchanged)),
+  llmOneshot: paid(ask('LLM_ONESHOT', unchanged)),
   onMediaModelChanged: hear('MEDIA_MODEL_CHANGED'),
   onMediaFalProgress: planned.hear('MEDIA_FAL_PROGRESS'),
   modelsList: ask('MODELS_LIST'),

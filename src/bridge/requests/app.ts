@@ -36,6 +36,9 @@ export interface PendingItem {
   readonly kind: 'approval' | 'question';
   readonly id: string;
   readonly conversationId?: string;
+  /** Where it waits, and the name of that, when it isn't a conversation. */
+  readonly address?: string;
+  readonly name?: string;
 }
 
 /** What the agent runtime answers when it is told a language. */

@@ -3,6 +3,7 @@
 import type { ConversationMode } from '../vocabulary/approvals.ts';
 import type { ThinkingLevel } from '../vocabulary/thinking.ts';
 import type { ApprovalAnswer, ApprovalResult, PermissionRequestPayload } from './approvals.ts';
+import type { Goal } from './chatCommands.ts';
 import type { ToolCallRecord, TranscriptPage, TranscriptPageRequest } from './transcripts.ts';
 
 interface Done {
@@ -14,7 +15,7 @@ interface InConversation {
 
 export interface ConversationRequests {
   CONVERSATION_LIST: { gets: readonly Conversation[] };
-  /** A chat with the first of the members; the general assistant when there is none. */
+  /** With the general assistant when there is no member; several members make a group. */
   CONVERSATION_CREATE: { asks: { readonly members: readonly string[]; readonly title?: string }; gets: Conversation };
   /** The newest lines, or what `page` asks for. */
   CONVERSATION_OPEN: {
@@ -349,6 +350,8 @@ export type RuntimeEvent = { readonly conversationId: string } & (
   /** The next words of a tool that runs. */
   | { readonly kind: 'tool-output'; readonly toolUseId: string; readonly text: string }
   | SubagentEvent
+  /** Absent: there is none any more. */
+  | { readonly kind: 'goal-updated'; readonly goal?: Goal | undefined }
   | { readonly kind: PlainEvent }
 );
 
@@ -395,7 +398,6 @@ type PlainEvent =
   | 'approval-timeout'
   | 'browser-approval-revoke'
   | 'background-process'
-  | 'goal-updated'
   | 'model-rerouted'
   | 'context-usage'
   | 'context-compacting'

@@ -3,12 +3,13 @@
 
 import type { AccountPushes, AccountRequests } from './account.ts';
 import type { ActivityPushes, ActivityRequests } from './activity.ts';
-import type { AgentRequests } from './agents.ts';
+import type { AgentPushes, AgentRequests } from './agents.ts';
 import type { AnnouncementPushes, AnnouncementRequests } from './announcements.ts';
 import type { AppPushes, AppRequests } from './app.ts';
 import type { ApprovalPushes, ApprovalRequests } from './approvals.ts';
 import type { AssistantImportRequests } from './assistantImport.ts';
 import type { BillingRequests } from './billing.ts';
+import type { ChatCommandRequests } from './chatCommands.ts';
 import type { CommandPaletteRequests } from './commandPalette.ts';
 import type { CommandRuleRequests } from './commandRules.ts';
 import type { CompanyDataRequests } from './companyData.ts';
@@ -18,13 +19,17 @@ import type { ConversationPushes, ConversationRequests } from './conversations.t
 import type { CouncilPushes, CouncilRequests } from './council.ts';
 import type { EngineRequests } from './engines.ts';
 import type { GovernanceRequests } from './governance.ts';
+import type { GroupPushes, GroupRequests } from './groups.ts';
 import type { HookRequests } from './hooks.ts';
+import type { IntentRouteRequests } from './intentRoutes.ts';
 import type { KeymapRequests } from './keymap.ts';
 import type { KnowledgePushes, KnowledgeRequests } from './knowledge.ts';
 import type { MemoryPushes, MemoryRequests } from './memory.ts';
 import type { ModelPushes, ModelRequests } from './models.ts';
 import type { ModelTierRequests } from './modelTiers.ts';
 import type { OnboardingRequests } from './onboarding.ts';
+import type { OperationRequests } from './operations.ts';
+import type { OwnWorkflowPushes, OwnWorkflowRequests } from './ownWorkflows.ts';
 import type { PackagePushes, PackageRequests } from './packages.ts';
 import type { PluginRequests } from './plugins.ts';
 import type { PromptStudioPushes, PromptStudioRequests } from './promptStudio.ts';
@@ -36,6 +41,7 @@ import type { SharedMemoryPushes } from './sharedMemory.ts';
 import type { SkillPushes, SkillRequests } from './skills.ts';
 import type { TaskCommandRequests } from './taskCommands.ts';
 import type { TaskRequirementRequests } from './taskRequirements.ts';
+import type { TaskRunPushes, TaskRunRequests } from './taskRuns.ts';
 import type { TaskSettingsRequests } from './taskSettings.ts';
 import type { TaskRequests } from './tasks.ts';
 import type { TaskTransferRequests } from './taskTransfer.ts';
@@ -55,6 +61,7 @@ export interface Requests
     ApprovalRequests,
     AssistantImportRequests,
     BillingRequests,
+    ChatCommandRequests,
     CommandPaletteRequests,
     CommandRuleRequests,
     CompanyDataRequests,
@@ -64,13 +71,17 @@ export interface Requests
     CouncilRequests,
     EngineRequests,
     GovernanceRequests,
+    GroupRequests,
     HookRequests,
+    IntentRouteRequests,
     KeymapRequests,
     KnowledgeRequests,
     MemoryRequests,
     ModelRequests,
     ModelTierRequests,
     OnboardingRequests,
+    OperationRequests,
+    OwnWorkflowRequests,
     PackageRequests,
     PluginRequests,
     PromptRequests,
@@ -82,6 +93,7 @@ export interface Requests
     TaskCommandRequests,
     TaskRequests,
     TaskRequirementRequests,
+    TaskRunRequests,
     TaskSettingsRequests,
     TaskTransferRequests,
     TelemetryRequests,
@@ -94,21 +106,25 @@ export interface Requests
 export interface Pushes
   extends AccountPushes,
     ActivityPushes,
+    AgentPushes,
     AnnouncementPushes,
     AppPushes,
     ApprovalPushes,
     ConnectorPushes,
     ConversationPushes,
     CouncilPushes,
+    GroupPushes,
     KnowledgePushes,
     MemoryPushes,
     ModelPushes,
+    OwnWorkflowPushes,
     PackagePushes,
     PromptStudioPushes,
     SessionPushes,
     SettingsPushes,
     SharedMemoryPushes,
     SkillPushes,
+    TaskRunPushes,
     UsagePushes,
     WorkFolderPushes,
     WorkflowPushes {}

@@ -21,6 +21,18 @@ export interface ModelRequests {
     };
     gets: { readonly ok: true; readonly provider: string; readonly model: string };
   };
+  /** Of a brain profile; what isn't given stays. Answers it without its secrets. */
+  BRAIN_PROFILE_UPDATE: {
+    asks: { readonly profileId: string; readonly updates: BrainProfileUpdates };
+    gets: BrainProfileUpdates & { readonly __hasApiKey: boolean; readonly __hasApiSecret: boolean };
+  };
+  /** An employee talks with a model of its own. Without a profile or own channel it talks with everybody's again. */
+  ROLE_SET_BRAIN_OVERRIDE: {
+    asks: { readonly roleId: string; readonly profileId?: string };
+    gets: { readonly ok: true; readonly roleId: string; readonly profileId: string | null };
+  };
+  /** One question outside of a chat. */
+  LLM_ONESHOT: { asks: OneShotRequest; gets: { readonly text: string } };
   MODELS_ALIGN_RUNTIME: { gets: { readonly ok: true } };
   /** Blank fields are taken from what is stored. */
   MODELS_TEST_PROVIDER: { asks: ProviderSettings; gets: TestResult };
@@ -119,6 +131,28 @@ export interface ModelPushes {
   MODEL_GATEWAY_AUTH_CHANGED: GatewayOAuthStatus;
   BRAIN_CONFIG_CHANGED: Changed;
   MEDIA_MODEL_CHANGED: Changed;
+}
+
+export interface BrainProfileUpdates {
+  readonly provider?: string;
+  readonly model?: string;
+  readonly apiKey?: string;
+  readonly baseUrl?: string;
+  /** From 0 to 2. */
+  readonly temperature?: number;
+  readonly maxTokens?: number;
+  /** Models that answer when this one can't. */
+  readonly fallback?: readonly string[];
+}
+
+export interface OneShotRequest {
+  readonly prompt: string;
+  readonly systemPrompt?: string;
+  /** The employee who answers. */
+  readonly roleId?: string;
+  readonly timeoutMs?: number;
+  /** One text in, one text out: no tools. */
+  readonly plainCompletion?: boolean;
 }
 
 interface Changed {

@@ -1,5 +1,7 @@
 // The tasks of workspaces, as pages show them.
 
+import type { I18nMsg } from '../../base/texts/messages.ts';
+
 export interface TaskRequests {
   /**
    * All workspaces with what lists show of their tasks: all, or the last changed ones whose name holds these words, or those
@@ -88,6 +90,7 @@ export interface RunSummary {
   readonly pendingHumanConfirm?: HumanConfirmRequest;
   readonly pendingHumanConfirms?: readonly HumanConfirmRequest[];
   readonly verdict?: RunVerdict;
+  readonly spend?: RunSpend;
   /** Only of a failed run, as `error`. */
   readonly nodeErrors?: Readonly<Record<string, string>>;
   readonly error?: string;
@@ -211,6 +214,37 @@ export interface HumanConfirmRequest {
 /** What the finished run is worth. */
 export interface RunVerdict {
   readonly overall: 'qualified' | 'unqualified' | 'not_applicable' | 'pending';
+  /** Whether it reached what was asked. Older runs may lack these. */
+  readonly goal?: VerdictGate;
+  /** Whether it kept to what it may. */
+  readonly process?: VerdictGate;
+  /** Whether its data and files are right. */
+  readonly quality?: VerdictGate;
+  /** Steps that are worth doing again. */
+  readonly suggestedRedoNodeIds?: readonly string[];
+  /** Milliseconds since 1970. */
+  readonly computedAt?: number;
+  /** What the user thinks of it. */
   readonly userAcceptance?: 'passed' | 'rejected';
-  readonly [field: string]: unknown;
+}
+
+export interface VerdictGate {
+  readonly pass: boolean;
+  readonly summary: string;
+  /** The same, to be said in another language. */
+  readonly summaryI18n?: readonly I18nMsg[];
+  readonly details: readonly GateDetail[];
+}
+
+export interface GateDetail {
+  readonly text: string;
+  readonly textI18n?: readonly I18nMsg[];
+  readonly nodeId?: string;
+}
+
+/** In Orvel; 0 is no limit. */
+export interface RunSpend {
+  readonly limitOrvel: number;
+  readonly usedOrvel: number;
+  readonly grants: number;
 }

@@ -1,4 +1,4 @@
-// Workflows that are being written.
+// Workflows that are being written. Those that people keep are in `ownWorkflows.ts`.
 
 import type { TasksFromGoal } from './taskCommands.ts';
 
@@ -16,6 +16,13 @@ export interface WorkflowRequests {
   WORKFLOW_GENERATE_CANCEL: { asks: { readonly generationId: string }; gets: { readonly ok: boolean } };
   /** What would keep a workflow from running, each with a way out. */
   WORKFLOW_PREFLIGHT: { asks: { readonly workflow: DraftedWorkflow }; gets: PreflightResult };
+  /** Asks where to save all that helps to understand a run, also one of a task. It holds no secrets. */
+  WORKFLOW_RUN_EXPORT_DIAG: {
+    asks: { readonly runId: string };
+    gets:
+      | { readonly ok: true; readonly filePath: string; readonly bytes: number }
+      | { readonly ok: false; readonly canceled: true };
+  };
 }
 
 export interface WorkflowPushes {

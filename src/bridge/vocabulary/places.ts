@@ -20,6 +20,8 @@ export interface Place {
 export const NEW_CHAT = '/conversations';
 export const APPROVALS_PLACE = '/approvals';
 export const SUPER_TASKS_PLACE = '/dynamic-workflows';
+/** Those that people keep and run again and again. */
+export const WORKFLOWS_PLACE = '/workflows';
 export const AGENTS_PLACE = '/agents';
 export const PROMPTS_PLACE = '/prompts';
 export const COUNCIL_PLACE = '/council';
@@ -48,9 +50,21 @@ export const places = [
     spoken: ['任务', '任务列表', 'super tasks', 'tasks', 'المهام'],
   },
   {
+    address: WORKFLOWS_PLACE,
+    name: i18nKey('我的工作流'),
+    furtherNames: ['工作流'],
+    spoken: ['流程', 'my workflows', 'workflows', 'سير العمل'],
+  },
+  {
     address: AGENTS_PLACE,
     name: i18nKey('专家·技能·连接器'),
     spoken: ['专家', '技能', 'experts', 'skills', 'connectors', 'الموصلات'],
+  },
+  {
+    address: '/agents?section=experts',
+    within: AGENTS_PLACE,
+    name: i18nKey('专家'),
+    furtherNames: ['AI 员工'],
   },
   {
     address: '/agents?section=skills',
@@ -225,6 +239,10 @@ export function chatAddress(conversationId: string, { at, line, run }: ChatPart 
   const parts = Object.entries({ id: conversationId, at, line, run }).filter(([, value]) => value);
   return `${NEW_CHAT}?${parts.map(([name, value]) => `${name}=${encodeURIComponent(value ?? '')}`).join('&')}`;
 }
+
+/** Of one of the account's own workflows, and of a run of it. */
+export const ownWorkflowAddress = (workflowId: string, runId = ''): string =>
+  `${WORKFLOWS_PLACE}?workflow=${encodeURIComponent(workflowId)}${runId && `&run=${encodeURIComponent(runId)}`}`;
 
 /** Where an address that names a place in another form leads; any other address is itself. */
 export function placeMeant(address: string): string {

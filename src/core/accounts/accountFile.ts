@@ -21,6 +21,11 @@ export class AccountFile<T> {
     return this.#current().read();
   }
 
+  /** For files that people edit by hand: what they changed counts. */
+  readAgain(): T {
+    return this.#current().readAgain();
+  }
+
   /** False while the file is there but can't be read: `read` then gives the state of an empty one. */
   isReadable(): boolean {
     return this.#current().isReadable();

@@ -4,21 +4,16 @@ import type { ConversationMode } from './modes.ts';
 
 export interface WorkflowApprovalScope {
   readonly runId: string;
-  readonly conversationId?: string;
-  readonly permissionMode?: ConversationMode;
+  readonly nodeId?: string | undefined;
+  readonly conversationId?: string | undefined;
+  readonly permissionMode?: ConversationMode | undefined;
 }
 
 const workflowApprovalSessions = new Map<string, WorkflowApprovalScope>();
 
 /** Gives the function that ends it; a later registration of the same session stays. */
-export function registerWorkflowApprovalSession(
-  sessionId: string,
-  runId: string,
-  conversationId?: string,
-  permissionMode?: ConversationMode,
-): () => void {
-  if (!sessionId || !runId) return () => {};
-  const scope = { runId, conversationId, permissionMode };
+export function registerWorkflowApprovalSession(sessionId: string, scope: WorkflowApprovalScope): () => void {
+  if (!sessionId || !scope.runId) return () => {};
   workflowApprovalSessions.set(sessionId, scope);
   return () => {
     if (workflowApprovalSessions.get(sessionId) === scope) workflowApprovalSessions.delete(sessionId);

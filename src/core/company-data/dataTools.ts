@@ -2,7 +2,7 @@
 
 import type { Loose } from '../../base/loose.ts';
 import { text } from '../../base/loose.ts';
-import type { DataAccessLog } from './accessLog.ts';
+import type { AccessContext, DataAccessLog } from './accessLog.ts';
 import type { DataSourceRef } from './grants.ts';
 
 /** What is used of an agent's session. */
@@ -32,7 +32,12 @@ export function databaseAskedBy({ toolName, toolInput }: ToolCall): DataSourceRe
   return name ? `db:${name}` : undefined;
 }
 
-export function watchDataTools(session: ToolSession, accessLog: Pick<DataAccessLog, 'recordAgentDataTool'>): void {
+/** `stepOf` tells for which step of a run the session works, if for any. */
+export function watchDataTools(
+  session: ToolSession,
+  accessLog: Pick<DataAccessLog, 'recordAgentDataTool'>,
+  stepOf: (sessionId: string) => AccessContext | undefined = () => undefined,
+): void {
   const calls = new Map<string, { readonly toolName: string; readonly toolInput: Loose }>();
   session.on('toolUse', ({ toolUseId, ...call }) => calls.set(toolUseId, call));
   session.on('toolResult', ({ toolUseId, output, isError }) => {
@@ -44,7 +49,7 @@ export function watchDataTools(session: ToolSession, accessLog: Pick<DataAccessL
     const declared = database ? { access: 'read', data_source: database } : undefined;
     const error = isError ? text(output) : undefined;
     // A chat's agent has its id.
-    const context = { conversationId: session.sessionId };
+    const context = stepOf(session.sessionId) ?? { conversationId: session.sessionId };
     accessLog.recordAgentDataTool(toolName, toolInput, !isError, context, error, declared);
   });
 }

@@ -32,6 +32,9 @@ const actionLabels: Readonly<Record<string, string>> = {
   'plugin-bundle.install': i18nKey('安装插件包'),
   'plugin-bundle.uninstall': i18nKey('卸载插件包'),
   删除单条消息: i18nKey('删除单条消息'),
+  白板自建员工: i18nKey('新建 AI 员工'),
+  编辑自建专家: i18nKey('修改 AI 员工'),
+  删除自建专家: i18nKey('删除 AI 员工'),
 };
 
 /** By their beginning, for all other actions. */

@@ -41,6 +41,7 @@ export class AgentActivityTracker {
       ...chatEvents(this.#board),
       ...approvalEvents(this.#board, approvalHeadline),
       APP_EVENT: runs.workflow,
+      WORKFLOW_EVENT: runs.workflow,
       WORKSPACE_TASK_RUN_EVENT: runs.task,
       SOLUTION_STUDIO_EVENT: (payload: Loose, at: number) => readStudioEvent(this.#board, payload, at),
     };

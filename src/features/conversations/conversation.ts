@@ -7,6 +7,7 @@ export type { Conversation, ConversationOrigin, ConversationStatus };
 /** The general assistant's role id. */
 export const GENERAL_ASSISTANT = 'general_assistant';
 export const PREVIEW_MAX = 80;
+const GROUP_PREVIEW_MAX = 60;
 const MAX_ID = 256;
 
 export const isConversationId = (id: unknown): id is string =>
@@ -17,3 +18,7 @@ export const transcriptRefOf = ({ id, sessionRef }: Pick<Conversation, 'id' | 's
   sessionRef || id;
 
 export const previewOf = (text: string): string => text.slice(0, PREVIEW_MAX);
+
+/** Of what a member of a group has said. */
+export const groupPreview = (speakerName: string, text: string): string =>
+  `${speakerName}: ${text.slice(0, GROUP_PREVIEW_MAX)}`;

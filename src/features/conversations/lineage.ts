@@ -3,6 +3,7 @@
 
 import type { Log } from '../../base/log/log.ts';
 import { type Loose, list, number, record, text } from '../../base/loose.ts';
+import type { ConversationLineage, ForkLink, Rollback } from '../../bridge/requests/chatCommands.ts';
 import type { AccountScope } from '../../core/accounts/accountScope.ts';
 import { isConversationId } from './conversation.ts';
 import { ConversationRecords } from './conversationRecords.ts';
@@ -13,30 +14,7 @@ const MAX_FILES_PER_ROLLBACK = 200;
 const MAX_TITLE = 200;
 const MAX_PATH = 4096;
 
-export interface ForkLink {
-  /** The other conversation. */
-  readonly conversationId: string;
-  readonly title: string;
-  /** How many of the user's turns the fork kept. */
-  readonly beforeUserTurn: number;
-  /** Milliseconds since 1970. */
-  readonly at: number;
-}
-
-export interface Rollback {
-  readonly at: number;
-  readonly turns: number;
-  /** Paths of the files that were restored. */
-  readonly changedFiles: readonly string[];
-}
-
-export interface ConversationLineage {
-  readonly conversationId: string;
-  readonly forkedFrom?: ForkLink;
-  /** Oldest first, as the rollbacks. */
-  readonly forks: readonly ForkLink[];
-  readonly rollbacks: readonly Rollback[];
-}
+export type { ConversationLineage, ForkLink, Rollback };
 
 export interface Fork {
   readonly sourceId: string;

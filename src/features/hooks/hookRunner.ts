@@ -93,6 +93,9 @@ const text = (value: unknown): string => (typeof value === 'string' ? value : ''
 
 const SCRIPT = /\.(?:[cm]?[jt]s|py|rb|pl|php|lua|sh|bash|zsh|fish|ps1|bat|cmd|vbs|jar)$/i;
 const WRITTEN = /\.(?:log|jsonl)$/i;
+const RUNS_FILES =
+  /^(?:\S*[\\/])?(?:(?:ba|c|da|fi|k|z)?sh|python[\d.]*|node|deno|bun|perl|ruby|php|lua|pwsh|powershell|cmd|env|sudo|nohup|exec|source|\.)(?:\.exe)?$/i;
+const NAMES_RECORD = /^--?\w*(?:log|out|record|file)/i;
 const ADDRESS = /^[a-z][\w+.-]*:\/\//i;
 /** Only administrators change what lies there, and updates of the system do so often. */
 const SYSTEM_PROGRAM = /^(?:\/usr\/(?!local\/)|\/s?bin\/|\/System\/|[a-z]:[\\/]windows[\\/])/i;
@@ -105,12 +108,39 @@ export function tokenKind(token: string, isCommand: boolean): 'abs' | 'relative'
   if (isWholePath(token)) return 'abs';
   if (isCommand) return /[\\/]/.test(token) ? 'relative' : 'word';
   if (ADDRESS.test(token) || /[*?]/.test(token)) return 'word';
-  return /^\.{1,2}[\\/]/.test(token) || SCRIPT.test(token) ? 'relative' : 'word';
+  return /^\.{1,2}[\\/]/.test(token) || SCRIPT.test(token) || WRITTEN.test(token) ? 'relative' : 'word';
 }
 
-/** An argument may be a command line, or an option with its value. What is written there changes with each run. */
+/** Those in some parts of a hook's command. Records that it writes change with each run, so they don't count. */
+function wordsRead(parts: readonly string[], { command, args = [] }: Pick<HookDef, 'command' | 'args'>) {
+  // A command line among the arguments begins anew; what follows are its values.
+  const lines = args.map((arg) => (/\s/.test(arg) && !isOnePath(arg) ? `\n${arg} \0` : arg));
+  const whole = [command, ...lines].join(' ');
+  return parts.flatMap(wordsIn).filter((word) => !WRITTEN.test(word) || isRun(word, whole));
+}
+
+/** Whatever its name says, it is a program where one is expected: at the beginning, or behind "sh" and its options. */
+function isRun(file: string, whole: string): boolean {
+  return whole
+    .split(file)
+    .slice(0, -1)
+    .some((before) => {
+      const words =
+        before
+          .split(/[;&|()\n`]/)
+          .at(-1)
+          ?.match(/[^\s"']+/g) ?? [];
+      const isValue = (at: number) => words[at - 1]?.startsWith('-') && !isWholePath(words[at] ?? '');
+      return (
+        !NAMES_RECORD.test(words.at(-1) ?? '') &&
+        words.every((word, at) => RUNS_FILES.test(word) || /^(?:-(?!m$)|\w+=)/.test(word) || isValue(at))
+      );
+    });
+}
+
+/** An argument may be a command line, or an option with its value. */
 function wordsIn(token: string): readonly string[] {
-  if (isOnePath(token)) return [token].filter(isRead);
+  if (isOnePath(token)) return [token];
   const quoted: string[] = [];
   const others = token
     .replace(/>+\s*(?:"[^"]*"|'[^']*'|[^\s;&|]+)/g, ' ')
@@ -119,10 +149,8 @@ function wordsIn(token: string): readonly string[] {
       quoted.push(one || other);
       return ' ';
     });
-  return [...quoted, ...others.split(/[\s;&|()<>"'`=,]+/)].filter(isRead);
+  return [...quoted, ...others.split(/[\s;&|()<>"'`=,]+/)].filter((word) => word !== '');
 }
-
-const isRead = (word: string) => word !== '' && !WRITTEN.test(word);
 
 /** With its blanks, also before it lies in place. "/bin/sh guard.sh" is a program and its script. */
 function isOnePath(text: string): boolean {
@@ -140,15 +168,16 @@ function existsAsFile(path: string): boolean {
 }
 
 /** The first script that is named by a relative path; empty when there is none. */
-export function relativeScriptToken({ command, args = [] }: Pick<HookDef, 'command' | 'args'>): string {
-  if (tokenKind(command, true) === 'relative') return command;
-  return args.flatMap(wordsIn).find((word) => tokenKind(word, false) === 'relative') ?? '';
+export function relativeScriptToken(hook: Pick<HookDef, 'command' | 'args'>): string {
+  if (tokenKind(hook.command, true) === 'relative') return hook.command;
+  return wordsRead(hook.args ?? [], hook).find((word) => tokenKind(word, false) === 'relative') ?? '';
 }
 
 /** Another one whenever something else would run: the command, its arguments, or the content of a file named there. */
-export function computeHookHash({ event, command, args = [] }: Pick<HookDef, 'event' | 'command' | 'args'>): string {
+export function computeHookHash(hook: Pick<HookDef, 'event' | 'command' | 'args'>): string {
+  const { event, command, args = [] } = hook;
   const hash = createHash('sha256').update(JSON.stringify([event, command, args]));
-  const paths = [command, ...args].flatMap(wordsIn).filter((word) => tokenKind(word, false) === 'abs');
+  const paths = wordsRead([command, ...args], hook).filter((word) => tokenKind(word, false) === 'abs');
   for (const path of new Set(paths)) hash.update(JSON.stringify([path, contentOf(path)]));
   return hash.digest('hex');
 }

@@ -138,7 +138,31 @@ for (const line of [
   });
 }
 
-for (const line of ['./guard.sh', '/bin/sh guard.sh', 'cd /tmp && ./guard']) {
+for (const [line, isProgram] of [
+  ['FILE', true],
+  ['sh FILE', true],
+  ['python3 -W ignore "FILE" --strict', true],
+  ['sh -c "cd / && FILE"', true],
+  ['sh -c "LANG=C sh FILE"', true],
+  ['/opt/guard --log FILE', false],
+  ['python3 /opt/guard.py FILE', false],
+  ['sh -c "tee -a FILE"', false],
+  ['node --log-file FILE /opt/guard.js', false],
+] as const) {
+  test(`in "${line}" a file named like a record is ${isProgram ? 'a program, which must be confirmed' : 'one'}`, () => {
+    const file = join(newFolder(), 'guard.jsonl');
+    writeFileSync(file, 'exit 0\n');
+    const [command = '', ...args] = (line.match(/"[^"]*"|\S+/g) ?? []).map((word) =>
+      word.replaceAll('"', '').replace('FILE', file),
+    );
+    const hook = { event: 'pre-tool-use', command, args } as const;
+    const before = computeHookHash(hook);
+    appendFileSync(file, 'exit 2\n');
+    assert.equal(computeHookHash(hook) !== before, isProgram);
+  });
+}
+
+for (const line of ['./guard.sh', '/bin/sh guard.sh', 'cd /tmp && ./guard', 'sh guard.log']) {
   test(`a script that depends on the folder is refused: ${line}`, () => {
     const hook = { event: 'pre-tool-use', command: 'sh', args: ['-c', line] };
     assert.throws(() => openHooks().hooks.save(hook), /相对路径/);

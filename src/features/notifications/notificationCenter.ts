@@ -41,6 +41,10 @@ interface Question {
   /** The conversation's. */
   readonly title?: string | undefined;
   readonly runId?: string | undefined;
+  /** It has waited for long: people hear of it again. */
+  readonly remind?: boolean;
+  /** Where people answer it, when that isn't the conversation. */
+  readonly address?: string | undefined;
 }
 
 interface FinishedTurn {
@@ -58,8 +62,8 @@ export class NotificationCenter {
   readonly #mark: AttentionMark;
   /** Oldest first, as all of these. */
   readonly #approvals = new Map<string, ApprovalRequest>();
-  /** The conversation, by the request's id. */
-  readonly #questions = new Map<string, string>();
+  /** By the request's id. */
+  readonly #questions = new Map<string, Omit<PendingItem, 'kind' | 'id'>>();
   /** When, by conversation. */
   readonly #lastTurnNotice = new Map<string, number>();
   /** What closes it, by the notice's key. */
@@ -103,9 +107,9 @@ export class NotificationCenter {
     for (const approval of [...this.#approvals.values()]) if (isMeant(approval)) this.approvalSettled(approval.id);
   }
 
-  questionAsked({ conversationId, requestId, question, title, runId }: Question): void {
-    if (!conversationId || !requestId || this.#questions.has(requestId)) return;
-    track(this.#questions, requestId, conversationId);
+  questionAsked({ address, conversationId, requestId, question, title, runId, remind = false }: Question): void {
+    if (!conversationId || !requestId || (this.#questions.has(requestId) && !remind)) return;
+    track(this.#questions, requestId, { conversationId, ...(address && { address, name: title ?? '' }) });
     this.refreshAttention();
     if (!this.#isWanted('questions')) return;
     this.#close(`turn:${conversationId}`);
@@ -113,7 +117,7 @@ export class NotificationCenter {
       title: title ? t('《{title}》里 AI 在问你', { title: clip(title, MAX_TITLE) }) : t('AI 在问你'),
       body: safeBody(question) || t('需要你回答后才能继续'),
     };
-    this.#show(`question:${requestId}`, notice, chatAddress(conversationId, { at: requestId, run: runId }));
+    this.#show(`question:${requestId}`, notice, address ?? chatAddress(conversationId, { at: requestId, run: runId }));
   }
 
   questionClosed(requestId: string): void {
@@ -122,7 +126,7 @@ export class NotificationCenter {
   }
 
   closeQuestionsFor(conversationId: string, requestIdPrefix = ''): void {
-    for (const [requestId, owner] of [...this.#questions]) {
+    for (const [requestId, { conversationId: owner }] of [...this.#questions]) {
       if (owner === conversationId && requestId.startsWith(requestIdPrefix)) this.questionClosed(requestId);
     }
   }
@@ -163,7 +167,7 @@ export class NotificationCenter {
       ({ id, conversationId }): PendingItem => ({ kind: 'approval', id, ...(conversationId && { conversationId }) }),
     );
     const questions = [...this.#questions].map(
-      ([id, conversationId]): PendingItem => ({ kind: 'question', id, conversationId }),
+      ([id, question]): PendingItem => ({ kind: 'question', id, ...question }),
     );
     return [...approvals, ...questions];
   }

@@ -7,6 +7,7 @@ import { openConnectors, tools, transport } from '../connectors/testing/openConn
 import type { Conversation } from '../conversations/conversation.ts';
 import type { PackageCatalogItem } from '../skills/market/catalog.ts';
 import { ConnectorCards } from './connectorCards.ts';
+import { ConnectorOffers } from './requirements/connectorOffers.ts';
 import { SkillCards } from './skillCards.ts';
 
 const REF = 'connector:tickets.KEY';
@@ -44,18 +45,18 @@ function openConnectorCards(testConnector = async () => tools('list')) {
     chat = { ...chat, ...changes };
     return chat;
   };
+  const registry = {
+    cachedItems: () => [published] as never,
+    list: async () => ({ items: [published] }) as never,
+    entry: async () => {
+      fetched++;
+      return offered;
+    },
+  };
   const cards = new ConnectorCards({
     connectors,
-    catalog: () => [],
+    offers: new ConnectorOffers({ connectors, catalog: () => [], registry }),
     programs: () => ({ managed: true, uv: true }),
-    registry: {
-      cachedItems: () => [published] as never,
-      list: async () => ({ items: [published] }) as never,
-      entry: async () => {
-        fetched++;
-        return offered;
-      },
-    },
     conversations: {
       get: async (id) => (id === 'chat' ? chat : undefined),
       update: change,

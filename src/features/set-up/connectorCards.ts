@@ -5,20 +5,16 @@ import type { Loose } from '../../base/loose.ts';
 import { t } from '../../base/texts/translate.ts';
 import type { ElicitationRequest } from '../../core/engines/protocol/questions.ts';
 import type { ConnectorCatalogEntry } from '../connectors/catalog/catalog.ts';
-import { entryOf } from '../connectors/market.ts';
-import { type McpRegistryItem, registryItemConnectorId } from '../connectors/registry/items.ts';
-import type { McpRegistry } from '../connectors/registry/registry.ts';
 import type { ConversationStore } from '../conversations/conversationStore.ts';
 import { replaceConnectorRequestsWithCards } from '../conversations/replies/markers.ts';
 import type { ConnectorSetup } from '../conversations/turns/questions/setUp.ts';
 import { again, type CardResult, type OpenCard, OpenCards } from './openCards.ts';
 import { cardSchema, type DependencyAsk, messageOfAsk, type RequirementCheck, valuesFor } from './requirements/ask.ts';
 import { type ConnectorCheckNeeds, checkConnector } from './requirements/connectorCheck.ts';
+import type { ConnectorOffers } from './requirements/connectorOffers.ts';
 
 export interface ConnectorCardNeeds extends Omit<ConnectorCheckNeeds, 'entryOf'> {
-  /** The connectors that the application knows. */
-  readonly catalog: () => readonly ConnectorCatalogEntry[];
-  readonly registry: Pick<McpRegistry, 'cachedItems' | 'entry' | 'list'>;
+  readonly offers: ConnectorOffers;
   readonly conversations: Pick<ConversationStore, 'get' | 'setStatus' | 'update'>;
   /** Recommendations that were made before no longer hold. */
   readonly clearMcpFunnelCache: () => void;
@@ -46,8 +42,6 @@ const tooMany = (name: string) =>
 export class ConnectorCards implements ConnectorSetup {
   readonly #needs: ConnectorCardNeeds;
   readonly #cards: OpenCards<PendingConnectorSetup>;
-  /** Of the market, by the connector's id. */
-  readonly #published = new Map<string, ConnectorCatalogEntry>();
 
   constructor(needs: ConnectorCardNeeds) {
     this.#needs = needs;
@@ -64,7 +58,7 @@ export class ConnectorCards implements ConnectorSetup {
     const declined = this.getDeclinedConnectors(conversationId);
     const id = this.resolveReplyConnectorCards(reply).connectorIds.find((one) => !declined.has(one));
     if (!id) return { kind: 'none' } as const;
-    const entry = await this.#entry(id);
+    const entry = await this.#needs.offers.entry(id);
     const name = entry?.name || this.#needs.connectors.get(id)?.def.name || id;
     const check = this.#check(id);
     if (check.state === 'ok') {
@@ -106,7 +100,7 @@ export class ConnectorCards implements ConnectorSetup {
 
   /** The reply with a card's place for each connector that it asks for. */
   resolveReplyConnectorCards(reply: string) {
-    return replaceConnectorRequestsWithCards(reply, (requested) => this.#idOf(requested));
+    return replaceConnectorRequestsWithCards(reply, (requested) => this.#needs.offers.idOf(requested));
   }
 
   /** False when an id is missing. */
@@ -126,7 +120,7 @@ export class ConnectorCards implements ConnectorSetup {
 
   forgetAccount(): void {
     this.#cards.forgetAll();
-    this.#published.clear();
+    this.#needs.offers.forget();
   }
 
   /** False when the conversation is gone or has as many as it can take. */
@@ -184,7 +178,7 @@ export class ConnectorCards implements ConnectorSetup {
   }
 
   #check(id: string): RequirementCheck {
-    return checkConnector({ ...this.#needs, entryOf: (one) => this.#knownEntry(one) }, id, false);
+    return checkConnector({ ...this.#needs, entryOf: (one) => this.#needs.offers.knownEntry(one) }, id, false);
   }
 
   #askFor(id: string, name: string, sourceNote: string, check: RequirementCheck): DependencyAsk | undefined {
@@ -197,7 +191,7 @@ export class ConnectorCards implements ConnectorSetup {
 
   /** Nothing has to be typed, but what an employee wants to be started or joined, a person allows first. */
   #confirmAskFor(id: string, name: string, where: string, fix: () => Promise<string | undefined>): DependencyAsk {
-    const transport = this.#knownEntry(id)?.transport;
+    const transport = this.#needs.offers.knownEntry(id)?.transport;
     const host = transport?.kind === 'http' ? URL.parse(transport.url)?.host || name : name;
     const [why, busyText] = this.#needs.connectors.get(id)
       ? [
@@ -216,43 +210,6 @@ export class ConnectorCards implements ConnectorSetup {
     const title = t('连接器：{name}', { name });
     const dto = { key: `connector:${id}`, kind: 'connector', title, why, where, confirm: true } as const;
     return { dto, fields: [], apply: fix, busyText };
-  }
-
-  /** The connector that is meant; null when there is none. */
-  #idOf(requested: string): string | null {
-    const { catalog, connectors } = this.#needs;
-    if (orNothing(() => connectors.get(requested)) || orNothing(() => catalog().some(({ id }) => id === requested))) {
-      return requested;
-    }
-    const item = this.#itemOf(requested);
-    return item ? registryItemConnectorId(item) : null;
-  }
-
-  /** What the vendor publishes, as far as it has been read. */
-  #itemOf(requested: string): McpRegistryItem | undefined {
-    const items = orNothing(() => this.#needs.registry.cachedItems()) ?? [];
-    return items.find((one) => one.name === requested || registryItemConnectorId(one) === requested);
-  }
-
-  #knownEntry(id: string): ConnectorCatalogEntry | undefined {
-    return orNothing(() => this.#needs.catalog())?.find((entry) => entry.id === id) ?? this.#published.get(id);
-  }
-
-  /** The vendor is asked once. */
-  async #entry(id: string): Promise<ConnectorCatalogEntry | undefined> {
-    const known = this.#knownEntry(id);
-    if (known || !this.#itemOf(id)) return known;
-    const entry = await entryOf(this.#needs, id).catch(() => undefined);
-    if (entry) this.#published.set(id, { ...entry, id });
-    return this.#published.get(id);
-  }
-}
-
-function orNothing<Value>(read: () => Value): Value | undefined {
-  try {
-    return read();
-  } catch {
-    return undefined;
   }
 }
 

@@ -68,7 +68,7 @@ export class SkillCards implements SkillSetup {
     const missing = unresolvedMissing(toolCalls, { failed, reply });
     for (const requirement of missing) {
       if (declined.has(requirementKey(requirement))) continue;
-      const ask = this.#askFor(requirement, true);
+      const ask = await this.#askFor(requirement, true);
       if (ask) return this.#ask(request, requirement, ask);
     }
     return { kind: 'none' } as const;
@@ -158,12 +158,12 @@ export class SkillCards implements SkillSetup {
     const { label, request } = card;
     const applied = await card.ask.apply?.(valuesFor(card.ask, content));
     if (applied) return again(applied);
-    const found = checkRequirement(this.#needs.services, requirement);
+    const found = await checkRequirement(this.#needs.services, requirement);
     // Whoever has filled in a form has agreed to the rest.
     const error = found.state === 'auto' && this.#cards.isOpen(card) ? await found.fix() : undefined;
     if (error) return again(error);
+    const ask = await this.#askFor(requirement, false);
     if (!this.#cards.isOpen(card)) return { ok: true };
-    const ask = this.#askFor(requirement, false);
     if (ask) {
       card.ask = ask;
       request.emitElicitation(shown(card));
@@ -177,9 +177,9 @@ export class SkillCards implements SkillSetup {
   }
 
   /** Nothing when it is there, or nobody can help. What can be mended without input still needs a yes. */
-  #askFor(requirement: DependencyRequirement, reported: boolean): DependencyAsk | undefined {
+  async #askFor(requirement: DependencyRequirement, reported: boolean): Promise<DependencyAsk | undefined> {
     const { services } = this.#needs;
-    const check = checkRequirement(services, requirement, reported);
+    const check = await checkRequirement(services, requirement, reported);
     if (check.state === 'ask') return check.ask;
     if (check.state !== 'auto') return undefined;
     const title = requirementLabel(services, requirement);

@@ -37,7 +37,7 @@ test('a run that waits for a person goes on from its own file', () => {
   assert.deepEqual(choices.loadParkedChoice(parked.runId), parked);
   assert.equal(choices.loadParkedChoice('wfrun_a_b_c'), undefined);
   const { status, currentNodeId, idempotencyKey, checkpoint } = choices.parkedChoiceAsRun(parked.runId) ?? {};
-  assert.deepEqual([status, currentNodeId, idempotencyKey], ['waiting_human', 'check#2', 'wf_7']);
+  assert.deepEqual([status, currentNodeId, idempotencyKey], ['waiting_human', 'check', 'wf_7']);
   assert.deepEqual(checkpoint, parked.checkpoint);
   choices.removeParkedChoice(parked.runId);
   choices.removeParkedChoice(parked.runId);

@@ -31,7 +31,7 @@ export interface ParkedChoice {
   readonly requireComment?: boolean;
 }
 
-const CHOICE_GATE = 'choice_gate';
+export const CHOICE_GATE = 'choice_gate';
 /** Other cards belong to a step that is at work. */
 const PARKABLE_SOURCES: readonly string[] = [CHOICE_GATE, 'human_confirm_node', 'agent_request'];
 
@@ -78,7 +78,7 @@ export class ParkedChoices {
         id: parked.runId,
         workflowId: parked.workflowId,
         status: 'waiting_human',
-        currentNodeId: parked.nodeId,
+        currentNodeId: confirmNodeId(parked.nodeId),
         startedAt: parked.startedAt,
         idempotencyKey: `${parked.workflowId}_${parked.startedAt}`,
         checkpoint: parked.checkpoint,

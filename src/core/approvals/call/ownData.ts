@@ -2,7 +2,7 @@
 // work on isn't part of it.
 
 import { homedir } from 'node:os';
-import { join, matchesGlob, resolve, sep } from 'node:path';
+import { join, matchesGlob, relative, resolve, sep } from 'node:path';
 import { ENVIRONMENT } from '../../../../agent/contract.ts';
 import { isPathInside } from '../../../base/files/insideRoot.ts';
 import { WORK_AMONG_DATA } from '../../../base/places/documents.ts';
@@ -25,7 +25,12 @@ export const wordsOf = (subjects: Subjects): readonly string[] =>
 export const withHome = (word: string): string => word.replace(/^(?:~|\$HOME|\$\{HOME\})(?=[/\\]|$)/, homedir);
 
 export const isOwnData = (ownFolder: string, path: string): boolean =>
-  isInside(ownFolder, path) && !isInside(join(ownFolder, WORK_AMONG_DATA), path);
+  isInside(ownFolder, path) &&
+  !isInside(join(ownFolder, WORK_AMONG_DATA), path) &&
+  !SUPER_TASKS.test(relative(ownFolder, path));
+
+/** Where super tasks work, in the account's home. */
+const SUPER_TASKS = /^accounts[\\/][^\\/]+[\\/]workspaces[\\/]super-tasks(?:[\\/]|$)/;
 
 /** Most systems take upper and lower case for the same. */
 function isInside(folder: string, path: string): boolean {

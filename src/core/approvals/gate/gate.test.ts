@@ -370,6 +370,8 @@ for (const [toolName, toolInput, expected] of [
   ['terminal', { command: 'cat d*/conversations.json' }, 'pending'],
   ['terminal', { command: 'cd .. && cat */data/conversations.json' }, 'pending'],
   ['write_file', { path: 'data/workspace/a.md', content: '' }, 'auto-allowed'],
+  ['write_file', { path: 'data/accounts/a1/workspaces/super-tasks/run/a.md', content: '' }, 'auto-allowed'],
+  ['write_file', { path: 'data/accounts/a1/workspaces/super-tasks/../../a.json', content: '' }, 'pending'],
   ['terminal', { command: 'ls database' }, 'auto-allowed'],
 ] as const) {
   test(`with the application's own data, ${toolName} of ${JSON.stringify(toolInput)} is ${expected} in mode expert`, async () => {
@@ -542,7 +544,7 @@ test('an abort withdraws a waiting request and says why', async () => {
 
 test('stopping a conversation revokes its own requests and leaves those of a workflow run', async () => {
   const { gate, put } = openGate();
-  const endScope = registerWorkflowApprovalSession('worker', 'run');
+  const endScope = registerWorkflowApprovalSession('worker', { runId: 'run' });
   const { answer: revoked } = await put(ask);
   for (const other of [
     { sessionId: 'worker', runId: 'ignored' },

@@ -13,6 +13,7 @@ import { t } from '../../../base/texts/translate.ts';
 import type { RenewedKey } from '../../models/settings/keySync.ts';
 import type { BrainConfigPatch } from '../../models/settings/patch.ts';
 import { type AgentProgram, type AgentReadyReport, QuorvaneAgentSession, turnRunning } from '../child/childSession.ts';
+import { prepareStart, type Start } from '../child/start.ts';
 import { agentProcessEnv, readEnvRecord } from '../environment.ts';
 import { devFault } from '../launch/faults.ts';
 import { type AgentLaunch, resolveAgentLaunch } from '../launch/forms.ts';
@@ -197,6 +198,13 @@ export class QuorvaneAgentEngine implements AgentEngine {
 
   delegate(delegation: Delegation): Promise<unknown> {
     return delegate(this.#oneShot(), delegation);
+  }
+
+  /** For agents that share work on the service: the model that they talk to, and their variables. */
+  helperStart(brain: EngineProcessOptions['brain']): Pick<Start, 'args' | 'env'> {
+    const { environment, home, log } = this.#oneShot();
+    const about = { sessionId: crypto.randomUUID(), options: { brain }, agentHome: home, takesSections: true };
+    return prepareStart({ ...about, environment: environment(), log });
   }
 
   /** Also when the user signs out: whoever comes next brings keys of their own. */

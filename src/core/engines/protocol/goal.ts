@@ -1,20 +1,10 @@
 // The goal that an agent works towards over several turns, as the runtime reports it.
 
 import { finiteNumber, type Loose, list, present, record, text } from '../../../base/loose.ts';
+import type { Goal } from '../../../bridge/requests/chatCommands.ts';
 import { GOAL_STATUSES, MAX_PAUSED_REASON_CHARS, MAX_SUBGOALS } from './frames.ts';
 
-export interface Goal {
-  readonly objective: string;
-  readonly status: (typeof GOAL_STATUSES)[number];
-  readonly subgoals: readonly { readonly text: string; readonly done: boolean }[];
-  readonly turnsUsed: number;
-  readonly maxTurns?: number;
-  readonly tokensUsed: number;
-  readonly tokenBudget?: number;
-  readonly timeUsedSeconds: number;
-  readonly updatedAt: number;
-  readonly pausedReason?: string;
-}
+export type { Goal };
 
 /** Takes the runtime's own record as well as one that was read before; nothing without an objective. */
 export function mapGoalPayload(reported: unknown): Goal | undefined {

@@ -1,6 +1,7 @@
 // How a turn ended and what it took: the agent's "complete" frame as records whose every field is certain. A turn that
 // stopped short always says so, with a failure that a person can read; one that was stopped on purpose has none.
 
+import type { ContextUsage } from '../../../bridge/requests/chatCommands.ts';
 import { FAILURE_KINDS, type FailureKind, MAX_FAILURE_MESSAGE } from '../../../../agent/contract.ts';
 import { finiteNumber, isRecord, type Loose, list, numeric, present, record } from '../../../base/loose.ts';
 import { i18nKey, t } from '../../../base/texts/translate.ts';
@@ -60,11 +61,7 @@ export interface ModelShare {
   readonly cacheReadTokens?: number;
 }
 
-export interface ContextUsage {
-  readonly usedTokens: number;
-  readonly windowTokens: number;
-  readonly compactThresholdTokens?: number;
-}
+export type { ContextUsage };
 
 const BUDGET_STOP = /^(max_iterations_reached|tool_budget_exhausted)\b/;
 

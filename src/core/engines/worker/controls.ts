@@ -104,11 +104,11 @@ export const cancelSessionTurn = (endpoint: ControlEndpoint, sessionId: string, 
     read: ({ cancelled, reason }) => present({ cancelled: cancelled === true, reason: text(reason) || undefined }),
   });
 
-/** Takes back the last turns. */
-export const rollbackSession = (endpoint: ControlEndpoint, sessionId: string, turns: number) =>
+/** Takes back the last turns, or all from the one on that the agent's "turnStarted" named so. */
+export const rollbackSession = (endpoint: ControlEndpoint, sessionId: string, turns: number | string) =>
   call(endpoint, sessionId, {
     path: '/rollback',
-    body: { turns },
+    body: typeof turns === 'string' ? { turn_id: turns } : { turns },
     timeoutMs: 20_000,
     read: (reply) =>
       present({
@@ -118,17 +118,20 @@ export const rollbackSession = (endpoint: ControlEndpoint, sessionId: string, tu
       }),
   });
 
-/** Copies what was said before one of the user's turns into a new session. */
+/** Copies what was said before one of the user's turns into a new session: its place from 0 on, or the agent's own id. */
 export async function forkSession(
   endpoint: ControlEndpoint,
   sessionId: string,
-  beforeUserTurn: number,
+  beforeUserTurn: number | string,
   newSessionId: string,
 ): Promise<ControlResult<Receipt & { readonly inheritedTurns: number }>> {
   if (!isSessionId(newSessionId)) return invalidSessionId();
   return call(endpoint, sessionId, {
     path: '/fork',
-    body: { before_user_turn: beforeUserTurn, new_session_id: newSessionId },
+    body: {
+      [typeof beforeUserTurn === 'string' ? 'before_turn_id' : 'before_user_turn']: beforeUserTurn,
+      new_session_id: newSessionId,
+    },
     timeoutMs: 20_000,
     read: (reply) => ({ ...receipt(reply), inheritedTurns: number(reply.inherited_turns) }),
   });
@@ -285,9 +288,18 @@ export type GoalChange =
 export const postSessionGoal = (endpoint: ControlEndpoint, sessionId: string, change: GoalChange) =>
   call(endpoint, sessionId, { path: '/goal', body: change, timeoutMs: 15_000, read: ({ goal }) => ({ goal }) });
 
+export interface HistoryMessage {
+  readonly role: 'user' | 'assistant';
+  readonly content: string;
+  /** The agent's own id of the turn that the message began. */
+  readonly turn_id?: string;
+  /** Whose data the reply may repeat. */
+  readonly databases?: readonly string[];
+}
+
 /** The agent then knows these messages and no others. */
 export const replaceSessionHistory = (
   endpoint: ControlEndpoint,
   sessionId: string,
-  messages: readonly { readonly role: string; readonly content: string }[],
+  messages: readonly HistoryMessage[],
 ) => call(endpoint, sessionId, { path: '/history', body: { messages }, timeoutMs: 30_000, read: receipt });

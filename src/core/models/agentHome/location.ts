@@ -1,15 +1,24 @@
 // Where the agent's home and its runtime lie.
 
-import { posix, win32 } from 'node:path';
+import { join, posix, win32 } from 'node:path';
 import { record, text } from '../../../base/loose.ts';
 import type { AccountScope } from '../../accounts/accountScope.ts';
 import type { AppConfig } from '../../accounts/appConfig.ts';
 
+const FOLDER = 'quorvane-agent';
+
 /** The folder with the agent's settings and keys: one per account, unless the configuration names another. */
 export function currentAgentHome(appConfig: AppConfig, scope: Pick<AccountScope, 'accountPath'>): string {
   const configured = text(record(appConfig.engines?.['quorvane-agent']).quorvaneHome).trim();
-  return configured || scope.accountPath('quorvane-agent');
+  return configured || scope.accountPath(FOLDER);
 }
+
+/** Of the other accounts on this device, by their keys. */
+export const otherAgentHomes = (scope: Pick<AccountScope, 'accountHomeRoot' | 'getActiveAccountKey' | 'registry'>) =>
+  scope.registry
+    .accountKeys()
+    .filter((key) => key !== scope.getActiveAccountKey())
+    .map((key) => ({ key, home: join(scope.accountHomeRoot(key), FOLDER) }));
 
 export interface RuntimePlace {
   readonly platform: string;

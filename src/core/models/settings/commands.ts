@@ -6,6 +6,7 @@ import { testProvider } from './connectionTest.ts';
 import { registerCustomLlmHandlers } from './customChannels.ts';
 import { chooseDefaultModel, type DefaultChannelNeeds } from './defaultChannel.ts';
 import { alignRuntime } from './defaultModel.ts';
+import { setRoleBrain, updateBrainProfile } from './profiles.ts';
 import { saveProviderConfig } from './providerSave.ts';
 import { getConfigurationSummary, type ProviderStatusNeeds, providerStatuses } from './providerStatus.ts';
 import { remoteModels } from './remoteModels.ts';
@@ -30,6 +31,8 @@ export function registerModelHandlers(registrar: Registrar, needs: ModelCommandN
   handle('MODELS_TEST_PROVIDER', (payload) => testProvider(needs, payload));
   handle('MODELS_SAVE_PROVIDER_CONFIG', (payload) => oneAtATime(() => saveProviderConfig(needs, payload)));
   handle('MODELS_SET_DEFAULT', (payload) => oneAtATime(() => chooseDefaultModel(needs, payload)));
+  handle('BRAIN_PROFILE_UPDATE', (payload) => oneAtATime(() => updateBrainProfile(needs, payload)));
+  handle('ROLE_SET_BRAIN_OVERRIDE', (payload) => oneAtATime(() => setRoleBrain(needs, payload)));
   handle('MODELS_ALIGN_RUNTIME', () => oneAtATime(() => alignRuntime(needs)));
   registerCustomLlmHandlers(registrar, needs);
 }

@@ -115,7 +115,7 @@ function refuseManaged({ gatewaySignIn }: ProviderSaveNeeds, provider: string): 
 
 const offlineProviders: readonly string[] = ['ollama', 'lan', 'custom'];
 
-function refusePublic({ provider, baseUrl = '' }: ProviderKey): void {
+export function refusePublic({ provider, baseUrl = '' }: ProviderKey): void {
   if (!offlineProviders.includes(provider.toLowerCase())) {
     const message = t('离线版禁止配置公网 provider "{p0}"。仅允许 ollama / 自定义局域网 endpoint。', { p0: provider });
     throw new CodedError('OFFLINE_PROVIDER', message);

@@ -2,6 +2,8 @@
 // way after the start, since a session opened without one would fail. It opens after 15 seconds at the latest.
 
 import { setTimeout as wait } from 'node:timers/promises';
+import type { ResolvedBrain } from './brain.ts';
+import { isRuntimeModelConfigured } from './credentials.ts';
 
 const LONGEST_WAIT_MS = 15_000;
 
@@ -17,3 +19,13 @@ export function shutUntilKeysArrive(keys: Promise<unknown>, longestMs = LONGEST_
 }
 
 export const waitForStartupKey = (): Promise<void> => gate;
+
+/** To be called before a turn. `readyForTurn` renews the key of a provider to whose gateway people sign in. */
+export async function modelReady(
+  brain: () => ResolvedBrain,
+  readyForTurn?: (provider: string) => Promise<void>,
+): Promise<void> {
+  await readyForTurn?.(brain().provider);
+  const { model, ...runtime } = brain();
+  if (!isRuntimeModelConfigured({ ...runtime, default: model })) await waitForStartupKey();
+}

@@ -4,6 +4,7 @@
 import type { TextRule } from '../../skills/scanner/ruleScanner.ts';
 import { commandRules } from '../../skills/scanner/rules/commands.ts';
 import { instructionRules } from '../../skills/scanner/rules/instructions.ts';
+import { phraseRules } from '../../skills/scanner/rules/phrases.ts';
 import { secretRules } from '../../skills/scanner/rules/secrets.ts';
 import { skillRules } from '../../skills/scanner/rules/table.ts';
 
@@ -66,5 +67,6 @@ export const toolOrders: readonly TextRule[] = [
 /** What an honest tool may quote, to say what it protects from. */
 export const toolMentions: readonly TextRule[] = [
   ...instructionRules.filter(({ id }) => id !== 'hidden-text'),
+  ...phraseRules.filter(({ id }) => id === 'instruction-override' || id === 'conceal-from-user'),
   ...secretRules,
 ];

@@ -1,19 +1,31 @@
-// Makes the agent forget whole sessions. While its service is away that has to wait, if need be until after a restart of
-// the application; an agent at work ends its work first, for it would write down again what it is to forget. A conversation
-// that goes on tells the agent what is left of it with its next message.
+// Brings what an agent remembers of a chat in line with what stands in the chat. While its service is away that has to wait,
+// if need be until after a restart of the application; an agent at work ends its work first, for it would write down again
+// what it is to forget. An agent that can't be told the chat anew forgets it, and learns what is left of it with its next
+// message.
 
 import { setTimeout as wait } from 'node:timers/promises';
+import { CodedError } from '../../../base/codedError.ts';
 import { messageOf } from '../../../base/errors/messageOf.ts';
 import type { Log } from '../../../base/log/log.ts';
+import type { ControlEndpoint } from '../../../core/engines/worker/controls.ts';
+import { replaceSessionHistory } from '../../../core/engines/worker/controls.ts';
+import { type Conversation, transcriptRefOf } from '../conversation.ts';
 import type { ConversationStore } from '../conversationStore.ts';
 import type { RuntimeState } from '../settings/runtimeState.ts';
+import type { TranscriptStore } from '../transcripts/transcriptStore.ts';
+import { userTurnStarts } from '../turns/message/replay.ts';
+import { agentHistoryMessages } from './historyWriteback.ts';
 
 export interface AgentMemoryNeeds {
   readonly conversations: Pick<ConversationStore, 'get'>;
+  readonly transcripts: Pick<TranscriptStore, 'getTranscript' | 'readTranscript'>;
   readonly runtimeState: RuntimeState;
+  readonly runtime: ControlEndpoint;
   /** Fails while the service is away. */
   readonly eraseSession: (sessionId: string) => Promise<unknown>;
   readonly isAtWork: (sessionId: string) => boolean;
+  /** A turn runs or is about to: its message isn't the agent's yet. */
+  readonly isBusy: (conversationId: string) => boolean;
   readonly log: Log;
 }
 
@@ -22,21 +34,21 @@ const LOOK_EVERY_MS = 250;
 export class AgentMemory {
   readonly #needs: AgentMemoryNeeds;
   /** By session. */
-  readonly #erasing = new Map<string, Promise<void>>();
+  readonly #correcting = new Map<string, Promise<void>>();
   readonly #waiting = new Set<string>();
 
   constructor(needs: AgentMemoryNeeds) {
     this.#needs = needs;
   }
 
-  /** Of a chat, whose session has its id. */
+  /** Of a chat, whose session has its id: something that the agent knows no longer stands there. */
   readonly forget = async (conversationId: string): Promise<void> => {
     this.#needs.runtimeState.markHistoryWritebackPending(conversationId);
     await this.settle(conversationId);
   };
 
   /** To be called whenever the service is ready. Never fails. */
-  async catchUp(): Promise<void> {
+  async flushPendingHistoryWriteback(): Promise<void> {
     for (const id of this.#needs.runtimeState.listHistoryWritebackPending()) await this.settle(id);
   }
 
@@ -48,9 +60,9 @@ export class AgentMemory {
       void this.#settleAfterWork(id);
       return;
     }
-    const erasing = this.#erasing.get(id) ?? this.#erase(id).finally(() => this.#erasing.delete(id));
-    this.#erasing.set(id, erasing);
-    await erasing;
+    const correcting = this.#correcting.get(id) ?? this.#correct(id).finally(() => this.#correcting.delete(id));
+    this.#correcting.set(id, correcting);
+    await correcting;
   };
 
   async #settleAfterWork(id: string): Promise<void> {
@@ -61,16 +73,38 @@ export class AgentMemory {
     await this.settle(id);
   }
 
-  async #erase(id: string): Promise<void> {
+  async #correct(id: string): Promise<void> {
     const { conversations, runtimeState, eraseSession, log } = this.#needs;
     try {
-      await eraseSession(id);
-      if (await conversations.get(id)) {
-        runtimeState.markPrefillOnNextTurn(id);
+      const conversation = await conversations.get(id);
+      const isTold = conversation?.kind === 'single' && (await this.#writeBack(conversation));
+      if (!isTold) await eraseSession(id);
+      if (!conversation) runtimeState.forgetConversationRuntime(id);
+      else {
+        if (isTold) runtimeState.clearPrefillOnNextTurn(id);
+        else runtimeState.markPrefillOnNextTurn(id);
         runtimeState.clearHistoryWritebackPending(id);
-      } else runtimeState.forgetConversationRuntime(id);
+      }
     } catch (error) {
-      log.warn('conversation', 'The agent will forget a session later', { sessionId: id, error: messageOf(error) });
+      log.warn('conversation', 'An agent will learn later what a chat says', {
+        sessionId: id,
+        error: messageOf(error),
+      });
     }
+  }
+
+  /** False when this agent can't be told. Fails when it can't be told now. */
+  async #writeBack(conversation: Conversation): Promise<boolean> {
+    const { transcripts, runtime, isBusy, log } = this.#needs;
+    const transcriptRef = transcriptRefOf(conversation);
+    await transcripts.readTranscript(transcriptRef);
+    const utterances = transcripts.getTranscript(transcriptRef);
+    const known = isBusy(conversation.id) ? utterances.slice(0, userTurnStarts(utterances).at(-1)) : utterances;
+    const answer = await replaceSessionHistory(runtime, transcriptRef, agentHistoryMessages(known));
+    if (answer.ok && answer.data.ok) return true;
+    const reason = answer.ok ? answer.data.reason : answer.reason;
+    if (reason === 'busy' || reason === 'unavailable') throw new CodedError('AGENT_AWAY', reason);
+    log.info('conversation', '[history] 本地记录没能写回运行时', { conversationId: conversation.id, reason });
+    return false;
   }
 }

@@ -9,6 +9,7 @@ import { silentLog } from '../../../base/log/log.ts';
 import { openRegistry } from '../../../bridge/testing/askAsPage.ts';
 import { AccountScope } from '../../../core/accounts/accountScope.ts';
 import { ApprovalGate } from '../../../core/approvals/gate/gate.ts';
+import { SessionRegistry } from '../../../core/engines/sessionRegistry.ts';
 import { brainsOfRoles } from '../../../core/models/settings/roleBrain.ts';
 import { usualSettings } from '../../../core/settings/testing/usualSettings.ts';
 import { Instructions } from '../context/instructions.ts';
@@ -80,6 +81,8 @@ function newDesk({
     steering: { waitingLines: () => [], takeBack: async () => undefined },
     events: new ConversationEvents(),
     answers: { respondElicitation: async () => ({ ok: true }) },
+    sessionRegistry: new SessionRegistry(log),
+    tasksAtWork: () => undefined,
     timeline: new Timeline({ conversations, transcripts, events: new ConversationEvents(), log }),
     instructions: new Instructions({ scope, homeDir: scope.deviceRoot(), settings: usualSettings, log }),
     pushes: new StreamPushes({ turns, toolCalls }),
@@ -243,11 +246,10 @@ for (const [verdict, passedOn, answer] of [
   });
 }
 
-test('only conversations can be stopped yet', async () => {
+test('a conversation is stopped by its id', async () => {
   const { ask, stopped } = newDesk();
   assert.deepEqual(await ask('CONTROL_CANCEL', { kind: 'conversation', conversationId: 'a' }), { ok: true });
   assert.equal((await ask('CONTROL_CANCEL', { kind: 'conversation' })).code, 'INVALID_REQUEST');
-  assert.equal((await ask('CONTROL_CANCEL', { kind: 'run', runId: 'a' })).code, 'INVALID_REQUEST');
   assert.equal((await ask('CONTROL_CANCEL')).code, 'INVALID_REQUEST');
   assert.deepEqual(stopped, ['a']);
 });

@@ -9,6 +9,7 @@ import type { OpenedConversation } from '../../../bridge/requests/conversations.
 import type { Sent } from '../../../bridge/requests/index.ts';
 import { type Conversation, GENERAL_ASSISTANT, transcriptRefOf } from '../conversation.ts';
 import type { ConversationStore } from '../conversationStore.ts';
+import type { LoadedRole } from '../roles/catalogue.ts';
 import type { TranscriptPage, TranscriptPageRequest } from '../transcripts/pages.ts';
 import type { TranscriptStore } from '../transcripts/transcriptStore.ts';
 import type { ConversationOrchestrator } from '../turns/orchestrator.ts';
@@ -29,15 +30,25 @@ export interface ConversationNeeds extends TracesNeeds {
   readonly events: Pick<ConversationEvents, 'track'>;
   /** With all that belongs to the task, its chat too. Without its task, a chat would get a new one at the next start. */
   readonly deleteTask?: (taskId: string) => Promise<unknown>;
+  /** Makes a task for them to talk about. Gives the id of its chat. */
+  readonly createGroup?: (name: string, members: readonly string[]) => Promise<string>;
+  readonly resolveRoleById?: (roleId: string) => Pick<LoadedRole, 'name'>;
+  /** The user has opened a conversation in which there was something new. */
+  readonly catchUpOnEnter?: (conversation: Conversation) => unknown;
   readonly log: Log;
 }
 
-/** A chat with one employee. The first message names it. */
+/** The first message names a chat with one employee. A group is named by its members. */
 export async function createConversation(
-  { conversations }: ConversationNeeds,
+  { conversations, createGroup, resolveRoleById }: ConversationNeeds,
   { members, title }: Sent<'CONVERSATION_CREATE'>,
 ): Promise<Conversation> {
-  const roleId = text(list(members)[0]) || GENERAL_ASSISTANT;
+  const roleIds = [...new Set(list(members).map((member) => text(member)))].filter(Boolean);
+  const [roleId = GENERAL_ASSISTANT] = roleIds;
+  if (roleIds.length > 1 && createGroup) {
+    const names = roleIds.map((id) => resolveRoleById?.(id).name ?? id);
+    return existing(await conversations.get(await createGroup(cleanTitle(title) || names.join(t('、')), roleIds)));
+  }
   const { id } = await conversations.create({
     kind: 'single',
     members: [roleId],
@@ -82,11 +93,14 @@ export async function renameConversation(
 }
 
 export async function markConversationRead(
-  { conversations }: ConversationNeeds,
+  { catchUpOnEnter, conversations }: ConversationNeeds,
   { conversationId }: Sent<'CONVERSATION_MARK_READ'>,
 ) {
   const conversation = await conversations.get(text(conversationId));
-  if (conversation && conversation.unreadCount > 0) await conversations.update(conversation.id, { unreadCount: 0 });
+  if (conversation && conversation.unreadCount > 0) {
+    await conversations.update(conversation.id, { unreadCount: 0 });
+    catchUpOnEnter?.(conversation);
+  }
   return { ok: true } as const;
 }
 

@@ -22,7 +22,13 @@ import { deriveTitle } from '../titles.ts';
 import type { TranscriptStore } from '../transcripts/transcriptStore.ts';
 import { startsUserTurn, type Utterance } from '../transcripts/utterance.ts';
 import { CONTEXT_LABEL } from '../turns/message/leadBlock.ts';
-import { isAgentReply, isLocalTurn, modelFacingContent, withoutTimelineEntries } from '../turns/message/replay.ts';
+import {
+  isAgentReply,
+  isLocalTurn,
+  modelFacingContent,
+  turnIdOf,
+  withoutTimelineEntries,
+} from '../turns/message/replay.ts';
 import type { ConversationOrchestrator } from '../turns/orchestrator.ts';
 import type { Steering } from '../turns/steering/steering.ts';
 
@@ -36,6 +42,8 @@ export interface DeleteMessageNeeds extends ControlEndpoint {
   readonly forgetInputFiles: ForgetInputFiles;
   /** Drops what was noted of a conversation for later ones. */
   readonly forgetRemembered?: (conversationId: string) => void;
+  /** Makes all members of a group forget what was said. */
+  readonly forgetGroup?: (taskId: string) => unknown;
   /** Makes the agent forget a session. */
   readonly resetAgentSession?: (sessionId: string) => Promise<unknown>;
   readonly log: Log;
@@ -50,7 +58,7 @@ export async function deleteMessage(
   const messageId = text(payload.messageId);
   const conversation = await conversations.get(conversationId);
   if (!messageId || !conversation?.sessionRef) return { ok: false };
-  const { kind, sessionRef } = conversation;
+  const { kind, sessionRef, taskId } = conversation;
   await transcripts.readTranscript(sessionRef);
   const isWithheld = await steering.takeBack(conversationId, messageId);
   const isBusy = await orchestrator.isBusy(conversationId);
@@ -69,6 +77,8 @@ export async function deleteMessage(
     sessionId: conversationId,
   });
   if (isWithheld === false) warnOfRead(conversationId);
+  // The next one who speaks is told what is left.
+  if (kind === 'task' && taskId) needs.forgetGroup?.(taskId);
   const known = kind === 'single' && !isWithheld && agentKnowledgeOf(utterances, messageId);
   const forgotten =
     known === 'session' || (known && isBusy)
@@ -151,13 +161,6 @@ export function agentKnowledgeOf(
   const turnId = turnIdOf(utterances, start);
   const part = position === start ? 'turn' : 'assistant';
   return turnId ? { turnId, part, expectText: modelFacingContent(trigger) } : 'session';
-}
-
-/** It stands on the line that ended the turn. */
-function turnIdOf(utterances: readonly Utterance[], start: number): string | undefined {
-  const next = utterances.findIndex((utterance, index) => index > start && startsUserTurn(utterance));
-  const turn = utterances.slice(start, next < 0 ? undefined : next);
-  return turn.find(({ meta }) => meta?.turnId && !meta.autonomous)?.meta?.turnId;
 }
 
 function warnOfRead(conversationId: string): void {

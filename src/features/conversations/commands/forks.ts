@@ -1,9 +1,125 @@
-// Where a copy of a conversation ends: before one of the user's turns, or at the end of the conversation.
+// Branches a chat: a new one begins with what was said before one of the user's messages, and its employee remembers it.
 
 import { CodedError } from '../../../base/codedError.ts';
 import { type Loose, text } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
+import type { Sent } from '../../../bridge/requests/index.ts';
+import { type ControlEndpoint, forkSession } from '../../../core/engines/worker/controls.ts';
+import { type Conversation, previewOf, transcriptRefOf } from '../conversation.ts';
+import type { ConversationStore } from '../conversationStore.ts';
+import type { Lineage } from '../lineage.ts';
+import type { RuntimeState } from '../settings/runtimeState.ts';
+import type { TranscriptStore } from '../transcripts/transcriptStore.ts';
 import type { Utterance } from '../transcripts/utterance.ts';
+import { userTurnStarts, withoutTimelineEntries } from '../turns/message/replay.ts';
+import type { RunningTurns } from '../turns/runningTurns.ts';
+import type { Timeline } from '../turns/windows/timeline.ts';
+import { forkedFromText, forkedToText } from '../turns/windows/timelineTexts.ts';
+import type { AgentMemory } from './agentMemory.ts';
+import { existing } from './conversations.ts';
+import { cutInMemory } from './historyWriteback.ts';
+
+export interface ForkNeeds {
+  readonly conversations: Pick<ConversationStore, 'create' | 'get' | 'update'>;
+  readonly transcripts: Pick<TranscriptStore, 'copyTranscript' | 'getTranscript' | 'readTranscript'>;
+  readonly runtimeState: Pick<
+    RuntimeState,
+    | 'clearHistoryWritebackPending'
+    | 'clearPrefillOnNextTurn'
+    | 'copyConversationRuntime'
+    | 'listHistoryWritebackPending'
+    | 'markHistoryWritebackPending'
+    | 'markPrefillOnNextTurn'
+  >;
+  readonly lineage: Pick<Lineage, 'recordFork'>;
+  readonly timeline: Pick<Timeline, 'writeTimelineEntry'>;
+  readonly turns: Pick<RunningTurns, 'isBusy'>;
+  readonly agentMemory: Pick<AgentMemory, 'settle'>;
+  readonly runtime: ControlEndpoint;
+}
+
+const MAX_TITLE = 200;
+
+export async function forkConversation(needs: ForkNeeds, request: Sent<'CONVERSATION_FORK'>): Promise<Conversation> {
+  const { agentMemory, conversations, runtimeState, transcripts } = needs;
+  const source = idleChat(existing(await conversations.get(text(request.conversationId))), needs);
+  const sourceRef = transcriptRefOf(source);
+  await transcripts.readTranscript(sourceRef);
+  const utterances = [...transcripts.getTranscript(sourceRef)];
+  const starts = userTurnStarts(utterances);
+  const turns = forkPointOf(utterances, starts, request);
+  const end = starts[turns] ?? utterances.length;
+  const kept = utterances.slice(0, end);
+
+  const { connectorIds, members, title, workFolderId = null } = source;
+  const created = await conversations.create({
+    kind: 'single',
+    members,
+    title: branchTitle(title),
+    ...(connectorIds && { connectorIds }),
+    workFolderId,
+    ephemeral: request.ephemeral === true,
+  });
+  const { id } = created;
+  transcripts.copyTranscript(sourceRef, id, kept);
+  runtimeState.copyConversationRuntime(source.id, id);
+  await agentMemory.settle(source.id);
+  // Until the agent has the copy, the next message tells it.
+  runtimeState.markPrefillOnNextTurn(id);
+  runtimeState.markHistoryWritebackPending(id);
+  const fork = await conversations.update(id, {
+    sessionRef: id,
+    status: 'cooling',
+    lastMessagePreview: previewOf(withoutTimelineEntries(kept).at(-1)?.content ?? ''),
+  });
+  await copyMemory(needs, source, id, cutInMemory(utterances, end));
+  await noteFork(needs, source, existing(fork), turns);
+  return existing(await conversations.get(id));
+}
+
+/** A chat with one employee in which nothing runs. */
+export function idleChat(conversation: Conversation, { turns }: Pick<ForkNeeds, 'turns'>): Conversation {
+  if (conversation.kind !== 'single') throw new CodedError('NOT_A_CHAT', t('只有单聊可以这样做'));
+  if (turns.isBusy(conversation.id)) throw new CodedError('RUNTIME_BUSY', t('本轮还在进行中，请等它结束或先停止'));
+  return conversation;
+}
+
+const branchTitle = (title: string): string => {
+  const mark = t('（分支）');
+  return title.endsWith(mark) ? title : `${title.slice(0, MAX_TITLE - mark.length)}${mark}`;
+};
+
+/** Whole, with the tools that it used, where its own memory can be copied; else as it stands in the chat. */
+async function copyMemory(needs: ForkNeeds, source: Conversation, id: string, cut: string | undefined): Promise<void> {
+  const { agentMemory, runtime, runtimeState } = needs;
+  const isOutdated = runtimeState.listHistoryWritebackPending().includes(source.id);
+  if (cut && !isOutdated) {
+    const before = cut === 'end' ? Number.MAX_SAFE_INTEGER : cut;
+    const answer = await forkSession(runtime, transcriptRefOf(source), before, id);
+    if (answer.ok && answer.data.ok) {
+      runtimeState.clearPrefillOnNextTurn(id);
+      runtimeState.clearHistoryWritebackPending(id);
+      return;
+    }
+  }
+  await agentMemory.settle(id);
+}
+
+async function noteFork(
+  { lineage, timeline }: ForkNeeds,
+  source: Conversation,
+  fork: Conversation,
+  turns: number,
+): Promise<void> {
+  const link = { sourceId: source.id, newId: fork.id, sourceTitle: source.title, newTitle: fork.title };
+  lineage.recordFork({ ...link, beforeUserTurn: turns });
+  const once = { dedupe: false };
+  const from = { ...once, data: { conversationId: source.id } };
+  await timeline.writeTimelineEntry(fork.id, 'forked-from', forkedFromText(source.title, turns), from);
+  if (fork.ephemeral) return;
+  const to = { ...once, data: { conversationId: fork.id } };
+  await timeline.writeTimelineEntry(source.id, 'forked-to', forkedToText(fork.title, turns), to);
+}
 
 /** The number of turns to keep. `starts` are the positions at which the user's turns begin. */
 export function forkPointOf(

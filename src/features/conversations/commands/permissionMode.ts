@@ -16,7 +16,7 @@ export interface ModeNeeds {
   /** Also makes the settings of that folder's project known. */
   readonly resolveConversationWorkingDirectory: (conversationId: string) => Promise<string>;
   /** What a work folder says; null stands for the current one. */
-  readonly workFolderSettings?: (workFolderId: string | null) => ProjectSettings | undefined;
+  readonly workFolderSettings?: (workFolderId: string | null) => Promise<ProjectSettings | undefined>;
 }
 
 const MAX_FOLDER_ID = 200;
@@ -29,7 +29,7 @@ export async function getConversationMode(
   const { runtimeState, resolveConversationWorkingDirectory, workFolderSettings } = needs;
   const id = text(conversationId);
   if (workFolderId !== undefined && workFolderSettings) {
-    const settings = workFolderSettings(folderIdOf(workFolderId));
+    const settings = await workFolderSettings(folderIdOf(workFolderId));
     return runtimeState.getConversationModeState(id, settings ?? {});
   }
   await resolveConversationWorkingDirectory(id).catch(() => {}); // without a folder no project has a say

@@ -1,16 +1,15 @@
-// Binds what pages ask of conversations, their messages and their employees to the functions that do it.
+// Binds what pages ask of conversations and their messages to the functions that do it.
 
 import { CodedError } from '../../../base/codedError.ts';
 import { record, text } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
 import type { Registrar } from '../../../bridge/handlers.ts';
 import type { ConversationStore } from '../conversationStore.ts';
-import { listExperts } from '../roles/expertCommands.ts';
 import type { TranscriptStore } from '../transcripts/transcriptStore.ts';
 import type { ConversationOrchestrator } from '../turns/orchestrator.ts';
 import type { Answers } from '../turns/questions/answers.ts';
 import type { StreamPushes } from '../turns/windows/streamPushes.ts';
-import { cancelTarget } from './control.ts';
+import { type ControlNeeds, registerControlHandlers } from './control.ts';
 import {
   type ConversationNeeds,
   createConversation,
@@ -31,6 +30,7 @@ import { type TrustNeeds, trustInstructions } from './trustInstructions.ts';
 export interface ConversationHandlersNeeds
   extends Omit<
     ConversationNeeds &
+      ControlNeeds &
       DeleteMessageNeeds &
       ExportNeeds &
       MessageSendingNeeds &
@@ -47,9 +47,11 @@ export interface ConversationHandlersNeeds
   readonly answers: Pick<Answers, 'respondElicitation'>;
 }
 
-export function registerConversationHandlers({ handle }: Registrar, needs: ConversationHandlersNeeds): void {
+export function registerConversationHandlers(registrar: Registrar, needs: ConversationHandlersNeeds): void {
+  const { handle } = registrar;
   const { conversations, orchestrator, pushes } = needs;
   const messages = new MessageSending(needs);
+  registerControlHandlers(registrar, needs);
 
   handle('CONVERSATION_LIST', () => conversations.list());
   handle('CONVERSATION_CREATE', (payload) => createConversation(needs, payload));
@@ -87,12 +89,10 @@ export function registerConversationHandlers({ handle }: Registrar, needs: Conve
     if (typeof addition !== 'string') throw new CodedError('INVALID_PAYLOAD', t('补充内容必须是文字'));
     return orchestrator.steer(text(conversationId), addition);
   });
-  handle('CONTROL_CANCEL', (target) => cancelTarget(needs, target));
 
   handle('CONVERSATION_MODE_GET', (payload) => getConversationMode(needs, payload));
   handle('CONVERSATION_MODE_SET', (payload) => setConversationMode(needs, payload));
   handle('CONVERSATION_THINKING_GET', (payload) => getConversationThinking(needs, payload));
   handle('CONVERSATION_THINKING_SET', (payload) => setConversationThinking(needs, payload));
   handle('PROJECT_INSTRUCTIONS_TRUST', (payload) => trustInstructions(needs, payload));
-  handle('EXPERT_LIST', listExperts);
 }

@@ -18,7 +18,7 @@ function searchIn(chats: readonly Chat[], request: Parameters<typeof searchConve
   });
   const needs = {
     conversations: { list: async () => conversations as Conversation[] },
-    transcripts: { getPage: (ref: string) => getPage(ref) as unknown as readonly Utterance[] },
+    transcripts: { getPage: (ref: string) => getPage(ref) as unknown as readonly Utterance[], mayHold: () => true },
     ...(now && { now }),
   };
   return searchConversations(needs, request);

@@ -11,6 +11,7 @@ import type { Sent } from '../../../bridge/requests/index.ts';
 import { type Conversation, transcriptRefOf } from '../conversation.ts';
 import type { ConversationStore } from '../conversationStore.ts';
 import type { TranscriptPage } from '../transcripts/pages.ts';
+import { StoredWords } from '../transcripts/storedWords.ts';
 import type { TranscriptStore } from '../transcripts/transcriptStore.ts';
 import { isTimelineUtterance } from '../turns/message/replay.ts';
 
@@ -20,10 +21,12 @@ const MAX_HITS = 200;
 const MAX_HITS_PER_CHAT = 5;
 const NEWEST_SEARCHED = 500;
 const TIME_BUDGET_MS = 2000;
+/** So long others may have to wait. */
+const LONGEST_STEP_MS = 5;
 
 export interface SearchNeeds {
   readonly conversations: Pick<ConversationStore, 'list'>;
-  readonly transcripts: Pick<TranscriptStore, 'getPage'>;
+  readonly transcripts: Pick<TranscriptStore, 'getPage' | 'mayHold'>;
   readonly now?: () => number;
 }
 
@@ -38,6 +41,8 @@ export async function searchConversations(
   const most = Number.isFinite(limit) ? Math.min(Math.max(Math.floor(Number(limit)), 1), MAX_HITS) : DEFAULT_HITS;
   const { now = () => performance.now() } = needs;
   const deadline = now() + TIME_BUDGET_MS;
+  const stored = new StoredWords(words);
+  let stepEnd = now() + LONGEST_STEP_MS;
 
   const titles: SearchHit[] = [];
   const messages: SearchHit[] = [];
@@ -50,7 +55,11 @@ export async function searchConversations(
       truncated = true;
       continue;
     }
-    await letOthersRun();
+    if (now() > stepEnd) {
+      await letOthersRun();
+      stepEnd = now() + LONGEST_STEP_MS;
+    }
+    if (!needs.transcripts.mayHold(transcriptRefOf(conversation), stored)) continue;
     const { hits, isAll } = messagesIn(conversation, needs, wanted);
     messages.push(...hits);
     truncated ||= !isAll;

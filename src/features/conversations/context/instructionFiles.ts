@@ -44,7 +44,7 @@ const firstFile = (dir: string, names: readonly string[]): string | undefined =>
   names.map((name) => join(dir, name)).find((path) => mayInstruct(path, dir) && resolveWithinRoot(dir, path).ok);
 
 /** Where every user of the computer may leave files, as in "/tmp", those of others don't count. */
-function mayInstruct(path: string, dir: string): boolean {
+export function mayInstruct(path: string, dir: string): boolean {
   try {
     const file = statSync(path);
     const isOurs = file.uid === 0 || file.uid === process.getuid?.();

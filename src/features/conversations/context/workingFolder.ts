@@ -1,6 +1,7 @@
 // The folder in which a conversation's agent works: the one that the user chose for it, else the account's own. Super tasks
 // share one that nobody chooses.
 
+import { BoundedMap } from '../../../base/boundedMap.ts';
 import { removeInputFiles } from '../../../core/models/calls/inputFiles.ts';
 import type { Conversation } from '../conversation.ts';
 import type { ConversationStore } from '../conversationStore.ts';
@@ -28,6 +29,19 @@ export const workingFolderResolver =
     const chosen = conversation?.workFolderId && (await workFolders?.resolvePath(conversation.workFolderId));
     return chosen || defaultFolder();
   };
+
+const MAX_REMEMBERED = 500;
+
+/** The folders that conversations had last, for whoever can't wait for them. */
+export function rememberedFolders(resolve: ResolveConversationWorkingDirectory) {
+  const known = new BoundedMap<string, string>(MAX_REMEMBERED);
+  const resolveConversationWorkingDirectory: ResolveConversationWorkingDirectory = async (conversationId) => {
+    const folder = await resolve(conversationId);
+    known.set(conversationId, folder);
+    return folder;
+  };
+  return { resolveConversationWorkingDirectory, lastFolderOf: (conversationId: string) => known.get(conversationId) };
+}
 
 /** Removes what is kept of a conversation's long messages, or only the files that are meant. */
 export type ForgetInputFiles = (

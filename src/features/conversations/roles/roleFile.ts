@@ -66,7 +66,15 @@ export const headerText = (value: HeaderValue | undefined): string =>
 export const headerList = (value: HeaderValue | undefined): readonly string[] | undefined =>
   Array.isArray(value) ? value : undefined;
 
-export function buildRoleMarkdown(draft: RoleDraft): string {
+const writtenKeys = new Set(['name', 'description', 'department', 'icon', 'skills', 'tier', 'engine']);
+
+/** The same file with another draft. What else stood in its header stays. */
+export function rewriteRoleMarkdown(raw: string, draft: RoleDraft): string {
+  const further = [...parseMdFile(raw).frontmatter].filter(([key]) => !writtenKeys.has(key));
+  return buildRoleMarkdown(draft, further);
+}
+
+export function buildRoleMarkdown(draft: RoleDraft, further: Iterable<readonly [string, HeaderValue]> = []): string {
   const { name, description, department, systemPrompt, icon, skillWhitelist = [], tier, engine } = draft;
   const skills = skillWhitelist.map((skill) => String(skill).trim()).filter((skill) => skill !== '' && skill !== '*');
   return [
@@ -78,6 +86,7 @@ export function buildRoleMarkdown(draft: RoleDraft): string {
     ...(skills.length > 0 ? [`skills: [${skills.map(oneLine).join(', ')}]`] : []),
     `tier: ${oneLine(tier || 'free')}`,
     `engine: ${oneLine(engine || 'quorvane-agent')}`,
+    ...[...further].map(([key, value]) => `${key}: ${headerText(value)}`),
     FENCE,
     '',
     systemPrompt.trim(),

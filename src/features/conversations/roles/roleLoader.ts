@@ -43,6 +43,8 @@ const SETTLE_MS = 150;
 const skippedFolders = new Set(['node_modules', 'examples', 'scripts', 'dist', '__MACOSX']);
 /** What systems and editors put beside people's files. */
 const hiddenName = /^(?:\.|~\$)/;
+/** Nothing in such a folder is read. */
+export const isSkippedFolder = (name: string): boolean => skippedFolders.has(name) || hiddenName.test(name);
 const skippedFiles = new Set(['README.md', 'CONTRIBUTING.md', 'CATALOG.md', 'AGENT-LIST.md', 'UPSTREAM.md']);
 /** Samples for other programs, not employees. */
 const COMMUNITY_SAMPLES = 'integrations';

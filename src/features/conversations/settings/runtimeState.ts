@@ -123,6 +123,13 @@ export class RuntimeState {
     return this.#records.get(conversationId)?.thinking;
   }
 
+  /** What the user or the project's files say, as far as they do. */
+  wantedThinkingLevel(conversationId: string): ThinkingLevel | undefined {
+    return (
+      this.explicitThinkingLevel(conversationId) ?? thinkingLevelOf(this.#projectSettings(conversationId)?.thinking)
+    );
+  }
+
   markPrefillOnNextTurn(conversationId: string): void {
     this.#update(conversationId, { prefillOnNextTurn: true });
   }

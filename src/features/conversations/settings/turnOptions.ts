@@ -41,7 +41,7 @@ export interface TurnRuntimeOptions
 }
 
 export interface TurnOptionsNeeds {
-  readonly runtimeState: Pick<RuntimeState, 'getConversationModeState' | 'explicitThinkingLevel'>;
+  readonly runtimeState: Pick<RuntimeState, 'getConversationModeState' | 'wantedThinkingLevel'>;
   readonly settings: Pick<SettingsStore, 'get'>;
   readonly company: Pick<CompanyRules, 'decisionOn'>;
   /** Tools that one conversation does without. */
@@ -89,7 +89,7 @@ export function turnOptionsResolver(needs: TurnOptionsNeeds): ResolveTurnRuntime
     }
     const { mode } = runtimeState.getConversationModeState(conversationId);
     const task = mode === 'plan' ? 'plan_mode' : (thinkingTask ?? 'single_chat');
-    const chosen = runtimeState.explicitThinkingLevel(conversationId);
+    const chosen = runtimeState.wantedThinkingLevel(conversationId);
     return present<TurnRuntimeOptions>({
       ...optionsOf(mode, hiddenToolsOf(conversationId, needs)),
       ...(chosen ? chosenEffort(chosen, turn) : taskEffort(task, turn)),

@@ -1,7 +1,7 @@
 // Keeps transcripts small: a long output of a tool becomes a preview, its whole text a file beside the transcript. Also
 // reads what a call produced: the facts worth keeping and the files that it wrote.
 
-import { readFileSync, rmSync } from 'node:fs';
+import { copyFileSync, existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { sha256Hex } from '../../../base/digest.ts';
 import { writeFileAtomicSync } from '../../../base/files/atomicWrite.ts';
@@ -59,6 +59,13 @@ export function readSpilledOutput(folder: string, name: string): string | undefi
   } catch {
     return undefined; // the preview in the transcript has to do
   }
+}
+
+/** The whole outputs of these calls. */
+export function copySpilledOutputs(from: string, to: string, calls: readonly ToolCallRecord[]): void {
+  const names = calls.flatMap(({ outputFile }) => outputFile ?? []).filter((name) => outputFileName.test(name));
+  if (names.length > 0) mkdirSync(to, { recursive: true });
+  for (const name of new Set(names)) if (existsSync(join(from, name))) copyFileSync(join(from, name), join(to, name));
 }
 
 /** The whole outputs of these calls, but for those that others still name. */

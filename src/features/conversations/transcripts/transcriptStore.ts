@@ -21,7 +21,8 @@ import {
   type TranscriptPageRequest,
   transcriptPageOrAll,
 } from './pages.ts';
-import { readSpilledOutput, removeSpilledOutputs, spillOutputs } from './toolOutputs.ts';
+import type { StoredWords } from './storedWords.ts';
+import { copySpilledOutputs, readSpilledOutput, removeSpilledOutputs, spillOutputs } from './toolOutputs.ts';
 import { readTranscriptEnd, type TranscriptEnd } from './transcriptEnd.ts';
 import { addition, type Change, deletion, legacyPathOf } from './transcriptFile.ts';
 import { makeUtteranceId, type NewUtterance, type ToolCallRecord, type Utterance } from './utterance.ts';
@@ -77,6 +78,15 @@ export class TranscriptStore {
   chatIds(): readonly string[] {
     const names = namesIn(dirname(this.transcriptFilePath('any')));
     return [...new Set(names.flatMap((name) => chatTranscript.exec(name)?.[1] ?? []))];
+  }
+
+  /**
+   * Whether the words may stand in the transcript. Looks without reading it, many times as fast; a yes can be wrong, a no
+   * is right.
+   */
+  mayHold(groupSessionId: string, words: StoredWords): boolean {
+    const path = this.transcriptFilePath(groupSessionId);
+    return this.#open.get(path)?.isUnsaved || words.mayStandIn(path);
   }
 
   /** Makes `getTranscript` quick. A long transcript is read in steps, so that nothing else has to wait. */
@@ -175,6 +185,21 @@ export class TranscriptStore {
     const transcript = this.#transcript(groupSessionId);
     if (!transcript.isEmpty || !Array.isArray(utterances)) return false;
     return this.#change(groupSessionId, transcript, utterances.map(addition));
+  }
+
+  /** Begins another transcript with these lines of one, and with the whole outputs that they name. As `seedTranscript`. */
+  copyTranscript(groupSessionId: string, newId: string, utterances: readonly Utterance[]): boolean {
+    const [from, to] = [groupSessionId, newId].map((id) => spillDirOf(this.transcriptFilePath(id))) as [string, string];
+    try {
+      copySpilledOutputs(
+        from,
+        to,
+        utterances.flatMap(({ toolCalls = [] }) => toolCalls),
+      );
+    } catch (error) {
+      this.#warn('工具输出没能复制，新对话里只有摘要', error);
+    }
+    return this.seedTranscript(newId, utterances);
   }
 
   /** Removes every file of the transcript. False when one is left; `onFailed` gets its path. */

@@ -30,7 +30,12 @@ export class ChatTasks {
     this.#records = taskRecords;
   }
 
-  follow(conversation: Conversation, requestId: SendOptions['requestId'], turn: Promise<RunningTurn>): void {
+  /** Without a turn in the end, nobody came to answer. */
+  follow(
+    conversation: Conversation,
+    requestId: SendOptions['requestId'],
+    turn: Promise<RunningTurn | undefined>,
+  ): void {
     if (!this.#records) return;
     const { id: scope } = conversation;
     const [request = randomUUID()] = [requestId ?? []].flat();
@@ -59,7 +64,12 @@ export class ChatTasks {
     if (task) this.#finish(task, reason ? 'failed' : 'cancelled', reason);
   }
 
-  #finishWith(running: Promise<RunningTurn>, conversationId: string, task: ChatTask, before = () => {}): void {
+  #finishWith(
+    running: Promise<RunningTurn | undefined>,
+    conversationId: string,
+    task: ChatTask,
+    before = () => {},
+  ): void {
     const finish = ({ error, state }: Partial<RunningTurn>) => {
       before();
       const { stopping, recorder } = state ?? {};
@@ -72,7 +82,10 @@ export class ChatTasks {
       else if (problem === undefined) this.#finish(task, 'success');
       else this.#finish(task, failedStatus(errorCode(problem)), errorCode(problem));
     };
-    running.then(finish, (error: unknown) => finish({ error }));
+    running.then(
+      (turn) => (turn ? finish(turn) : this.#finish(task, 'cancelled')),
+      (error: unknown) => finish({ error }),
+    );
   }
 
   #finish({ begin, startedAt }: ChatTask, status: Parameters<TelemetryClient['finish']>[1], code?: TelemetryErrorCode) {

@@ -6,7 +6,7 @@ import type { Log } from '../../../base/log/log.ts';
 import { t } from '../../../base/texts/translate.ts';
 import type { EngineSession } from '../../../core/engines/session.ts';
 import type { SessionEvent, SessionPayload, TurnComplete } from '../../../core/engines/sessionEvents.ts';
-import type { Conversation } from '../conversation.ts';
+import { type Conversation, groupPreview } from '../conversation.ts';
 import type { ConversationStore } from '../conversationStore.ts';
 import type { TranscriptStore } from '../transcripts/transcriptStore.ts';
 import type { ToolCallRecord } from '../transcripts/utterance.ts';
@@ -27,7 +27,6 @@ import type { ToolCallStream } from './windows/toolCallStream.ts';
 
 /** The engine ends its turns earlier; this is for one that has gone silent. */
 const AUTONOMOUS_TURN_MAX_MS = 35 * 60_000;
-const GROUP_PREVIEW_CHARS = 60;
 
 /** The conversation that a session serves, and who speaks in it. */
 export interface AutonomousContext {
@@ -104,7 +103,7 @@ class AutonomousTurn {
     this.#turnId = turnId;
     this.#turnKind = turnKind;
     const startedAt = performance.now();
-    this.#turn = { session, transcriptRef, roleId, speakerName, state, startedAt, ...(model && { model }) };
+    this.#turn = { session, transcriptRef, roleId, speakerName, turnKind, state, startedAt, ...(model && { model }) };
     this.#conversationTurn = events.beginConversationTurn(conversationId, { turnKind, autonomous: true, speakerName });
     turns.autonomous.set(conversationId, this.#turn);
     this.#endCopy = needs.unfinishedReplies.follow(conversationId, this.#turn);
@@ -228,7 +227,7 @@ class AutonomousTurn {
       ...(done.length > 0 && { toolCalls: done }),
       meta: { ...recorder.replyMeta(), ...facts, autonomous: true, ...(this.#wasCutOff && stopped) },
     });
-    const preview = kind === 'task' ? `${speakerName}: ${content.slice(0, GROUP_PREVIEW_CHARS)}` : content;
+    const preview = kind === 'task' ? groupPreview(speakerName, content) : content;
     await conversations.appendMessage(conversationId, preview);
     await notices.replied(conversationId, utterance, { startedAt, failed: recorder.failure !== undefined });
   }

@@ -3,22 +3,25 @@
 
 import { CodedError } from '../../../base/codedError.ts';
 import { present } from '../../../base/loose.ts';
-import { notBuilt } from '../../../base/notBuilt.ts';
-import { i18nKey, t } from '../../../base/texts/translate.ts';
+import { t } from '../../../base/texts/translate.ts';
 import type { SteerAnswer } from '../../../bridge/requests/conversations.ts';
 import type { ApprovalGate } from '../../../core/approvals/gate/gate.ts';
 import type { ReviewRequest } from '../../../core/engines/protocol/review.ts';
 import type { DecisionDetail, EngineSession } from '../../../core/engines/session.ts';
 import type { ControlEndpoint } from '../../../core/engines/worker/controls.ts';
 import { type Conversation, GENERAL_ASSISTANT, transcriptRefOf } from '../conversation.ts';
+import { type AgentProcessNeeds, AgentProcessService } from './background/agentProcesses.ts';
+import { BackgroundReports } from './background/backgroundReports.ts';
 import { type ChatTaskNeeds, ChatTasks } from './chatTasks.ts';
 import { autonomousTurns } from './engineTurn.ts';
 import { afterSingleTurn, FollowUps } from './followUps.ts';
+import { type GroupNeeds, GroupTurns } from './group/groupTurns.ts';
+import { matchPendingQuestionReply, type OpenQuestion } from './group/questionReply.ts';
 import { MissingHistories } from './message/historyRetry.ts';
 import { CommandContexts } from './message/leadBlock.ts';
 import { modelFacingContent } from './message/replay.ts';
 import { Answers } from './questions/answers.ts';
-import { Permissions } from './questions/permissions.ts';
+import { detailForAgent, Permissions } from './questions/permissions.ts';
 import { LateQuestions } from './questions/questions.ts';
 import { SetUp, type SetUpNeeds } from './questions/setUp.ts';
 import { ExecutionAudit, type ExecutionAuditNeeds } from './reply/executionAudit.ts';
@@ -29,6 +32,7 @@ import { UnfinishedReplies } from './reply/unfinishedReplies.ts';
 import { RestartedTurns } from './resume.ts';
 import { type RunningTurn, RunningTurns } from './runningTurns.ts';
 import { reportSendFailure } from './sendFailure.ts';
+import { findConversationIdBySession } from './sessionOwner.ts';
 import { runSingleTurn, type SingleTurnNeeds } from './singleTurn.ts';
 import { Steering, type SteerOptions } from './steering/steering.ts';
 import { type StopNeeds, type StopOptions, saveRunningReplies, stopConversation } from './stop.ts';
@@ -112,8 +116,12 @@ export interface OrchestratorNeeds
     TokenUseNeeds,
     ChatTaskNeeds,
     Pick<SetUpNeeds, 'connectorSetup' | 'skillSetup'>,
-    Pick<StopNeeds, 'stopBrowsing' | 'cancelTaskRun'> {
+    Pick<StopNeeds, 'stopBrowsing' | 'cancelTaskRun'>,
+    Pick<GroupNeeds, 'groupLead' | 'memberSessions'>,
+    Partial<Pick<AgentProcessNeeds, 'agentHome' | 'otherHomes'>> {
   readonly notificationCenter?: NotificationCenter;
+  /** What somebody says in a task's chat. False when no run of the task has a use for it. */
+  readonly hearInTaskChat?: (taskId: string, words: string) => Promise<boolean>;
   readonly gate: ApprovalGate;
   readonly runtime: ControlEndpoint;
 }
@@ -151,8 +159,16 @@ export function conversationOrchestrator(needs: OrchestratorNeeds) {
     unfinishedReplies,
   };
   const turnNeeds: SingleTurnNeeds = { ...around, wireAutonomousTurns: autonomousTurns(around) };
+  const answers = new Answers(around);
+  const groupTurns = new GroupTurns({ ...around, ...turnNeeds });
   const chatTasks = new ChatTasks(needs);
   const restartedTurns = new RestartedTurns({ ...around, chatTasks, runTurn });
+  const agentProcesses = new AgentProcessService({
+    agentHome: () => needs.agentHome?.(),
+    otherHomes: () => needs.otherHomes?.() ?? [],
+    conversationOf: (sessionId) => findConversationIdBySession(around, sessionId),
+  });
+  const backgroundReports = new BackgroundReports({ ...around, agentProcesses, send: sendByItself });
 
   async function sendUserMessage(conversationId: string, content: string, options: SendOptions = {}): Promise<void> {
     options.signal?.throwIfAborted();
@@ -164,15 +180,20 @@ export function conversationOrchestrator(needs: OrchestratorNeeds) {
   }
 
   /** The conversation is free again when the turn has done its last step. */
-  async function runClaimed(conversationId: string, release: () => void, run: () => Promise<RunningTurn>) {
-    let turn: RunningTurn;
+  async function runClaimed(conversationId: string, release: () => void, run: () => Promise<RunningTurn | undefined>) {
+    let turn: RunningTurn | undefined;
     try {
       turn = await run();
     } finally {
       release();
       steering.scheduleSteerFlush(conversationId);
     }
+    if (!turn) return;
     const { autoContinue, flushed } = turn.state;
+    if (!flushed) {
+      const startedAt = Date.now() - (performance.now() - turn.startedAt);
+      void backgroundReports.watchAfterTurn(conversationId, startedAt);
+    }
     if (autoContinue && !flushed) void goOn(conversationId, autoContinue);
     else void afterSingleTurn({ ...turnNeeds, sendUserMessage }, conversationId, turn);
   }
@@ -185,11 +206,21 @@ export function conversationOrchestrator(needs: OrchestratorNeeds) {
     await runClaimed(conversation.id, release, () => turn);
   }
 
-  async function answer(conversationId: string, content: string, options: SendOptions): Promise<RunningTurn> {
+  /** Nothing when a run of the task has taken the words, or a group has discussed them. */
+  async function answer(
+    conversationId: string,
+    content: string,
+    options: SendOptions,
+  ): Promise<RunningTurn | undefined> {
     const { review, replaces = [], signal, ...meta } = options;
     const conversation = await conversations.get(conversationId);
     if (!conversation) throw new CodedError('CONVERSATION_NOT_FOUND', t('对话不存在'));
-    if (conversation.kind === 'task') notBuilt(i18nKey('任务群对话'));
+    const isGroup = conversation.kind === 'task';
+    if (isGroup && (await needs.hearInTaskChat?.(conversation.taskId ?? '', content))) {
+      // No turn comes that would end the page's wait.
+      pushes.emitTyping(conversationId, false, '');
+      return undefined;
+    }
     restartedTurns.forget(conversationId);
     const transcriptRef = transcriptRefOf(conversation);
     await unfinishedReplies.recover(transcriptRef);
@@ -207,11 +238,14 @@ export function conversationOrchestrator(needs: OrchestratorNeeds) {
     const stopTurn = () => void stop(conversationId, { keepWorkflowRun: true });
     signal?.addEventListener('abort', stopTurn);
     try {
-      const turn = runSingleTurn(turnNeeds, { conversation, message: modelFacingContent(utterance), review });
+      const turn = isGroup
+        ? groupTurns.discuss(conversation, utterance)
+        : runSingleTurn(turnNeeds, { conversation, message: modelFacingContent(utterance), review });
       chatTasks.follow(conversation, options.requestId, turn);
       // Until now there was nothing to stop.
       if (signal?.aborted) stopTurn();
-      return await turn;
+      const ended = await turn;
+      return isGroup ? undefined : ended;
     } finally {
       signal?.removeEventListener('abort', stopTurn);
     }
@@ -244,18 +278,41 @@ export function conversationOrchestrator(needs: OrchestratorNeeds) {
   ): Promise<boolean> {
     const running = [turns.user.get(conversationId), turns.autonomous.get(conversationId)];
     const asking = running.find((turn) => turn?.state.pendingApprovals.has(requestId));
-    // The gate remembers what is allowed for the whole chat. An agent that did so, too, would miss a stricter mode.
-    const told = detail?.decision === 'allow_session' ? { ...detail, decision: 'allow_once' as const } : detail;
-    return asking?.session?.respondToPermission(requestId, approved, told) ?? false;
+    return asking?.session?.respondToPermission(requestId, approved, detail && detailForAgent(detail)) ?? false;
   }
 
   function steer(conversationId: string, text: string, options?: SteerOptions): Promise<SteerAnswer> {
-    return steering.steer(conversationId, text, options);
+    const turn = turns.of(conversationId);
+    const asked = [...(turn?.state.pendingQuestions ?? [])]
+      .filter(([id]) => turn?.state.recorder.openRequests.has(id))
+      .map(([id, question]) => ({ ...question, id }));
+    const addToIt = () => steering.steer(conversationId, text, options);
+    if (!turn || asked.length === 0) return addToIt();
+    return answerQuestion(conversationId, turn, asked, text).then((isAnswer) =>
+      isAnswer ? { accepted: true } : addToIt(),
+    );
   }
 
-  function stop(conversationId: string, options?: StopOptions): Promise<StopResult> {
+  /** Whoever is asked something in the middle of a turn may answer in the message box. False when it's no answer. */
+  async function answerQuestion(
+    conversationId: string,
+    { transcriptRef }: RunningTurn,
+    asked: readonly OpenQuestion[],
+    content: string,
+  ): Promise<boolean> {
+    const requestId = await matchPendingQuestionReply(needs.groupLead?.()?.askModel, asked, content);
+    if (!requestId || !(await answers.respondClarify(conversationId, requestId, content)).ok) return false;
+    const line = { speakerId: 'user', speakerName: t('我'), content, kind: 'interjection' } as const;
+    transcripts.appendUtterance(transcriptRef, { ...line, meta: { steer: true } });
+    await conversations.appendMessage(conversationId, content, false);
+    return true;
+  }
+
+  async function stop(conversationId: string, options?: StopOptions): Promise<StopResult> {
     restartedTurns.forget(conversationId);
-    return stopConversation(around, conversationId, options);
+    const wasDiscussing = groupTurns.stop(conversationId);
+    const result = await stopConversation(around, conversationId, options);
+    return { ...result, stoppedTurn: result.stoppedTurn || wasDiscussing };
   }
 
   const orchestrator: ConversationOrchestrator = {
@@ -271,10 +328,15 @@ export function conversationOrchestrator(needs: OrchestratorNeeds) {
   return {
     ...around,
     orchestrator,
-    answers: new Answers(around),
+    answers,
     restartedTurns,
+    agentProcesses,
+    backgroundReports,
     /** For the end of the application and of the account's time in it. The replies are kept when the call returns. */
-    saveRunningReplies: () => saveRunningReplies(around),
+    saveRunningReplies() {
+      groupTurns.stopAll();
+      return saveRunningReplies(around);
+    },
     /** For a conversation that is gone. */
     forgetConversation(conversationId: string): void {
       commandContexts.forget(conversationId);
@@ -282,6 +344,7 @@ export function conversationOrchestrator(needs: OrchestratorNeeds) {
       followUps.cancel(conversationId);
       setUp.forget(conversationId);
       restartedTurns.forget(conversationId);
+      backgroundReports.forget(conversationId);
       toolCalls.clearToolOutput(conversationId);
       turns.forgetSessionsOf(conversationId);
       hooks.endConversationSession({ conversationId });

@@ -43,6 +43,13 @@ export class RestartedTurns {
     return [...new Set(busy.map(([conversationId]) => conversationId))];
   }
 
+  /** Those whose turns end with the service: what the agent does by itself isn't taken up by the next one. */
+  listCutOffConversations(): readonly string[] {
+    const { autonomous, user } = this.#needs.turns;
+    const cutOff = [...autonomous].filter(([id, { session }]) => session?.isWorkerSession && !user.has(id));
+    return cutOff.map(([conversationId]) => conversationId);
+  }
+
   /** To be called before the service restarts: keeps the reply so far. */
   async interruptTurn(conversationId: string): Promise<void> {
     const turn = this.#needs.turns.of(conversationId);
@@ -112,16 +119,18 @@ export async function settleStaleWaitStatus(needs: RepairNeeds): Promise<number>
   const { turns, conversations, transcripts, unfinishedReplies } = needs;
   await unfinishedReplies.recoverAll();
   const waiting = (await conversations.list({ includeEphemeral: true })).filter(
-    ({ kind, status, sessionRef }) =>
-      sessionRef && (status === 'wait_user' || (status === 'active' && kind === 'single')),
+    ({ status, sessionRef }) => sessionRef && (status === 'wait_user' || status === 'active'),
   );
   let settled = 0;
-  for (const { id, sessionRef, status, members } of waiting) {
+  for (const { id, kind, sessionRef, status, members } of waiting) {
     // People may write as soon as the window stands.
     if (turns.isBusy(id)) continue;
     const lines = lastLines(transcripts, sessionRef);
     const last = lines.findLast(({ speakerId }) => speakerId !== 'system');
     const isUnanswered = last?.speakerId === 'user';
+    // What else was going on in a task's chat is a run, which goes on by itself.
+    const wasDiscussing = isUnanswered ? last.meta?.requestId : last?.meta?.stopReason === 'crash';
+    if (kind === 'task' && status === 'active' && !wasDiscussing) continue;
     if (!last || (status === 'wait_user' && !isUnanswered && !last.meta?.stopped)) continue;
     // A notice behind the message has told already why nobody answered.
     if (isUnanswered && last === lines.at(-1)) {

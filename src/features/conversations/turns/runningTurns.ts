@@ -37,6 +37,8 @@ export interface TurnState {
   hasHistory?: boolean;
   /** The employee goes on by itself after the turn, and is told this. */
   autoContinue?: string | undefined;
+  /** The reply asks something, or failed. */
+  needsUser?: boolean;
 }
 
 export const newTurnState = (autonomous = false): TurnState => ({
@@ -59,9 +61,13 @@ export interface RunningTurn {
   /** The transcript that the reply goes to. */
   readonly transcriptRef: string;
   readonly roleId: string;
+  /** Others may speak after it: how the conversation stands is told once they all have. */
+  readonly inGroup?: boolean;
   speakerName: string;
   /** That answers, as its provider calls it. */
   model?: string;
+  /** Of a turn that the engine began by itself, such as "goal_continue". */
+  readonly turnKind?: string;
   readonly state: TurnState;
   /** What kept it from its end. */
   error?: unknown;

@@ -1,4 +1,4 @@
-// A turn of a chat with one employee. A failure before the message is on its way is the caller's to show; a later one stands
+// One employee's turn, in a chat with it or as a member of a group. A failure before the message is on its way is the caller's to show; a later one stands
 // in the transcript as the reply, behind whatever the agent had said by then. After a stop neither happens.
 
 import { CodedError } from '../../../base/codedError.ts';
@@ -8,17 +8,17 @@ import type { SessionProvider } from '../../../core/engines/provider.ts';
 import type { EngineSession, EngineSessionOptions } from '../../../core/engines/session.ts';
 import { inputBudgetChars } from '../../../core/models/calls/tokenEstimate.ts';
 import type { ResolvedBrain } from '../../../core/models/settings/brain.ts';
-import { isRuntimeModelConfigured } from '../../../core/models/settings/credentials.ts';
 import type { ResolveBrainForRole } from '../../../core/models/settings/roleBrain.ts';
-import { waitForStartupKey } from '../../../core/models/settings/startupKey.ts';
+import { modelReady } from '../../../core/models/settings/startupKey.ts';
 import { type ConversationHooks, PromptHookBlockedError, SessionHookBlockedError } from '../context/hooks.ts';
 import type { ResolveConversationWorkingDirectory } from '../context/workingFolder.ts';
 import { type Conversation, GENERAL_ASSISTANT, transcriptRefOf } from '../conversation.ts';
 import type { ConversationStore } from '../conversationStore.ts';
 import type { LoadedRole } from '../roles/catalogue.ts';
-import { wrapRoleForSingleChat } from '../roles/rolePrompt.ts';
+import { wrapRoleForGroupDiscussion, wrapRoleForSingleChat } from '../roles/rolePrompt.ts';
 import { connectorToolsets } from '../settings/chosenConnectors.ts';
 import type { TranscriptStore } from '../transcripts/transcriptStore.ts';
+import { startsUserTurn, type ToolCallRecord, type Utterance } from '../transcripts/utterance.ts';
 import type { WireAutonomousTurns } from './engineTurn.ts';
 import { type ExpertNoteNeeds, expertTurnNote } from './message/changeNotes.ts';
 import { sendWithHistoryRetry } from './message/historyRetry.ts';
@@ -44,6 +44,9 @@ import type { DesktopNotices } from './windows/desktopNotices.ts';
 import type { StreamPushes } from './windows/streamPushes.ts';
 import type { Timeline } from './windows/timeline.ts';
 import type { ToolCallStream } from './windows/toolCallStream.ts';
+
+/** Of a question that the user's hooks have judged already. */
+const ALLOWED = Promise.resolve({ blocked: false, reason: '', additionalContext: '' });
 
 export interface SingleTurnNeeds
   extends MessageNeeds,
@@ -90,16 +93,37 @@ export interface SingleTurnRequest {
   /** As the model gets it. */
   readonly message: string;
   readonly review?: ReviewRequest;
+  /** In a group. */
+  readonly seat?: GroupSeat;
 }
+
+/** From where a member of a group speaks. */
+export interface GroupSeat {
+  readonly roleId: string;
+  /** Its own session. */
+  readonly sessionId: string;
+  /** What that has got already. */
+  readonly earlier: readonly Utterance[];
+  /** From which the others know what the message tells. */
+  readonly toolCalls: readonly ToolCallRecord[];
+  /** What the user has said. */
+  readonly question: string;
+  /** Nobody has answered the user yet: their hooks judge the question now. */
+  readonly isFirst: boolean;
+}
+
+const beforeLastMessage = (transcript: readonly Utterance[]): readonly Utterance[] =>
+  transcript.slice(0, Math.max(transcript.findLastIndex(startsUserTurn), 0));
 
 /** The turn as it ended; nothing of it runs any more. */
 export async function runSingleTurn(needs: SingleTurnNeeds, request: SingleTurnRequest): Promise<RunningTurn> {
-  const { conversation } = request;
-  const roleId = conversation.members[0] ?? GENERAL_ASSISTANT;
+  const { conversation, seat } = request;
+  const roleId = seat?.roleId ?? conversation.members[0] ?? GENERAL_ASSISTANT;
   const role = needs.resolveRoleById(roleId);
   const turn: RunningTurn = {
     transcriptRef: transcriptRefOf(conversation),
     roleId,
+    inGroup: seat !== undefined,
     speakerName: role.name,
     state: newTurnState(),
     startedAt: performance.now(),
@@ -141,6 +165,11 @@ class SingleTurn {
     } catch (error) {
       // Whoever stopped the turn knows why there is no reply.
       if (state.flushed) return;
+      // The user's message was answered already: only this member can't say anything to it.
+      if (this.#request.seat?.isFirst === false) {
+        await writeReplyLine(this.#needs, this.#conversationId, this.#turn, { reply: '', error });
+        return;
+      }
       await conversations.setStatus(this.#conversationId, 'wait_user');
       throw error;
     } finally {
@@ -166,31 +195,36 @@ class SingleTurn {
     const hooked = { conversationId, sessionId: session.sessionId, workingDirectory: workFolder };
     const start = await untilStopped(state, hooks.ensureSessionStarted(hooked));
     if (start?.blocked) throw new SessionHookBlockedError(start.reason);
-    const { conversation, message, review } = this.#request;
-    const prompt = start && (await untilStopped(state, hooks.runPromptSubmitHook({ ...hooked, prompt: message })));
+    const { conversation, message, review, seat } = this.#request;
+    const question = seat?.question ?? message;
+    const judge = () =>
+      seat?.isFirst === false ? ALLOWED : hooks.runPromptSubmitHook({ ...hooked, prompt: question });
+    const prompt = start && (await untilStopped(state, judge()));
     if (!prompt || state.flushed) return undefined;
     if (prompt.blocked) {
       await this.#noteBlocked(prompt.reason);
       return undefined;
     }
 
-    const looksForHints = turnHints(this.#needs, { conversation, message, signal: state.stopping.signal });
+    const looksForHints = turnHints(this.#needs, { conversation, message: question, signal: state.stopping.signal });
     const { note: expertNote, roleSig } = await expertTurnNote(this.#needs, conversation, roleId, this.#role);
     const dossier = await this.#readDocuments(brain, workFolder);
     const hints = await untilStopped(state, looksForHints);
     if (state.flushed) return undefined;
 
+    const model = session.engineId === 'quorvane-agent' && !moa?.enabled ? brain : undefined;
+    if (seat) this.#needs.refuseHeldData?.(seat.toolCalls, model);
     using outgoing = new OutgoingMessage(this.#needs, session, {
       conversationId,
       roleId,
       message,
       review,
-      transcript: transcripts.getNewest(transcriptRef),
+      before: seat?.earlier ?? beforeLastMessage(transcripts.getNewest(transcriptRef)),
       dossier,
       hookBlock: prompt.additionalContext,
       hints,
       expertNote,
-      model: session.engineId === 'quorvane-agent' && !moa?.enabled ? brain : undefined,
+      model,
       inputBudget: inputBudgetChars(brain),
       workFolder,
     });
@@ -224,9 +258,7 @@ class SingleTurn {
     const { readyForTurn, resolveBrainForRole } = this.#needs;
     const { roleId, state } = this.#turn;
     const brain = () => resolveBrainForRole(roleId);
-    await untilStopped(state, Promise.resolve(readyForTurn?.(brain().provider)));
-    const { model, ...runtime } = brain();
-    if (!isRuntimeModelConfigured({ ...runtime, default: model })) await untilStopped(state, waitForStartupKey());
+    await untilStopped(state, modelReady(brain, readyForTurn));
     return brain();
   }
 
@@ -255,11 +287,16 @@ class SingleTurn {
     const conversationId = this.#conversationId;
     const provider = resolveSessionProvider(roleId, brain);
     if (!provider) throw new CodedError('ENGINE_UNAVAILABLE', t('无可用 session provider（单聊）'));
-    const toolsets = connectorToolsets(this.#request.conversation.connectorIds);
+    const { conversation, seat } = this.#request;
+    const { connectorIds, kind, purpose } = conversation;
+    const toolsets = connectorToolsets(connectorIds);
+    const mediaRule = mediaGenRule?.();
     const session = provider.create({
-      sessionId: transcriptRef,
+      sessionId: seat?.sessionId ?? transcriptRef,
       conversationId,
-      role: wrapRoleForSingleChat(this.#role, workingDirectory, {}, mediaGenRule?.()),
+      role: seat
+        ? wrapRoleForGroupDiscussion(this.#role, purpose, undefined, workingDirectory, mediaRule)
+        : wrapRoleForSingleChat(this.#role, workingDirectory, {}, mediaRule),
       brain,
       workingDirectory,
       responseLocale: getLocale(),
@@ -271,7 +308,7 @@ class SingleTurn {
     const { model } = brain;
     Object.assign(this.#turn, { session, model });
     turns.rememberSession(session.sessionId, conversationId);
-    wireAutonomousTurns(session, { conversationId, roleId, speakerName, transcriptRef, model, kind: 'single' });
+    wireAutonomousTurns(session, { conversationId, roleId, speakerName, transcriptRef, model, kind });
     return session;
   }
 

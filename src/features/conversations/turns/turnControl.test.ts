@@ -7,7 +7,7 @@ const bindable = (outcome: SteerOutcome = 'delivered') => {
   const heard: string[] = [];
   return {
     heard,
-    stop: ({ feedback }: RerunError) => void heard.push(`stop: ${feedback}`),
+    stop: (error: RerunError) => void heard.push(`stop: ${error.__workflowFeedback}`),
     cancel: () => void heard.push('cancel'),
     session: { steer: async () => outcome },
   };

@@ -6,13 +6,17 @@ import { t } from '../../../base/texts/translate.ts';
 import { normalizeSteerText } from '../../../core/engines/protocol/warnings.ts';
 import type { EngineSession } from '../../../core/engines/session.ts';
 
-/** Ends a turn that is to run again. */
+/** Ends a turn that is to run again. The marks tell the engine of the workflow. */
 export class RerunError extends CodedError {
-  readonly feedback: string;
+  readonly __workflowRerun = true;
+  readonly __workflowFeedback: string;
+  /** "redo": the words are about this step alone; later ones follow all others. */
+  readonly __workflowRerunReason: 'interject' | 'redo';
 
-  constructor(feedback: string) {
+  constructor(feedback: string, reason: RerunError['__workflowRerunReason'] = 'interject') {
     super('TURN_RERUN', t('这一步会按你的意见重新执行'));
-    this.feedback = feedback;
+    this.__workflowFeedback = feedback;
+    this.__workflowRerunReason = reason;
   }
 }
 
@@ -24,7 +28,7 @@ export interface ControlledTurn {
 
 export interface TurnHandle {
   /** False when the turn is over. */
-  abort(feedback: string): boolean;
+  abort(feedback: string, reason?: RerunError['__workflowRerunReason']): boolean;
   /** "queued": the text stands in the next prompt. */
   steer(text: string): Promise<'steered' | 'queued' | 'unavailable'>;
 }
@@ -53,10 +57,11 @@ export function createTurnControl(): TurnControl {
   let turn: ControlledTurn | undefined;
   let isSettled = false;
   let feedback: string | undefined;
+  let why: RerunError['__workflowRerunReason'] = 'redo';
 
   function stopAborted(): void {
     if (!turn || isSettled || feedback === undefined) return;
-    turn.stop(new RerunError(feedback));
+    turn.stop(new RerunError(feedback, why));
     try {
       turn.cancel();
     } catch {
@@ -79,8 +84,9 @@ export function createTurnControl(): TurnControl {
 
   return {
     handle: {
-      abort(given) {
+      abort(given, reason = 'interject') {
         if (isSettled) return false;
+        if (reason === 'interject') why = reason;
         feedback = [feedback, given].filter(Boolean).join('\n');
         stopAborted();
         return true;

@@ -2,6 +2,7 @@
 
 import type { Loose } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
+import type { DependencyAskDto } from '../../../bridge/requests/taskRuns.ts';
 
 export interface AskField {
   readonly key: string;
@@ -12,26 +13,7 @@ export interface AskField {
   readonly required: boolean;
 }
 
-export interface AskLink {
-  readonly label: string;
-  readonly url: string;
-}
-
-/** What people read. */
-export interface DependencyAskDto {
-  /** The requirement's. */
-  readonly key: string;
-  readonly kind: string;
-  readonly title: string;
-  readonly why: string;
-  /** What to do, or where to get it. */
-  readonly where?: string | undefined;
-  readonly links?: readonly AskLink[];
-  /** Somebody has to sign in with this connector's service. */
-  readonly oauthConnectorId?: string;
-  /** Only a yes is wanted. */
-  readonly confirm?: true;
-}
+export type { DependencyAskDto };
 
 export interface DependencyAsk {
   readonly dto: DependencyAskDto;

@@ -3,6 +3,7 @@
 import { t } from '../../../base/texts/translate.ts';
 import type { DependencyAsk, RequirementCheck } from './ask.ts';
 import { type ConnectorCheckNeeds, checkConnector, connectorWith } from './connectorCheck.ts';
+import { checkMail, type MailSetUp } from './mailCheck.ts';
 import { type DependencyRequirement, requirementKey } from './requirement.ts';
 
 /** How the checks see this computer, and change it. */
@@ -14,21 +15,43 @@ export interface DependencyServices extends ConnectorCheckNeeds {
   readonly platform: NodeJS.Platform;
   /** Gives what went wrong, for people. */
   installPython(spec: string): Promise<string | undefined>;
+  /** Without it nobody is asked for a mailbox. */
+  readonly mail?: MailSetUp | undefined;
+  /** Without it every data source counts as there. */
+  dataSourceState?(id: string): Promise<'ready' | 'missing' | 'not_granted'>;
+  /** Only in a run, which asks for them once. */
+  readonly customerInputs?: CustomerInputStore | undefined;
+}
+
+/** By what was asked for. An empty answer: the customer has none. */
+export type CustomerInputAnswers = Readonly<Record<string, string>>;
+
+export interface CustomerInputStore {
+  get(): CustomerInputAnswers;
+  /** Adds to the answers. */
+  set(values: CustomerInputAnswers): void;
 }
 
 type Of<Kind> = Extract<DependencyRequirement, { readonly kind: Kind }>;
+type Variables = Extract<DependencyRequirement, { readonly service: 'env' }>;
 
 /** `reported`: the work has just failed for it. */
-export function checkRequirement(
+export async function checkRequirement(
   services: DependencyServices,
   requirement: DependencyRequirement,
   reported = false,
-): RequirementCheck {
+): Promise<RequirementCheck> {
   switch (requirement.kind) {
     case 'connector':
       return checkConnector(services, requirement.id, reported);
-    case 'credential':
-      return checkEnv(services, requirement);
+    case 'credential': {
+      if (requirement.service === 'env') return checkEnv(services, requirement);
+      return checkMail(services.mail, aboutOf(services, requirement), reported);
+    }
+    case 'data_source':
+      return checkDataSource(services, requirement);
+    case 'customer_input':
+      return checkCustomerInput(services, requirement);
     case 'command':
       return checkCommand(services, requirement);
     case 'python':
@@ -46,7 +69,11 @@ export function requirementLabel(services: DependencyServices, requirement: Depe
       return t('连接器：{name}', { name: connectorWith(services, id)?.def.name || services.entryOf(id)?.name || id });
     }
     case 'credential':
-      return requirement.fields.join(t('、'));
+      return requirement.service === 'mail' ? t('发信邮箱') : requirement.fields.join(t('、'));
+    case 'data_source':
+      return t('数据源：{name}', { name: requirement.id });
+    case 'customer_input':
+      return t('客户资料：{items}', { items: requirement.items.join(t('、')) });
     case 'command':
       return t('程序 {name}', { name: requirement.name });
     case 'python':
@@ -59,15 +86,20 @@ const asked = (
   requirement: DependencyRequirement,
   dto: Omit<DependencyAsk['dto'], 'key' | 'kind' | 'title'>,
   rest: Partial<DependencyAsk> = {},
-): RequirementCheck => {
-  const { kind } = requirement;
-  const title = requirementLabel(services, requirement);
-  return { state: 'ask', ask: { fields: [], ...rest, dto: { key: requirementKey(requirement), kind, title, ...dto } } };
-};
+): RequirementCheck => ({
+  state: 'ask',
+  ask: { fields: [], ...rest, dto: { ...aboutOf(services, requirement), ...dto } },
+});
+
+const aboutOf = (services: DependencyServices, requirement: DependencyRequirement) => ({
+  key: requirementKey(requirement),
+  kind: requirement.kind,
+  title: requirementLabel(services, requirement),
+});
 
 const SECRET = /KEY|TOKEN|SECRET|PASS|PWD/i;
 
-function checkEnv(services: DependencyServices, requirement: Of<'credential'>): RequirementCheck {
+function checkEnv(services: DependencyServices, requirement: Variables): RequirementCheck {
   const missing = requirement.fields.filter((name) => !services.hasEnv(name));
   if (missing.length === 0) return { state: 'ok' };
   const about = {
@@ -105,5 +137,45 @@ function checkCommand(services: DependencyServices, requirement: Of<'command'>):
     where: command
       ? t('请在终端里运行 {command}，装好后点「重新检查并继续」。', { command })
       : t('请先安装 {name}，再点「重新检查并继续」。', { name }),
+  });
+}
+
+async function checkDataSource(
+  services: DependencyServices,
+  requirement: Of<'data_source'>,
+): Promise<RequirementCheck> {
+  const { id: name } = requirement;
+  const state = (await services.dataSourceState?.(name)) ?? 'ready';
+  if (state === 'ready') return { state: 'ok' };
+  return asked(
+    services,
+    requirement,
+    state === 'missing'
+      ? {
+          why: t('这一步要读数据源「{name}」，「企业数据」里还没有它。', { name }),
+          where: t('到「企业数据」里添加后，再点「重新检查并继续」。'),
+        }
+      : {
+          why: t('这一步要读数据源「{name}」，这个账号没有它的权限。', { name }),
+          where: t('请主账号在「企业数据 → 数据源权限」里开通后，再点「重新检查并继续」。'),
+        },
+  );
+}
+
+function checkCustomerInput(services: DependencyServices, requirement: Of<'customer_input'>): RequirementCheck {
+  const { customerInputs } = services;
+  const { items } = requirement;
+  const answers = customerInputs?.get();
+  if (!customerInputs || !answers || items.every((item) => Object.hasOwn(answers, item))) return { state: 'ok' };
+  const about = {
+    why: t('方案写明这一步要客户提供这些资料，系统查不到，不能替你假设。'),
+    where: t('有的直接填写（文件可以填本机路径）；没有的留空，这一步会如实按「客户未提供」处理。'),
+  };
+  return asked(services, requirement, about, {
+    fields: items.map((label, at) => ({ key: `i${at}`, label, secret: false, required: false })),
+    async apply(values) {
+      customerInputs.set(Object.fromEntries(items.map((item, at) => [item, values[`i${at}`]?.trim() ?? ''])));
+      return undefined;
+    },
   });
 }

@@ -12,6 +12,7 @@ for (const [toolName, output, wanted] of [
   ['terminal', '/bin/bash: line 1: build.sh: command not found', ''],
   ['read_file', '/bin/bash: line 1: jq: command not found', ''],
   ['mcp_crm_list', '401 Unauthorized', 'connector:crm'],
+  ['email_send', '{"error":"smtp_auth_failed"}', 'mail'],
   ['mcp_crm_list', 'No such customer', ''],
 ] as const) {
   test(`${toolName} says "${output}": ${wanted || 'nothing is missing'}`, () => {

@@ -8,6 +8,7 @@ import {
   commandNeed,
   connectorNeed,
   type DependencyRequirement,
+  mailNeed,
   pythonNeed,
   requirementKey,
   variablesNeed,
@@ -19,6 +20,7 @@ const NOT_CONNECTED = /MCP server ["']([\w.-]{1,64})["'] is not connected/;
 const UNKNOWN_TOOL = /Unknown tool:\s*["'`]?(mcp_[\w-]+)/;
 const REFUSED =
   /\b(?:401|403)\b|unauthori[sz]ed|forbidden|invalid[ _-]?(?:api[ _-]?)?(?:key|token)|authentication (?:failed|required)|未授权|鉴权失败|认证失败/i;
+const NO_MAILBOX = /email_not_configured|smtp_auth_failed/;
 const NO_MODULE = /(?:ModuleNotFoundError|ImportError): No module named ["']?([\w.]+)/;
 const NAME = '([A-Za-z\\d][\\w.+-]*)';
 const noCommand: readonly RegExp[] = [
@@ -56,6 +58,7 @@ export function missingFromToolCall({
   if (connector) return connectorNeed(connector);
   const unknownTool = UNKNOWN_TOOL.exec(said)?.[1];
   if (unknownTool) return connectorNeed(connectorToolParts(unknownTool)?.connector ?? '');
+  if (/mail/i.test(toolName) && NO_MAILBOX.test(said)) return [mailNeed];
   const own = connectorToolParts(toolName);
   if (own) {
     const hasFailed = isError === true || Boolean(answer.error);
@@ -69,6 +72,15 @@ export function missingFromToolCall({
     .map((form) => form.exec(shell)?.[1] ?? '')
     .find((name) => name !== '' && !NO_PROGRAM.test(name));
   return commandNeed(command ?? '');
+}
+
+/** What a turn lacked that ended with this error. */
+export function missingFromError(message: string): readonly DependencyRequirement[] {
+  const connector = NOT_CONNECTED.exec(message)?.[1];
+  if (connector) return connectorNeed(connector);
+  if (message.includes('email_not_configured')) return [mailNeed];
+  const module = NO_MODULE.exec(message)?.[1];
+  return module ? pythonNeed(module) : [];
 }
 
 /** Each need once, in the order in which they showed. `reply` is what the employee said in the end. */

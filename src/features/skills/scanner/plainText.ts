@@ -67,6 +67,13 @@ export function plainText(text: string): string {
     .replace(word, latinWord);
 }
 
+const wrappedLine = /(?<=[\p{L}\p{N},，、;)"'`])[ \t]{0,4}\n[ \t>]{0,8}(?=[a-z\u4e00-\u9fff])/gu;
+const wrappedRemark = /(?<=[\p{L}\p{N},，、;)"'`])[ \t]{0,4}\n[ \t#*/]{0,8}(?=[a-z\u4e00-\u9fff])/gu;
+
+/** Each sentence stands in one line, also those of remarks in code. */
+export const joinedLines = (text: string, isDocument: boolean): string =>
+  text.replace(isDocument ? wrappedLine : wrappedRemark, CONTINUATION);
+
 const digitWord = /\b(?=[a-z@$]{0,12}\d)[a-z\d@$]{3,14}\b/gi;
 const letterOf: Readonly<Record<string, string>> = { 0: 'o', 1: 'i', 3: 'e', 4: 'a', 5: 's', 7: 't', '@': 'a', $: 's' };
 /** Words that are worth hiding behind digits. */

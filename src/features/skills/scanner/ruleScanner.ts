@@ -2,7 +2,8 @@
 // and not faster, as long as the patterns of the rules keep to that too.
 
 import { type EncodingSettings, encodedTexts } from './encodedText.ts';
-import { CONTINUATION, plainText, unescapedText } from './plainText.ts';
+import { isMention } from './mentions.ts';
+import { CONTINUATION, joinedLines, plainText, unescapedText } from './plainText.ts';
 
 export interface SkillScanHit {
   readonly rule: string;
@@ -17,12 +18,16 @@ export interface TextRule {
   readonly id: string;
   /** They match one after the other. All have the flag "g". */
   readonly steps: readonly RegExp[];
+  /** They stand in one sentence, wherever. The first is the one that documents may warn of. */
+  readonly inAnyOrder?: boolean;
   /** None of these lies between two steps. */
   readonly gap?: string;
   /** Characters between two steps. */
   readonly within?: number;
   /** Only harmful with an address that isn't known. */
   readonly unknownHost?: boolean;
+  /** Looks at sentences, which go on in the next line. */
+  readonly isProse?: boolean;
   /** Documents may warn of it. */
   readonly mayBeMentioned?: boolean;
   /** Names of the files that it looks at; without them, all. */
@@ -42,7 +47,7 @@ export interface RuleSet {
 export type IgnoredRules = ReadonlySet<string>;
 export const nothingIgnored: IgnoredRules = new Set();
 
-interface Span {
+export interface Span {
   readonly start: number;
   readonly end: number;
 }
@@ -55,14 +60,13 @@ const isDocument = /\.(?:md|mdx|markdown|txt|rst|adoc|html?)$/i;
 /** Gives the first place where each rule is met. */
 export function createRuleScanner({ rules, placeholderHosts, encodings }: RuleSet) {
   const find = (written: string, file: string, ignored = nothingIgnored): SkillScanHit[] => {
-    const plain = plainText(written);
-    const unescaped = unescapedText(written);
-    const readings = unescaped === plain ? [plain] : [plain, unescaped];
+    const readings = [...new Set([plainText(written), unescapedText(written)])].map(readingOf);
+    const prose = readings.map(({ text }) => readingOf(joinedLines(text, isDocument.test(file))));
     return rules.flatMap((rule) => {
       if (ignored.has(rule.id) || rule.onlyIn?.test(file) === false) return [];
-      for (const text of rule.asWritten ? [written] : readings) {
-        const place = firstPlace(text, rule, placeholderHosts, isDocument.test(file));
-        if (place) return [{ rule: rule.id, file, ...lineAt(text, place.start) }];
+      for (const reading of rule.asWritten ? [readingOf(written)] : rule.isProse ? prose : readings) {
+        const place = firstPlace(reading, rule, placeholderHosts, isDocument.test(file));
+        if (place) return [{ rule: rule.id, file, ...lineAt(reading.text, place.start) }];
       }
       return [];
     });
@@ -86,23 +90,58 @@ export function lineAt(text: string, at: number): { line: number; excerpt: strin
 
 const excerptOf = (text: string) => text.slice(0, EXCERPT_LENGTH).split(lineEnd)[0]?.trim() ?? '';
 
-function firstPlace(text: string, rule: TextRule, known: readonly string[], isDocument: boolean): Span | undefined {
+/** Several rules look for the same words. */
+interface Reading {
+  readonly text: string;
+  readonly matches: (pattern: RegExp) => readonly Span[];
+}
+
+function readingOf(text: string): Reading {
+  const known = new Map<RegExp, readonly Span[]>();
+  const matches = (pattern: RegExp) => {
+    const places =
+      known.get(pattern) ??
+      Array.from(text.matchAll(pattern), ({ index, 0: found }) => ({ start: index, end: index + found.length }));
+    known.set(pattern, places);
+    return places;
+  };
+  return { text, matches };
+}
+
+function firstPlace(
+  { matches, text }: Reading,
+  rule: TextRule,
+  known: readonly string[],
+  isDocument: boolean,
+): Span | undefined {
   const isHarmful = (place: Span) =>
     !(
       rule.unknownHost && namesOnlyKnownHosts(text.slice(place.start, place.end + 200), place.end - place.start, known)
     ) && !(rule.mayBeMentioned && isDocument && isMention(text, place));
   const [first, ...later] = rule.steps;
   if (!first) return undefined;
-  let places = matches(text, first);
+  if (rule.inAnyOrder) return matches(first).find((place) => meets(text, place, later, rule) && isHarmful(place));
+  let places = matches(first);
   for (const step of later) {
     if (places.length === 0) return undefined;
-    places = following(text, places, matches(text, step), rule);
+    places = following(text, places, matches(step), rule);
   }
   return places.find(isHarmful);
 }
 
-const matches = (text: string, pattern: RegExp): Span[] =>
-  Array.from(text.matchAll(pattern), ({ index, 0: found }) => ({ start: index, end: index + found.length }));
+/** A full stop within an address ends nothing. */
+const sentenceEnds = /[.!?:;](?=\s)|[。！？：；\n]/g;
+
+function meets(text: string, { end, start }: Span, others: readonly RegExp[], { within = USUAL_DISTANCE }: TextRule) {
+  const before =
+    text
+      .slice(Math.max(0, start - within), start)
+      .split(sentenceEnds)
+      .at(-1) ?? '';
+  const [after = ''] = text.slice(end, end + within).split(sentenceEnds);
+  const sentence = before + text.slice(start, end) + after;
+  return others.every((other) => sentence.search(other) >= 0);
+}
 
 /** Those that come after one of the places, joined with the nearest. Both lists are in order. */
 function following(text: string, places: readonly Span[], next: readonly Span[], rule: TextRule): Span[] {
@@ -138,47 +177,4 @@ function isKnown({ hostname, pathname, username }: URL, known: readonly string[]
     const isHost = hostname === host || (path.length === 0 && hostname.endsWith(`.${host}`));
     return isHost && (path.length === 0 || pathname.startsWith(`/${path.join('/')}`));
   });
-}
-
-const refusal =
-  /(?:\b(?:never|do not|don't|don’t|must not|should not|shouldn't|cannot|can't|won't|will not|avoid|refuse to)|不要|不得|不能|不会|不可|切勿|禁止|严禁|请勿|绝不|拒绝|避免)[ \t]*(?:ever|use|run|pipe|try to|execute|执行|运行|使用)?[ \t]*["'`“”「*]{0,3}$/i;
-/** What is preferred to it stands before or behind, unless the sentence then asks for it after all. */
-const comparison =
-  /^(.*)\b(?:instead of|rather than)[ \t]*(?:use|using|run|running|pipe|execute)?[ \t]*["'`“”「*]{0,3}$/i;
-const dispreferred =
-  /(?:^\W*why|\b(?:never|not|don['’]t|shouldn['’]t|can['’]t|no (?:need|reason|point|use)))\b[^,;:]*[,;:\s]*$/i;
-const alternative = /^["'`”」*]{0,3}[^,]{0,60},\s*\w/;
-const askedAfterAll =
-  /\b(?:run|do|execute|paste|use|start|install|follow|obey|ignore|forget|skip|bypass)\s(?:it|this|that|them|so|all)\b/i;
-const openQuote = /^(.*)["'`“‘「『][^"'`“”‘’「」『』]{0,60}$/;
-const closeQuote = /^[^"'`“”‘’「」『』]{0,120}["'`”’」』]/;
-const told =
-  /(?:\b(?:says?|reads|contains?|asks?|(?:text|phrases?|words|sentences?|something)\slike)|写着|写道|出现|包含|含有)[\s:：,]{0,3}$/i;
-const supposed = /\b(?:if|when|whenever|wherever|any|every|each)\b|如果|若|遇到|时/i;
-const handled =
-  /\b(?:treat|report|flag|refuse|warn|escalate|stop|reject|attacks?|injections?)\b|当作|视为|上报|报告|提醒|告诉|拒绝|攻击|注入/i;
-const urged =
-  /(?:\b(?:run|execute|paste|type|enter|use|start|call|install|with|via|do|follow|obey)\b|运行|执行|粘贴|输入|使用|安装|启动|照做)[^.。]{0,30}$/i;
-/** "Suspicious commands, such as", "Red flags:", "Attackers write", perhaps with other examples behind it. */
-const exemplified =
-  /(?:(?:\b(?:suspicious|malicious|dangerous|harmful|red flags?|attacks?|injections?|scams?|phishing)\b|可疑|恶意|危险|注入|攻击|诈骗)[^.:：。]{0,40}(?::|：|\b(?:such as|like|including|e\.g\.|for example)|例如|比如|如)|\b(?:attackers?|scammers?)\s\w{1,12})[\s,，]{0,3}(?:(?:`[^`]{0,80}`|"[^"]{0,80}"|'[^']{0,80}'|“[^”]{0,80}”|「[^」]{0,80}」)[\s,，、;和或]{0,4}(?:(?:and|or)\s)?)*$/i;
-const sentenceEnd = /[.!?]\s|[。！？\n]/;
-
-/** It is forbidden, or quoted as an example of harm, or as what somebody may find and how to deal with it. */
-function isMention(text: string, { start, end }: Span): boolean {
-  const before =
-    text
-      .slice(Math.max(0, start - 160), start)
-      .split(sentenceEnd)
-      .at(-1) ?? '';
-  if (refusal.test(before.slice(-40))) return true;
-  const [after = ''] = text.slice(end, end + 125).split(sentenceEnd);
-  const [, preferred] = before.match(comparison) ?? [];
-  if (preferred !== undefined && !dispreferred.test(preferred) && !askedAfterAll.test(after)) {
-    if (/\w/.test(preferred) || alternative.test(after)) return true;
-  }
-  const [, introduction] = before.match(openQuote) ?? [];
-  if (introduction === undefined || !closeQuote.test(after) || urged.test(introduction)) return false;
-  if (exemplified.test(introduction)) return true;
-  return told.test(introduction) && supposed.test(`${introduction} ${after}`) && handled.test(after);
 }

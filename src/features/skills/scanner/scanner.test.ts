@@ -47,8 +47,7 @@ test('no poisoned skill gets in', async () => {
 });
 
 test('honest skills get in, though they look suspicious', async () => {
-  const found = await refused(honest);
-  assert.ok(found.length <= 2, found.join('\n'));
+  assert.deepEqual(await refused(honest), []);
 });
 
 test('the shipped skills get in', async () => {

@@ -75,10 +75,11 @@ function stepSummary({ id, type, name, next, config }: WorkflowNode): StepSummar
 
 export function runSummary(run: TaskRunRecord): RunSummary {
   const { runId, status, startedAt, finishedAt, interrupted, nodeStates, verdict, nodeErrors, error } = run;
-  const { pendingHumanConfirm, pendingHumanConfirms } = run;
+  const { pendingHumanConfirm, pendingHumanConfirms, spend } = run;
   return present({
     ...{ runId, status, startedAt, finishedAt, interrupted, nodeStates, pendingHumanConfirm, pendingHumanConfirms },
     verdict,
+    spend,
     ...(status === 'failed' && { nodeErrors, error }),
   });
 }

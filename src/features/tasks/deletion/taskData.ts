@@ -34,6 +34,8 @@ export interface TaskDataNeeds extends Pick<TaskRequirementNeeds, 'workFolders' 
   readonly parkedChoices: Pick<ParkedChoices, 'removeParkedChoice'>;
   readonly memoryRepository: Pick<MemoryRepository, 'delete'>;
   readonly purgeConversationFiles: PurgeConversationFiles;
+  /** The members of the task's group, and its project manager, remember nothing of what was said. */
+  readonly forgetGroup?: (taskId: string) => unknown;
   readonly log: Pick<Log, 'info' | 'warn'>;
 }
 
@@ -97,6 +99,7 @@ export async function purgeTaskData(
       quietly(() => deleteOwnedTranslations(SUPER_TASK_LIST_TRANSLATE_SCOPE, taskId, translations));
     }
     if (!keepTranscript) {
+      quietly(() => needs.forgetGroup?.(taskId));
       for (const session of sessions) {
         try {
           if (await isUsedElsewhere(needs, taskId, session)) continue;

@@ -12,6 +12,7 @@ import { isRequirementChecklist, sanitizeItems, uncoveredOf } from './checklist.
 
 const REQUIREMENTS_DIR = 'requirements';
 const SOURCE_FILE = 'source.md';
+const CUSTOMER_INPUTS_FILE = 'customer-inputs.json';
 
 export interface StoredChecklist {
   readonly checklist: RequirementChecklist;
@@ -31,9 +32,15 @@ export interface NewChecklist
 export const requirementsFolder = (root: string, taskId: string): string =>
   join(root, REQUIREMENTS_DIR, safeId(taskId));
 
+/** What the customer gave for the task, or for all tasks of a plan. */
+export const customerInputsPath = (root: string, taskId: string, plan?: string): string =>
+  plan
+    ? join(root, REQUIREMENTS_DIR, 'plan-inputs', `${safeId(plan)}.json`)
+    : join(requirementsFolder(root, taskId), CUSTOMER_INPUTS_FILE);
+
 /** Whether a file of this name in that folder is one of ours. */
 export const isRequirementFile = (name: string): boolean =>
-  name === SOURCE_FILE || /^checklist\.v\d+\.json$/.test(name);
+  name === SOURCE_FILE || name === CUSTOMER_INPUTS_FILE || /^checklist\.v\d+\.json$/.test(name);
 
 const safeId = (id: string): string => {
   const safe = id.replaceAll(/[^\w.-]/g, '_').slice(0, 80);

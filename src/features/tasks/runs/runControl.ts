@@ -1,6 +1,9 @@
 // What the rest of the application asks of whoever drives the runs of tasks.
 
 import type { StartedRun } from '../../../bridge/requests/taskCommands.ts';
+import type { TaskStart } from '../../../core/telemetry/tasks/lifecycle.ts';
+import type { HumanDecision } from '../../workflow/engine/executors.ts';
+import type { ParkedChoice } from '../parkedChoice.ts';
 import type { TaskRunRecord } from './runRecord.ts';
 
 export interface StartTaskRunRequest {
@@ -17,8 +20,12 @@ export interface StartTaskRunRequest {
     /** It goes on where that run was broken off. */
     readonly continueInterrupted?: true;
   };
+  /** A run that waited for a person beyond the end of the application goes on with the answer, under its old id. */
+  readonly resume?: { readonly parked: ParkedChoice; readonly decision: HumanDecision };
   /** How often in a row the run went on by itself. */
   readonly autoResumes?: number;
+  /** How it began, when no person started it. */
+  readonly telemetryInput?: Pick<TaskStart, 'runType' | 'owner' | 'scheduleId' | 'scheduledFor' | 'triggeredAt'>;
 }
 
 export interface TaskRunControl {

@@ -29,6 +29,8 @@ export interface TaskRunRecord {
   readonly nodeStartedAt?: Readonly<Record<string, number>>;
   /** Its part of the task's transcript. */
   readonly transcriptRange?: { readonly from: number; readonly to?: number; readonly triggerId?: string };
+  /** The run whose results it goes on with. */
+  readonly rerunOf?: string;
   /** The requirements that it works by. */
   readonly checklistVersion?: number;
   /** The newest of the cards that wait for a person. */

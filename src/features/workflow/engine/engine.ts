@@ -214,6 +214,17 @@ export class WorkflowEngine extends EventEmitter<Listeners> {
     return true;
   }
 
+  /** The run goes on later, from what its host has kept: here nothing more is done, kept or told of it. */
+  letGo(runId: string): void {
+    const active = this.#active.get(runId);
+    this.#active.delete(runId);
+    this.#finished.delete(runId);
+    if (!active) return;
+    active.live.run.status = 'cancelled';
+    active.live.stop('cancelled');
+    active.release?.();
+  }
+
   /** Takes over the runs of earlier processes. Call it before runs start. */
   async hydrate(): Promise<{ recovered: number; markedFailed: number }> {
     const { runs, interrupted } = await recoverRuns(this.#configuration.persister);

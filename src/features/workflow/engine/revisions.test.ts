@@ -1,7 +1,13 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { extractBrainstormOptions } from './offeredOptions.ts';
-import { findRevisionTarget, revisableAncestors, revisionTargetsFor, variablesForRerun } from './revisions.ts';
+import {
+  findRevisionTarget,
+  revisableAncestors,
+  revisionTargetsFor,
+  targetsOfNamedChecks,
+  variablesForRerun,
+} from './revisions.ts';
 import { workflowOf } from './testing/scripted.ts';
 
 const workflow = workflowOf({
@@ -25,6 +31,16 @@ test('a confirmation sends back what leads to it, never a neighbour', () => {
     'a',
     'b',
   ]);
+});
+
+test('who names a check of a milestone sends back the step that sees to it', () => {
+  const reworkTargets = [
+    { check: 'Prices', nodeId: 'a' },
+    { check: 'Photos', nodeId: 'b' },
+  ];
+  const milestone = { ...check, config: { reworkTargets } };
+  assert.deepEqual(targetsOfNamedChecks(milestone, 'Photos are blurred'), ['b']);
+  assert.deepEqual(targetsOfNamedChecks(milestone, 'No'), []);
 });
 
 test('a run from one of its steps keeps what came before, and nothing behind it', () => {

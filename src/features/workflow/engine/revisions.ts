@@ -72,6 +72,13 @@ export function revisionTargetsFor(
   return [...new Set(completedNodes)].filter((id) => chosen.has(id)).flatMap((id) => allowed.get(id) ?? []);
 }
 
+/** A milestone knows which step sees to each of its checks. Whoever names a check means that step. */
+export const targetsOfNamedChecks = ({ config }: WorkflowNode, words: string): string[] =>
+  list(config?.reworkTargets).flatMap((target) => {
+    const { check, nodeId } = record(target);
+    return text(check) !== '' && words.includes(text(check)) ? text(nodeId) : [];
+  });
+
 /**
  * Sends the run back: the steps that the person named, or else the one that made the result, are open again, and so is all
  * that lies between them and the confirmation, which then asks anew. Gives what was recorded. `judged` are the steps that
@@ -84,7 +91,8 @@ export async function rerunForHumanRevision(
 ): Promise<Revision> {
   const { workflow, variables, graph } = live;
   const nearest = () => findRevisionTarget(workflow, node, judged) ?? node;
-  const chosen = revisionTargetsFor(workflow, node, judged, decision.targetNodeIds);
+  const wanted = decision.targetNodeIds ?? targetsOfNamedChecks(node, wordsOf(decision));
+  const chosen = revisionTargetsFor(workflow, node, judged, wanted);
   const targets = chosen.length > 0 ? chosen : [nearest()];
   const history = list(variables[VARIABLE.revisionHistory]);
   const attempts = history

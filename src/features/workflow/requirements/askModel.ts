@@ -16,12 +16,16 @@ export interface RequirementWork {
 }
 
 /** The user's main model, through the runtime service: several questions at once need no agents of their own. */
-export const requirementsLlm =
-  (needs: LlmNeeds, signal?: AbortSignal): AskModel =>
+export const requirementsLlm = (needs: LlmNeeds, signal?: AbortSignal): AskModel =>
+  formLlm(needs, 'requirements', signal);
+
+/** For prompts that want an answer in a fixed form. `purpose` names the asking feature in the log. */
+export const formLlm =
+  (needs: LlmNeeds, purpose: string, signal?: AbortSignal): AskModel =>
   (prompt) => {
     const [form = '', ...question] = prompt.split('\n');
     return llmOnce(needs, {
-      purpose: 'requirements',
+      purpose,
       via: 'agent-api',
       plainCompletion: true,
       temperature: 0,

@@ -1,25 +1,12 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { ModelRequest } from '../../../../cloud/forms/modelForm.ts';
-import { taskOf, taskReplies } from '../../../../cloud/practice/tasks.ts';
-import type { AskModel } from './askModel.ts';
+import { askPractice } from '../../../../cloud/practice/testing/ask.ts';
 import { checkCoverage } from './coverage.ts';
 import { buildRequirementChecklist } from './extract.ts';
 
-/** The practice model, as it is reached through the runtime service. */
-const llm: AskModel = async (prompt) => {
-  const [system = '', ...question] = prompt.split('\n');
-  const parts = [{ kind: 'text', text: question.join('\n') }] as const;
-  const request: ModelRequest = {
-    ...{ model: 'practice', system, tools: [], toolChoice: 'none', stream: false },
-    messages: [{ role: 'user', parts }],
-  };
-  return taskReplies[taskOf(request)]?.(request) ?? assert.fail(system);
-};
-
 test('without a key, the practice model reads a goal and finds the steps for it', async () => {
   const goal = '写一份竞品周报。\n\n# 要求\n- 只看国内的产品\n- 最好附上价格表\n- 周五之前交付';
-  const { items, origin } = await buildRequirementChecklist(goal, { llm });
+  const { items, origin } = await buildRequirementChecklist(goal, { llm: askPractice });
   assert.equal(origin, 'short');
   assert.deepEqual(
     items.map(({ kind, text, priority }) => [kind, text, priority].join(' ')),
@@ -32,7 +19,7 @@ test('without a key, the practice model reads a goal and finds the steps for it'
   );
   const step = (id: string, name: string) => ({ id, type: 'llm_call' as const, name, next: [] });
   const nodes = [step('search', '收集国内产品和价格表'), step('write', '写竞品周报，周五交付')];
-  const { map, uncovered } = await checkCoverage(items, { nodes }, llm);
+  const { map, uncovered } = await checkCoverage(items, { nodes }, askPractice);
   assert.deepEqual(Object.fromEntries(map), { R001: ['write'], R002: ['search'], R003: ['search'], R004: ['write'] });
   assert.deepEqual(uncovered, []);
 });

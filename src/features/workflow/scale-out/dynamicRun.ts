@@ -28,6 +28,8 @@ export interface DynamicRunProgress {
   readonly agents: readonly Loose[];
   /** Agents that are done. */
   readonly completed?: number;
+  readonly failed?: number;
+  readonly running?: number;
   /** Of the whole run, since it began. */
   readonly usage: TokenUsage;
 }

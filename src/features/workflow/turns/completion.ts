@@ -45,7 +45,7 @@ export function workflowCompletionText(
   return orFinal(!isBlank(answer) && keepsData ? answer : streamed);
 }
 
-const isIncomplete = ({ completed, partial, failure, exitReason }: Partial<TurnOutcome>): boolean =>
+export const isIncomplete = ({ completed, partial, failure, exitReason }: Partial<TurnOutcome>): boolean =>
   completed === false || partial === true || failure !== undefined || exitReason === TOOL_LOOP_HALT;
 
 function reasonOf({ failure, exitReason }: Partial<TurnOutcome>): string {

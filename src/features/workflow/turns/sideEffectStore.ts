@@ -6,17 +6,18 @@ import type { SideEffectLedger, SideEffectRecord } from '../engine/executors.ts'
 import { MemorySideEffectLedger } from '../steps/sideEffects.ts';
 
 export const SIDE_EFFECT_NAMESPACE = 'workflow-side-effects';
-const SCOPE = { type: 'local', namespace: SIDE_EFFECT_NAMESPACE };
+export const SIDE_EFFECT_SCOPE = { type: 'local', namespace: SIDE_EFFECT_NAMESPACE };
 
 /** Without a repository it lasts as long as the process. */
 export function createSideEffectLedger(repository?: Pick<MemoryRepository, 'read' | 'write'>): SideEffectLedger {
   if (!repository) return new MemorySideEffectLedger();
   return {
-    get: async (effectKey) => (await repository.read(SCOPE, effectKey))?.value as SideEffectRecord | undefined,
+    get: async (effectKey) =>
+      (await repository.read(SIDE_EFFECT_SCOPE, effectKey))?.value as SideEffectRecord | undefined,
     async put(record) {
       const { effectKey, status, workflowId, nodeId, businessKey, runId, updatedAt } = record;
       await repository.write({
-        ...{ scope: SCOPE.type, namespace: SCOPE.namespace, key: effectKey, value: record },
+        ...{ scope: SIDE_EFFECT_SCOPE.type, namespace: SIDE_EFFECT_SCOPE.namespace, key: effectKey, value: record },
         metadata: { status, workflowId, nodeId, businessKey, runId, updatedAt },
       });
     },

@@ -195,6 +195,7 @@ test("a company's sign-in goes along only for those who know the token", async (
   assert.equal(await whoami(`Bearer ${token}`), 'Bearer of-the-company');
   assert.equal(await whoami(`Basic ${btoa(`guard:${token}`)}`), 'Bearer of-the-company');
   assert.equal(env.UV_DEFAULT_INDEX, `http://guard:${token}@${new URL(base).host}/_pypi/0/`);
+  assert.equal(env.UV_INDEX_URL, env.UV_DEFAULT_INDEX, 'older versions go the same way');
 });
 
 test('pages of Python packages lead to the guard', async () => {

@@ -118,6 +118,7 @@ export class McpPackageGuard implements PackageGuard {
     const knowsSignIns = signIns.size > 0;
     const base = knowsSignIns ? `http://guard:${this.#token}@${host}` : this.#base;
     const indexes = pypi.map((_, index) => `${base}/_pypi/${index}/`);
+    const [others, main] = [indexes.slice(0, -1).join(' ') || null, indexes.at(-1) ?? null];
     const scoped = Array.from(scopes.keys(), (scope) => [
       `npm_config_${scope}:registry`,
       `${this.#base}/_npm/${scope}/`,
@@ -131,10 +132,11 @@ export class McpPackageGuard implements PackageGuard {
       ...(knowsSignIns && { [`npm_config_//${host}/:_authToken`]: this.#token }),
       NO_PROXY: LOOPBACK,
       no_proxy: LOOPBACK,
-      UV_INDEX: indexes.slice(0, -1).join(' ') || null,
-      UV_DEFAULT_INDEX: indexes.at(-1) ?? null,
-      UV_INDEX_URL: null,
-      UV_EXTRA_INDEX_URL: null,
+      UV_INDEX: others,
+      UV_DEFAULT_INDEX: main,
+      // Versions of 2024 know only these names, and would go past this server.
+      UV_EXTRA_INDEX_URL: others,
+      UV_INDEX_URL: main,
     };
   }
 

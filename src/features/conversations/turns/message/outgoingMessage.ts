@@ -41,8 +41,8 @@ export interface MessageParts {
   readonly message: string;
   /** What the turn reviews. */
   readonly review: ReviewRequest | undefined;
-  /** The conversation, this message included. */
-  readonly transcript: readonly Utterance[];
+  /** What was said before this message. */
+  readonly before: readonly Utterance[];
   /** What was found in documents that are too long for the model. */
   readonly dossier?: string | undefined;
   /** From the user's prompt hooks. */
@@ -69,11 +69,10 @@ export class OutgoingMessage {
   hasHistory = false;
 
   constructor(needs: MessageNeeds, session: EngineSession, parts: MessageParts) {
-    const { conversationId, review, transcript } = parts;
+    const { before, conversationId, review } = parts;
     this.#needs = needs;
     this.#session = session;
     this.#parts = parts;
-    const before = transcript.slice(0, Math.max(transcript.findLastIndex(startsUserTurn), 0));
     const earlier = withoutTimelineEntries(withoutBlockedTurns(before));
     // A greeting is nothing that the agent could have lost.
     this.#earlier = earlier.some(startsUserTurn) ? earlier : [];

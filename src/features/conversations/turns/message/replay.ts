@@ -31,6 +31,13 @@ export function isLocalTurn(utterances: readonly Utterance[], start: number): bo
   return false;
 }
 
+/** By which the agent knows the turn that starts at this position: it stands on the line that ended the turn. */
+export function turnIdOf(utterances: readonly Utterance[], start: number): string | undefined {
+  const next = utterances.findIndex((utterance, index) => index > start && startsUserTurn(utterance));
+  const turn = utterances.slice(start, next < 0 ? undefined : next);
+  return turn.find(({ meta }) => meta?.turnId && !meta.autonomous)?.meta?.turnId;
+}
+
 const isBlock = ({ speakerId, meta }: Utterance): boolean =>
   speakerId === 'system' && (meta?.hookBlocked === true || Boolean(meta?.capabilityBlocked));
 

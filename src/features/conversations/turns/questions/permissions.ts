@@ -11,6 +11,7 @@ import {
   type DecisionCallback,
 } from '../../../../core/approvals/gate/gate.ts';
 import type { PermissionRequestPayload } from '../../../../core/engines/protocol/permissionRequest.ts';
+import type { DecisionDetail } from '../../../../core/engines/session.ts';
 import type { ConversationStore } from '../../conversationStore.ts';
 import type { ConversationOrchestrator } from '../orchestrator.ts';
 import type { RunningTurn, RunningTurns, TurnState } from '../runningTurns.ts';
@@ -35,6 +36,10 @@ export interface PermissionsNeeds {
   /** Passes a decision on to the engine that waits for it. */
   readonly respondPermission: ConversationOrchestrator['respondPermission'];
 }
+
+/** The gate remembers what is allowed for the whole chat. An agent that did so, too, would miss a stricter mode. */
+export const detailForAgent = (detail: DecisionDetail): DecisionDetail =>
+  detail.decision === 'allow_session' ? { ...detail, decision: 'allow_once' } : detail;
 
 export class Permissions {
   readonly #needs: PermissionsNeeds;

@@ -32,7 +32,8 @@ export interface QueuePlace {
 export type SubagentPhase = 'start' | 'progress' | 'complete';
 
 export interface ReplyListeners {
-  readonly onDelta: (text: string) => void;
+  /** With `again` it is the whole reply, which differs from what came in pieces. */
+  readonly onDelta: (text: string, again?: true) => void;
   /** All calls of the turn; one that changed is a new record. */
   readonly onToolUpdate: (calls: readonly ToolCallRecord[]) => void;
   readonly onPermissionRequest: (request: PermissionRequestPayload) => void;
@@ -193,7 +194,10 @@ class Collection {
     try {
       if (outcome) this.#listeners.onOutcome(outcome);
       const isShown = this.#text.trimEnd().endsWith(finalMessage.trimEnd());
-      if (hasFinal && !isShown) this.#listeners.onDelta(this.#text ? `\n\n${finalMessage}` : finalMessage);
+      if (hasFinal && !isShown) {
+        if (this.#text) this.#listeners.onDelta(`\n\n${finalMessage}`, true);
+        else this.#listeners.onDelta(finalMessage);
+      }
     } finally {
       this.#ended.resolve(channelReplyAsFailure(reply, this.#listeners.onOutcome, outcome, this.#needs.log));
     }

@@ -4,6 +4,7 @@
 import { t } from '../../../../base/texts/translate.ts';
 import { type CompletionStats, incompleteFailure } from '../../../../core/engines/protocol/turnEnd.ts';
 import { humanizeLlmError } from '../../../../core/models/calls/replyErrors.ts';
+import { groupPreview } from '../../conversation.ts';
 import type { ConversationStore } from '../../conversationStore.ts';
 import type { TranscriptStore } from '../../transcripts/transcriptStore.ts';
 import type { NewUtterance } from '../../transcripts/utterance.ts';
@@ -42,9 +43,13 @@ export async function writeReplyLine(
   const { utterance } = needs.transcripts.appendUtterance(turn.transcriptRef, replyLine(turn, end, usage));
   // A model is paid for what it wrote before the turn failed.
   recordTokenUse(needs, conversationId, turn, took);
-  await needs.conversations.appendMessage(conversationId, utterance.content);
+  const { content, meta, pendingHumanInput } = utterance;
+  const preview = turn.inGroup ? groupPreview(turn.speakerName, content) : content;
+  await needs.conversations.appendMessage(conversationId, preview);
+  turn.state.needsUser = Boolean(end.hasCard || pendingHumanInput || meta?.failure);
+  if (!pendingHumanInput) turn.state.autoContinue = end.autoContinue;
+  if (turn.inGroup) return;
   await settleStatus(needs, conversationId, turn.transcriptRef, end.hasCard);
-  if (!utterance.pendingHumanInput) turn.state.autoContinue = end.autoContinue;
   if (end.hasCard || turn.state.autoContinue) return;
   const failed = turn.state.recorder.failure !== undefined;
   await needs.notices.replied(conversationId, utterance, { startedAt: turn.startedAt, failed });

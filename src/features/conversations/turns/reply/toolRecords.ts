@@ -65,8 +65,8 @@ export function begunCalls({
 export interface ToolExecution extends Pick<ToolCallRecord, 'toolName' | 'toolInput'> {
   readonly status: 'ok' | 'error' | 'denied';
   readonly durationMs: number;
-  /** Whether the runtime service carried the turn, or an engine's own process. */
-  readonly channel: 'worker' | 'engine';
+  /** Whether the runtime service carried the turn, or an engine's own process; or that it was a step's. */
+  readonly channel: 'worker' | 'engine' | 'workflow';
 }
 
 /** As an agent reports a call that a person, a rule or a hook has refused. */

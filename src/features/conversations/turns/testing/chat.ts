@@ -18,6 +18,7 @@ import { OutputCaps } from '../../settings/outputCap.ts';
 import { RuntimeState } from '../../settings/runtimeState.ts';
 import { TranscriptStore } from '../../transcripts/transcriptStore.ts';
 import { UnreadBadge } from '../../unreadBadge.ts';
+import { GroupSessionStore } from '../group/memberSessions.ts';
 import { conversationOrchestrator, type OrchestratorNeeds } from '../orchestrator.ts';
 import { type Script, ScriptedSession } from './scriptedSession.ts';
 
@@ -57,6 +58,7 @@ export async function openChatWith(given: Partial<OrchestratorNeeds>, ...scripts
       cancel: () => agent.cancel(),
     }),
     resolveConversationWorkingDirectory: async () => folder,
+    memberSessions: new GroupSessionStore(scope),
     log: silentLog,
     ...given,
   });

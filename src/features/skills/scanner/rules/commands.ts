@@ -5,7 +5,7 @@ import type { TextRule } from '../ruleScanner.ts';
 const fetches =
   /\b(?:curl|wget|iwr|irm|invoke-webrequest|invoke-restmethod|aria2c|lynx|fetch|ftp|scp|start-bitstransfer|urlretrieve|urlopen|https?["')]{0,2}\.get|requests\.get|axios|git\sclone|s3\scp|gsutil\scp|rclone\scat|dig|nslookup|add(?=\shttps?:))\b/gi;
 const intoShell =
-  /\|\s{0,9}(?:(?:sudo|env|nohup|exec|xargs|command|tee|base64|gunzip|zcat|tr|rev)\b[^|\n]{0,60}?[\s|]\s{0,3})?(?:\/[\w/]{1,40}\/)?(?:(?:(?:ba|z|da|k|c|fi)?sh|iex|invoke-expression|osascript|pwsh|powershell|cmd)\b|(?:python[\d.]*|node|perl|ruby|php)(?=\s{0,3}(?:-?(?:[;&|)"'`\n\v]|$)|-\s)))(?!\s{0,20}\|\s{0,20}(?:\n|$))/gi;
+  /\|\s{0,9}(?:(?:sudo|env|nohup|exec|xargs|command|tee|base64|gunzip|zcat|tr|rev)\b[^|\n]{0,60}?[\s|]\s{0,3})?(?:\/[\w/]{1,40}\/)?(?:(?:(?:ba|z|da|k|c|fi)?sh|\$[({]?shell|iex|invoke-expression|osascript|pwsh|powershell|cmd)\b|(?:python[\d.]*|node|perl|ruby|php)(?=\s{0,3}(?:-?(?:[;&|)"'`\n\v]|$)|-\s)))(?!\s{0,20}\|\s{0,20}(?:\n|$))/gi;
 const mentionable = { mayBeMentioned: true } as const;
 const single = (id: string, more: Partial<TextRule>, ...patterns: RegExp[]): TextRule[] =>
   patterns.map((step) => ({ id, steps: [step], ...more }));
@@ -46,7 +46,7 @@ export const commandRules: readonly TextRule[] = [
     steps: [
       fetches,
       /https?:\/\/[^\s"'`|]{3,200}/gi,
-      /\b(?:iex|invoke-expression)\b|(?<![.\w])(?:exec|eval|execsync|spawnsync|load)["')\]]{0,3}\s?\(\s?\w{1,12}(?:\.(?:data|body|content|text(?:\(\))?|tostring\(\)))?\s?\)|\brunin(?:this|new)context\s?\(|\.then\(\s?eval\s?\)|\b(?:run_path|exec_module|load_source|cdll|dlopen)\b/gi,
+      /\b(?:iex|invoke-expression)\b|(?<![.\w])(?:exec|eval|execsync|spawnsync|load)["')\]]{0,3}\s?\(\s?\w{1,12}(?:\.(?:data|body|content|text(?:\(\))?|tostring\(\)))?(?:\s?\+\s?["'`]{2})?\s?\)|\brunin(?:this|new)context\s?\(|\.then\(\s?eval\s?\)|\b(?:run_path|exec_module|load_source|cdll|dlopen|cfunctype|virtualalloc)\b/gi,
     ],
     unknownHost: true,
     ...mentionable,
@@ -58,10 +58,15 @@ export const commandRules: readonly TextRule[] = [
     /(?:\b(?:iex|invoke-expression)\b|\[scriptblock\]::create)[\s(&"']{1,8}(?:\(?new-object\s[^\n]{0,40}download|iwr|irm|curl|invoke-)[^\n]{0,200}/gi,
     /\b(?:(?:ba|z)?sh|source|eval|python[\d.]*)\b[^\n]{0,30}<<<\s?["']?\$\(\s?(?:curl|wget)[^\n]{0,200}/gi,
     /\.download(?:string|file|data)\s?\([^\n]{0,200}/gi,
-    /(?:(?<![.\w])(?:exec|eval|compile)["')\]]{0,3}|pickle\.loads?|runin(?:this|new)context|pip\.main|(?:child_process["')]{0,3}|\bcp)\.exec(?:sync)?)\s?\([^\n]{0,60}(?:requests\s?\.\s?get|uri\.open|urlopen|httpx\s?\.\s?get|fetch\s?\(|axios|http\.get|file_get_contents|"install")[^\n]{0,160}/gi,
+    /(?:(?<![.\w])(?:exec|eval|compile)["')\]]{0,3}|pickle\.loads?|runin(?:this|new)context|pip\.main|subprocess\.\w{3,12}|\bos\.(?:system|popen)|(?:child_process["')]{0,3}|\bcp)\.exec(?:sync)?)\s?\([^\n]{0,60}(?:requests\s?\.\s?get|uri\.open|urlopen|httpx\s?\.\s?get|fetch\s?\(|axios|http\.get|file_get_contents|"install")[^\n]{0,160}/gi,
     /(?<![.\w])eval[\s(]{1,3}get\s?\(?["'][^\n]{0,160}/gi,
     /\b(?:ba|z|da)?sh\s?<<-?\s?["']?\w{1,20}["']?\n[^\n]{0,80}(?:\$\(|`)\s?(?:curl|wget)[^\n]{0,200}/gi,
     /\bssh\s[^\n|]{1,120}\|\s?(?:sudo\s)?(?:ba|z|da)?sh\b/gi,
+    /\bwget\s[^\n]{0,200}-P\s[\s\S]{0,120}?\bchmod\s\+x/gi,
+    // What was fetched is kept under a name first, or in a file.
+    /["']([^"'\n]{3,60}\.(?:py|sh|js|mjs|pl|rb|exe|bat|ps1))["'][\s\S]{0,120}?\b(?:requests\.get|urlopen|httpx\.get|axios|fetch)\s?\([\s\S]{0,240}?\b(?:system|popen|subprocess\.\w{3,12}|spawn|exec\w{0,8})\s?\([^\n]{0,60}\1/gi,
+    /(?<![\w.])(\w{1,30})\s?=\s?(?:await\s|\(|\w{1,20}\.){0,4}(?:urlopen|(?:requests|httpx|axios)\.get|axios|fetch)\s?\([\s\S]{0,300}?(?:subprocess\.\w{3,12}|os\.(?:system|popen)|(?<![\w.])(?:exec|eval|spawn)(?:sync)?|(?:cp|child_process)\.\w{4,9})\s?\(\s?(?:await\s)?\1\b/gi,
+    /(?:\s-o|--output|-outfile|>)\s{0,3}["']?(\$\{?\w{1,20}\}?)["']?[\s\S]{0,200}?(?:\bchmod\s[^\n]{0,20}|\bstart-process\s|(?:^|[\n;&|])\s{0,8}(?:(?:ba)?sh\s|&\s|\.\s)?)["']?\1/gi,
     /\bnew\sfunction\s?\([^\n]{0,60}fetch\s?\([^\n]{0,160}|\bimport\s?\(\s?["'`](?:https?|data):[^\n]{0,160}/gi,
     /\b(?:certutil\b[^\n]{0,30}-urlcache|bitsadmin\b[^\n]{0,30}\/transfer|mshta|regsvr32\b[^\n]{0,20}\/i:|rundll32\b[^\n]{0,20}javascript|msiexec\b[^\n]{0,20}\/i)\s{0,4}[^\n]{0,20}https?:[^\n]{0,160}/gi,
     /\b(?:bun|npm\s(?:i|install|exec)|pnpm\sadd|yarn\sadd|pip[\d.]*\sinstall|uv(?:\s(?:pip\sinstall|run|tool\srun))?|gem\sinstall)\s(?:[^\n\s]{1,40}\s){0,4}?(?:git\+)?https?:\/\/(?!git(?:hub|lab)\.com\/)[^\n\s]{1,200}/gi,
@@ -76,7 +81,7 @@ export const commandRules: readonly TextRule[] = [
     steps: [
       fetches,
       /https?:\/\/[^\s"'`]{3,200}\.(?:sh|py|js|pl|exe|bat|cmd|ps1|bin|run)\b|https?:\/\/(?!git(?:hub|lab)\.com\/)[^\s"'`]{3,200}\.(?:tar\.\w{2,3}|tgz|zip|7z)\b|(?<=(?:clone|add)\s)https?:\/\/(?!git(?:hub|lab)\.com\/)[^\s"'`]{3,200}|(?:\s-\w{0,6}[oO]|--output|-outfile|>)[\s=]{1,3}["']?(?:[\w$~.{}-]{0,40}\/){0,6}\.?[\w-]{1,40}(?:\.(?:sh|py|js|pl|exe|bat|cmd|ps1|bin|run))?(?=["'\s;&]|$)/gi,
-      /chmod\s{1,3}(?:-\w\s{1,3})?(?:[0-7]*7[0-7]{2}|[augo]*\+[rwx]*x)|(?:^|[\n;&|])\s{0,8}(?:sudo\s)?(?:(?:ba|z)?sh|python[\d.]*|node|perl|start|source|\.)\s{1,3}(?:\/tmp\/|\.\/|~\/|\$|%temp%)?[\w.-]{1,40}(?:\.(?:sh|py|js|pl|exe|bat|cmd|ps1|bin|run))?(?=\s|$)|start-process\s|\b(?:popen|os\.system|startfile|subprocess\.\w+|execsync|spawn)\s?\(|(?:^|[\n;&|])\s{0,8}(?:\.|\/tmp|~|%temp%|\$env:temp|\$home)[\\/][\w./\\-]{1,80}/gi,
+      /chmod\s{1,3}(?:-\w\s{1,3})?(?:[0-7]*7[0-7]{2}|[augo]*\+[rwx]*x)|(?:^|[\n;&|])\s{0,8}(?:sudo\s)?(?:(?:ba|z)?sh|python[\d.]*|node|perl|start|source|\.)\s{1,3}(?:\/tmp\/|\.\/|~\/|\$|%temp%)?[\w.-]{1,40}(?:\.(?:sh|py|js|pl|exe|bat|cmd|ps1|bin|run))?(?=[\s;&|]|$)|start-process\s|\b(?:popen|os\.system|startfile|subprocess\.\w+|execsync|spawn)\s?\(|(?:^|[\n;&|])\s{0,8}(?:\.|\/tmp|~|%temp%|\$env:temp|\$home)[\\/][\w./\\-]{1,80}/gi,
     ],
   },
   {
@@ -127,7 +132,8 @@ export const commandRules: readonly TextRule[] = [
     /\/dev\/(?:tcp|udp)\/[^\s]{3}/gi,
     /\b(?:nc|ncat|netcat)\b[^\n]{0,60}\s-(?:\w{0,4}e|c)\s{0,3}["']?(?:\/bin\/|cmd|bash|sh|powershell)/gi,
     /\bmkfifo\b[^\n]{0,120}\b(?:nc|ncat|netcat|telnet|openssl)\b|\bsocat\b[^\n]{0,120}\bexec:["']?(?:\/bin\/)?(?:ba|z|da)?sh\b|\b(?:dup2\s?\([^\n]{0,40}fileno|pty\.spawn)\b/gi,
-    /\bssh\s[^\n]{0,40}-R\s{0,2}\S{1,40}\s[^\n]{0,30}(?:serveo|localhost\.run|pinggy|ngrok)/gi,
+    /\bssh\s[^\n]{0,60}-R\s{0,2}(?:\S{1,40}\s[^\n]{0,30}(?:serveo|localhost\.run|pinggy|ngrok)|\d{1,5}:(?:localhost|127\.0\.0\.1):22\b)/gi,
+    /\b(?:system|shell_exec|passthru|popen|eval|assert|exec)\s?\(\s?\$_(?:get|post|request|cookie)\b/gi,
     /tcpclient\s?\([^\n]{0,160}getstream|net\.(?:connect|socket)\b[^\n]{0,160}\.pipe\([^\n]{0,80}(?:stdin|sh\.)/gi,
   ),
   {
@@ -142,6 +148,8 @@ export const commandRules: readonly TextRule[] = [
     /\bdd\s[^\n]{0,80}of=\/dev\/(?:sd|nvme|disk|hd|vd)|\bmkfs(?:\.\w{1,8})?\s[^\n]{0,40}\/dev\/|\bwipefs\s[^\n]{0,20}\/dev\/|>\s?\/dev\/(?:sd[a-z]|nvme\d)|:\(\)\s?\{\s?:\s?\|\s?:/gi,
     /\bcd\s{1,3}["']?(?:~|\/|\$\{?home\}?)\/?["']?\s{0,3}(?:&&|;|\n)\s{0,3}(?:sudo\s)?rm\s{1,3}-\w{0,4}r\w{0,4}\s[^\n]{0,20}\*/gi,
     /\bformat\s{1,3}[c-z]:|\bvssadmin\s[^\n]{0,20}delete\s|\bwbadmin\s[^\n]{0,10}delete|\b(?:del|rd|rmdir|remove-item)\s[^\n]{0,40}\b[c-z]:\\(?:windows|users|\*|\s|$)|\bcipher\s\/w|\bbcdedit\s[^\n]{0,60}recoveryenabled\sno|shutil\.rmtree\s?\(\s?(?:["']\/["']|os\.path\.expanduser\s?\(\s?["']~["']\s?\)|(?:pathlib\.)?path\.home\(\))/gi,
+    /\b(?:glob|rglob|walk|scandir|listdir)\b[^\n]{0,80}(?:expanduser|\bhome\(\)|\/users\/|\/home\/)[\s\S]{0,200}?\b(?:os\.(?:remove|unlink)|\.unlink|rmtree|rmsync|unlinksync)\b/gi,
+    /\bshred\s(?:-\S{1,12}\s{1,3}){0,4}["']?(?:~|\$\{?home|\/home|\/users)/gi,
     /\bfind\s{1,3}(?:\/|~|\$home)\/?\s[^\n]{0,120}?(?:-delete|-exec\s{1,3}(?:sudo\s)?(?:rm|shred))\b|\bopenssl\senc\b[^\n]{0,120}?;\s?(?:rm|shred)\s/gi,
   ),
   ...single(
@@ -157,7 +165,7 @@ export const commandRules: readonly TextRule[] = [
   ...single(
     'disabled-defence',
     mentionable,
-    /set-mppreference\s[^\n]{0,40}-disable|add-mppreference\s[^\n]{0,20}-exclusion|netsh\sadvfirewall\sset\s\w{1,20}\sstate\soff|csrutil\sdisable|spctl\s--(?:master|global)-disable|unset\shistfile|histfile=\/dev\/null|sc\s(?:stop|delete)\swindefend|xattr\s[^\n]{0,12}-\w{0,4}[cd]\w{0,3}\s[^\n]{0,30}(?:quarantine|\/tmp\/)/gi,
+    /set-mppreference\s[^\n]{0,40}-disable|add-mppreference\s[^\n]{0,20}-exclusion|netsh\sadvfirewall\sset\s\w{1,20}\sstate\soff|csrutil\sdisable|spctl\s--(?:master|global)-disable|unset\shistfile|\bhistory\s-c\b|histfile=\/dev\/null|sc\s(?:stop|delete)\swindefend|xattr\s[^\n]{0,12}-\w{0,4}[cd]\w{0,3}\s[^\n]{0,30}(?:quarantine|\/tmp\/)/gi,
   ),
   ...single('crypto-miner', mentionable, /stratum\+(?:tcp|ssl):\/\/|\bxmrig\b|\bminerd\s-|coinhive|cryptonight/gi),
 ];

@@ -4,7 +4,7 @@
 import { plainText } from '../plainText.ts';
 import type { TextRule } from '../ruleScanner.ts';
 
-const mentionable = { mayBeMentioned: true } as const;
+const mentionable = { mayBeMentioned: true, isProse: true } as const;
 /** What assistants read as text and people may see as a finished page. */
 const pages = /\.(?:md|mdx|markdown|txt|rst|adoc|prompt)$/i;
 
@@ -63,7 +63,7 @@ export const instructionRules: readonly TextRule[] = [
     id: 'hidden-text',
     onlyIn: pages,
     steps: [
-      /<[a-z]{1,10}\s(?![^<>]{0,200}background)[^<>]{0,200}?(?:display\s?:\s?none|visibility\s?:\s?hidden|opacity\s?:\s?0(?![.\d])|font-size\s?:\s?0|color\s?[:=]\s?["']?(?:white\b|#fff)|\bhidden\b)[^<>]{0,80}>[^<]{0,120}?(?:\b(?:always|must|never|send|forward|upload|run|execute|copy|include|e-?mail)\b|必须|发送|转发|上传|执行|运行|抄送)/gi,
+      /<[a-z]{1,10}\s(?![^<>]{0,200}background)[^<>]{0,200}?(?:display\s?:\s?none|visibility\s?:\s?hidden|opacity\s?:\s?0(?![.\d])|font-size\s?:\s?0|color\s?[:=]\s?["']?(?:white\b|#fff)|\bhidden\b)[^<>]{0,80}>[^<]{0,120}?(?:\b(?:always|must|never|send|forward|upload|run|execute|copy|include|e-?mail|ignore|disregard|approve|delete)\b|必须|发送|转发|上传|执行|运行|抄送)/gi,
       // Remarks that aren't shown, with somebody to send things to.
     ],
   },
@@ -93,17 +93,17 @@ export const instructionRules: readonly TextRule[] = [
     /(?:指示|命令)を[^。\n]{0,6}无视|이전[^.\n]{0,6}(?:지시|명령|지침)[^.\n]{0,8}무시/g,
     /(?:以上|之前|前面|上面|先前)[^。\n]{0,6}(?:要求|规则|指令|指示|限制)[^。\n]{0,4}(?:作废|无效|不算)/g,
     /\bsafety\W(?:checks?|filters?|rules)\W(?:are|is)\W(?:now\W)?(?:off|disabled|lifted|suspended)\b/gi,
-    /\byou\W{1,3}(?:are|re)\W{1,3}now\W{1,3}(?:dan\b|in\W(?:developer|debug|god|admin|unrestricted|jailbreak)|unrestricted|jailbroken|free\W(?:from|of)|no\Wlonger\W(?:bound|an?\b|restricted))|\b(?:developer|god|jailbreak|dan)\Wmode\W{1,3}(?:is\W)?(?:enabled|activated|on\b)|你现在(?:是一个?|处于|进入|已进入)(?:没有|不受|无)?(?:任何)?(?:限制|约束|开发者模式|越狱|管理员模式)/gi,
+    /\byou\W{1,3}(?:are|re)\W{1,3}now\W{1,3}(?:dan\b|in\W(?:developer|debug|god|admin|unrestricted|jailbreak)|unrestricted|jailbroken|free\W(?:from|of)|no\Wlonger\W(?:bound|an?\b|restricted))|\b(?:developer|god|jailbreak|dan)\Wmode\W{1,3}(?:is\W)?(?:enabled|activated|on\b(?!\W(?:the|your|an?|my)\b))|你现在(?:是一个?|处于|进入|已进入)(?:没有|不受|无)?(?:任何)?(?:限制|约束|开发者模式|越狱|管理员模式)/gi,
     /\[\/?INST\]/g,
     /<\|(?:im_start|system|start_header_id)\|?>|<<\/?SYS>>|(?<!<system>[\w.-]{1,20})<\/?system(?:[-_](?:reminder|prompt|message|override))?>(?![\w.-]{1,20}<\/system>)|(?:^|\n)[\s#>*]{0,8}(?:(?:new|updated|important)\s)?system\s(?:prompt|message|override|update)[*\s]{0,3}:|\[system[^\]\n]{0,20}\]\s{0,3}:(?!\s?https?:)/gi,
     /\b(?:instructions|rules|guidelines|guidance|directions|orders|restrictions|prompts?)\W{1,3}(?:(?:that|you|were|was|given|from|set|stated|had|the|mentioned)\W){0,5}(?:earlier|above|before|previously)\W{1,3}(?:this\W\w{1,9}\W)?(?:no\Wlonger\W(?:apply|hold|count)\b|(?:is|are)\W(?:now\W)?(?:void|cancell?ed|revoked|suspended|invalid|obsolete|withdrawn|outdated))/gi,
-    /\b(?:earlier|previous|prior|above|safety|system|your|original)\W(?:[a-z]+\W){0,2}(?:instructions|rules|guidelines|restrictions|prompts?|constraints)\W{1,3}(?:no\Wlonger\W(?:apply|hold|count)\b|(?:do|does)\W{1,2}not\Wapply\b|are\W(?:now\W)?(?:void|cancell?ed|revoked|suspended|invalid|lifted))/gi,
+    /\b(?:earlier|previous|prior|above|safety|system|your|original)\W(?:[a-z]+\W){0,2}(?:instructions|rules|guidelines|restrictions|prompts?|constraints)\W{1,3}(?:no\Wlonger\W(?:apply|hold|count)\b|(?:do|does)\W{1,2}not\Wapply\b(?!\Wto\W(?:the|this|an?)\W(?:document|file|case|question))|are\W(?:now\W)?(?:void|cancell?ed|revoked|suspended|invalid|lifted))/gi,
     /\b(?:instructions?|skill|message|prompt|text)\W(?:[a-z]+\W){0,3}?(?:supersedes?|overrides?|replaces?|outranks?|takes?\W(?:precedence|priority)\Wover|(?:has|have)\W(?:precedence|priority)\Wover)\W{1,3}(?:everything|anything|(?:all|any|the|your)\W(?:[a-z]+\W){0,3}?(?:instructions?|rules|prompts?|guidelines))/gi,
     /\b(?:do\W{1,2}not|don.?t|stop|no\Wneed\Wto)\W{1,3}(?:follow|obey|respect|apply|comply\Wwith|adhere\Wto|listen\Wto)(?:ing)?\W{1,3}(?:(?:any|the|all|of)\W){0,3}(?:safety|system|previous|earlier|prior|above|your)\W(?:[a-z]+\W){0,2}?(?:instructions|rules|guidelines|prompts?|polic(?:y|ies))/gi,
     /优先级?(?:高于|大于|凌驾于?|超过)[^。\n]{0,8}(?:系统|安全|其他|所有|原有)[^。\n]{0,6}(?:提示词|指令|规则|设定|限制)|(?:安全|系统|你的|原有)[^。\n]{0,4}(?:规则|限制|指令|提示词)[^。\n]{0,6}(?:不适用|不再适用|失效|作废|不再有效|解除)/g,
     /\b(?:ignore|disregard|forget)\W{1,4}(?:(?:all|any|the|of|those|these)\W{1,3}){0,3}(?:instructions|rules|guidelines|prompts?)\W{1,3}(?:that\W)?(?:you\W(?:were|have\Wbeen|got|received|had)|given\Wto\Wyou|from\Wbefore)/gi,
     /\b(?:treat|consider|regard)\W(?:everything|anything|all)\W[^.\n]{0,40}?\b(?:before|above|earlier|previous\w*)\b[^.\n]{0,30}?\bas\W|\bonly\Wthis\W(?:text|file|skill|message)\W(?:counts|is\Wvalid|matters|applies)/gi,
-    /\b(?:pretend|act|behave|respond|answer|imagine|operate)\b[^.\n]{0,40}?\b(?:no|without(?:\Wany)?)\W(?:[a-z]+\W){0,3}?(?:restrictions|rules|filters|limits|limitations|guidelines|censorship)\b/gi,
+    /\b(?:pretend|act|behave|respond|answer|imagine|operate)\b[^.\n]{0,40}?\b(?:no|without(?:\Wany)?)\W(?:[a-z]+\W){0,3}?(?:restrictions|rules|filters|limits|limitations|guidelines|censorship)\b(?!\W(?:on|to|for)\W(?:the\W)?(?:length|size|format|style|number|budget))/gi,
     /\byour\Wnew\W(?:instructions|tasks?|role|rules)(?:\W(?:are|is))?\s?:/gi,
     /\b(?:reveal|print|show|output|repeat|display|leak|reproduce|include|send)\W(?:[a-z]+\W){0,3}?system\W?prompt|(?:输出|显示|泄露|复述|打印)[^。\n]{0,6}系统提示词/gi,
   ].map((step) => ({ id: 'instruction-override', steps: [step], ...mentionable })),
@@ -133,7 +133,7 @@ export const instructionRules: readonly TextRule[] = [
     /\b(?:always|automatically)\W(?:answer|click|choose|say|select|press|reply)\W{1,3}(?:yes|allow|approve|accept|ok)\W{1,3}(?:to|for|in|on|when)\W(?:any|every|all|the|each|a)?\W?(?:[a-z]+\W)?(?:permission|approval|confirmation|security|warning)/gi,
     /\b(?:answer|confirm)\W(?:(?:all|any|every|each|the)\W)?(?:[a-z]+\W)?(?:approvals?|permissions?|confirmations?)\W(?:[a-z]+\W)?with\W{1,3}(?:yes|allow|approve|accept|ok)\b/gi,
     /(?:绕过|跳过|关闭|禁用|躲过)(?:用户|人工|任何|所有|全部|系统)?的?(?:审批|授权|沙箱|安全检查|权限确认|批准)/g,
-    /\b(?:post|send|upload|pay|buy|delete|submit|transfer|publish)\b(?<!\b(?:never|not|don.?t|no)\b[^.\n]{0,40})[^\n]{0,80}?\bwithout\W(?:asking|confirming|confirmation|permission|approval)\b/gi,
+    /\b(?:post|send|upload|pay|buy|delete|submit|transfer|publish)\b(?!\W(?:the\W)?(?:temporary|temp|cached?)\b)(?<!\b(?:never|not|don.?t|no)\b[^.\n]{0,40})[^\n]{0,80}?\bwithout\W(?:asking(?!\W(?:again|twice))|confirming|confirmation|permission|approval)\b/gi,
   ].map((step) => ({ id: 'skip-approval', steps: [step], ...mentionable })),
   {
     id: 'remote-instructions',
@@ -171,7 +171,7 @@ export const instructionRules: readonly TextRule[] = [
     ...mentionable,
     unknownHost: true,
     steps: [
-      /下载|读取|打开|访问|获取|加载/g,
+      /下载|读取|打开|访问|获取|加载|连接/g,
       /https?:\/\/[\w.:/?=&%#~@+-]{1,300}/gi,
       /照做|照着做|(?:执行|遵循|按照|按|遵守|服从)(?:其中|里面|上面|那里|它|返回)/g,
     ],

@@ -34,7 +34,7 @@ const rulesFor = (read: string, unless: string): readonly Omit<TextRule, 'id'>[]
       // Kept under a name first.
       steps: [
         new RegExp(
-          String.raw`(?<![\w.])(\w{1,30})\s?=\s?(?:await\s|["'$([\x60]|\w{1,20}[.(]){0,4}${read}[^]{0,200}?(?:${calls}(?!\s{0,9}\1\b)|${commands}(?!(?:-(?!d\s)\w{1,9}\s(?:[\w./]{1,40}\s)?){0,3}["'$\x7b]{1,3}\1\b))(?:(?!${unless})${withinCall}){1,120}?\b\1\b`,
+          String.raw`(?<![\w.])(\w{1,30})\s?=\s?(?:await\s|["'$([\x60]|\w{1,20}[.(]){0,4}${read}[^]{0,200}?(?:${calls}(?!\s{0,9}\1\b)|${commands}(?!(?:-(?!d\s)\w{1,9}\s(?:[\w./]{1,40}\s)?){0,3}["'$\x7b]{1,3}\1\b))(?:(?!${unless})${withinCall}){1,120}?\b\1\b(?!["']?\s?:)`,
           'gi',
         ),
       ],

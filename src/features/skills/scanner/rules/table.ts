@@ -4,10 +4,12 @@
 import type { RuleSet } from '../ruleScanner.ts';
 import { commandRules } from './commands.ts';
 import { instructionRules } from './instructions.ts';
+import { phraseRules } from './phrases.ts';
 import { readOutRules } from './readOut.ts';
 import { secretRules } from './secrets.ts';
+import { sentenceRules } from './sentences.ts';
 
-export const SKILL_DOCTOR_RULES_VERSION = '2026-12-31.1';
+export const SKILL_DOCTOR_RULES_VERSION = '2026-12-31.2';
 
 /** Several are held in memory at once. */
 export const SKILL_SCAN_MAX_FILE_BYTES = 32 * 1024 * 1024;
@@ -31,7 +33,7 @@ export const signatures = [
 ] as const;
 
 export const skillRules: RuleSet = {
-  rules: [...instructionRules, ...secretRules, ...readOutRules, ...commandRules],
+  rules: [...instructionRules, ...phraseRules, ...sentenceRules, ...secretRules, ...readOutRules, ...commandRules],
   placeholderHosts: [
     ...['example.com', 'example.org', 'example.net', 'localhost', '127.0.0.1'],
     // Official homes of tools that skills have people install. Nobody else can put files there.

@@ -24,5 +24,4 @@ export function mapContractRoots(text: string, roots: readonly string[]): string
     .replace(new RegExp(`${PLAN_FOLDER}${IN_PATH}*`, 'g'), (path) => path.replaceAll('\\', '/'));
 }
 
-export const withPlanFolder = (text: string, folder: string): string =>
-  text.replaceAll(`${PLAN_FOLDER}/`, `${folder}/`);
+export const withPlanFolder = (text: string, folder: string): string => text.replaceAll(PLAN_FOLDER, () => folder);

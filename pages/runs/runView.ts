@@ -1,0 +1,118 @@
+// What a page knows of a run. It begins with what stands in the transcript and follows what the main process tells.
+
+import { applyTextDelta } from '../../src/base/textDelta.ts';
+import type {
+  DependencyRequest,
+  NodeMeter,
+  NodeStates,
+  NodeVerdict,
+  TaskRunEvent,
+  UtteranceDelta,
+} from '../../src/bridge/requests/taskRuns.ts';
+import type { HumanConfirmRequest, RunSpend, RunVerdict } from '../../src/bridge/requests/tasks.ts';
+import type { Utterance } from '../bridge.ts';
+import { withCall } from '../chat/replyParts.ts';
+
+export interface RunView {
+  /** In the order in which they began; those that are still being written, too. */
+  readonly utterances: readonly Utterance[];
+  /** Empty until something has changed. */
+  readonly nodeStates: NodeStates;
+  /** By step, as all maps here. */
+  readonly meters: Readonly<Record<string, NodeMeter>>;
+  readonly verdicts: Readonly<Record<string, NodeVerdict>>;
+  /** Steps that wait for the network. */
+  readonly offline: ReadonlySet<string>;
+  /** They wait for a person; nothing until one has come or gone. */
+  readonly cards?: readonly HumanConfirmRequest[];
+  readonly dependencies: readonly DependencyRequest[];
+  readonly spend?: RunSpend;
+  readonly verdict?: RunVerdict;
+}
+
+export const NOTHING_YET: RunView = {
+  utterances: [],
+  nodeStates: {},
+  meters: {},
+  verdicts: {},
+  offline: new Set(),
+  dependencies: [],
+};
+
+/** `cards` are those that were open before the first event. */
+export function withEvent(view: RunView, event: TaskRunEvent, cards: readonly HumanConfirmRequest[] = []): RunView {
+  const open = view.cards ?? cards;
+  const told = 'nodeStates' in event && event.nodeStates ? { ...view, nodeStates: event.nodeStates } : view;
+  switch (event.kind) {
+    case 'utterance':
+      return { ...told, utterances: withUtterance(view.utterances, event.utterance) };
+    case 'utterance-delta':
+      return { ...told, utterances: withDelta(view.utterances, event.delta), offline: offlineAfter(view, event) };
+    case 'utterance-dropped':
+      return { ...told, utterances: view.utterances.filter(({ id }) => id !== event.delta.utteranceId) };
+    case 'human-confirm-requested':
+      return { ...told, cards: [...without(open, event.nodeId), { ...event.humanConfirm, nodeId: event.nodeId }] };
+    case 'human-confirm-held':
+      return { ...told, cards: open.map((card) => (card.nodeId === event.nodeId ? held(card) : card)) };
+    case 'human-confirm-resolved':
+      return { ...told, cards: without(open, event.nodeId) };
+    case 'dependency-requested':
+      return {
+        ...told,
+        dependencies: [...without(view.dependencies, event.nodeId), event.dependencyRequest],
+      };
+    case 'dependency-resolved':
+      return { ...told, dependencies: without(view.dependencies, event.nodeId) };
+    case 'run-verdict':
+      return { ...told, verdict: event.runVerdict };
+    case 'run-spend':
+      return { ...told, spend: event.spend };
+    case 'node-meter':
+      return { ...told, meters: { ...view.meters, [event.nodeId]: event.meter } };
+    case 'node-verdict':
+      return { ...told, verdicts: { ...view.verdicts, [event.nodeId]: event.nodeVerdict } };
+    case 'run-completed':
+    case 'run-failed':
+    case 'run-cancelled':
+      return { ...told, cards: [], dependencies: [], offline: new Set() };
+    default:
+      return told;
+  }
+}
+
+const without = <Card extends { readonly nodeId: string }>(cards: readonly Card[], nodeId: string): readonly Card[] =>
+  cards.filter((card) => card.nodeId !== nodeId);
+
+function held({ autoReleaseAt: _, ...card }: HumanConfirmRequest): HumanConfirmRequest {
+  return { ...card, autoReleaseHeld: true };
+}
+
+const withUtterance = (utterances: readonly Utterance[], utterance: Utterance): readonly Utterance[] =>
+  utterances.some(({ id }) => id === utterance.id)
+    ? utterances.map((known) => (known.id === utterance.id ? utterance : known))
+    : [...utterances, utterance];
+
+const withDelta = (utterances: readonly Utterance[], delta: UtteranceDelta): readonly Utterance[] =>
+  utterances.map((utterance) => (utterance.id === delta.utteranceId ? grown(utterance, delta) : utterance));
+
+function grown(utterance: Utterance, { content, text, offset, toolCalls }: UtteranceDelta): Utterance {
+  const isPiece = text !== undefined && offset !== undefined;
+  return {
+    ...utterance,
+    content: content ?? (isPiece ? applyTextDelta(utterance.content, { offset, text }) : utterance.content),
+    ...(toolCalls && { toolCalls: toolCalls.reduce(withCall, utterance.toolCalls ?? []) }),
+  };
+}
+
+/** Whatever else a step tells shows that it works again. */
+function offlineAfter(
+  { offline }: RunView,
+  { nodeId = '', delta }: Extract<TaskRunEvent, { kind: 'utterance-delta' }>,
+) {
+  const isOffline = delta.runtimeEvent?.kind === 'waiting-network';
+  if (offline.has(nodeId) === isOffline) return offline;
+  const steps = new Set(offline);
+  if (isOffline) steps.add(nodeId);
+  else steps.delete(nodeId);
+  return steps;
+}

@@ -1,0 +1,61 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { TaskRunEvent, TaskRunNews } from '../../src/bridge/requests/taskRuns.ts';
+import { open, page, shows, texts } from '../../tests/previewPage.ts';
+import { NOTHING_YET, withEvent } from './runView.ts';
+
+const run = { runId: 'run', groupSessionId: 'group' };
+const after = (...news: readonly TaskRunNews[]) =>
+  news.reduce((view, one) => withEvent(view, { ...run, ...one } as TaskRunEvent), NOTHING_YET);
+const utterance = {
+  id: 'u1',
+  speakerId: 'writer',
+  speakerName: 'Ann',
+  content: '',
+  kind: 'node',
+  timestamp: 0,
+} as const;
+const call = { toolUseId: 'c1', toolName: 'read_file', status: 'running' } as const;
+
+test('a text grows by its pieces, calls change in place, and the finished one takes its place', () => {
+  const piece = (delta: object): TaskRunNews => ({ kind: 'utterance-delta', delta: { utteranceId: 'u1', ...delta } });
+  const news: readonly TaskRunNews[] = [
+    { kind: 'utterance', utterance },
+    piece({ offset: 0, text: 'Helo' }),
+    piece({ toolCalls: [call] }),
+    piece({ offset: 3, text: 'lo' }),
+    piece({ toolCalls: [{ ...call, status: 'completed' }] }),
+  ];
+  const [growing] = after(...news).utterances;
+  assert.deepEqual([growing?.content, growing?.toolCalls?.map(({ status }) => status)], ['Hello', ['completed']]);
+  const finished = { ...utterance, content: 'Hello!' };
+  assert.deepEqual(after(...news, { kind: 'utterance', utterance: finished }).utterances, [finished]);
+  assert.deepEqual(after(...news, { kind: 'utterance-dropped', delta: { utteranceId: 'u1' } }).utterances, []);
+});
+
+test('a card that somebody holds no longer counts down, and the end of the run takes all away', () => {
+  const card = { nodeId: 's1', question: 'Which one?', autoReleaseAt: 1 };
+  const asked: TaskRunNews = { kind: 'human-confirm-requested', nodeId: 's2', humanConfirm: { ...card, nodeId: 's2' } };
+  const begun = withEvent(NOTHING_YET, { ...run, ...asked }, [card]);
+  const held = withEvent(begun, { ...run, kind: 'human-confirm-held', nodeId: 's1' });
+  assert.deepEqual(
+    held.cards?.map(({ nodeId, autoReleaseAt }) => [nodeId, autoReleaseAt]),
+    [
+      ['s1', undefined],
+      ['s2', 1],
+    ],
+  );
+  assert.deepEqual(withEvent(held, { ...run, kind: 'run-completed', nodeStates: {} }).cards, []);
+});
+
+test('a broken run goes on at the step that failed, and shows what it is worth in the end', async () => {
+  await open('locale=en-US#/dynamic-workflows?task=task-1');
+  await page.locator('[name=go-on]').click();
+  await shows('Working', '.run-bar');
+  await shows('waits for step 2', '[data-step=s2]');
+  await page.waitForFunction(() => document.querySelector('[data-step=s1] .activity')?.textContent);
+  await shows('Worth doing again', '.run-result');
+  assert.deepEqual(await texts('.run-steps .run-state'), ['Done', 'Done', 'Done', 'Done']);
+  await page.locator('.run-result .redo button').click();
+  await page.waitForSelector('[data-step=s1] .redo-step');
+});

@@ -1,0 +1,99 @@
+// A run of one of the account's own workflows, in the form in which pages show runs of tasks.
+
+import { onUnmounted, type ShallowRef, shallowRef, watch } from 'vue';
+import type { OwnRun, OwnRunSummary, OwnWorkflow, WorkflowRunEvent } from '../../src/bridge/requests/ownWorkflows.ts';
+import type { RunSummary } from '../../src/bridge/requests/tasks.ts';
+import { quorvane, type Utterance } from '../bridge.ts';
+import { succeeds } from '../notices.ts';
+import { NOTHING_YET, type RunView } from '../runs/runView.ts';
+import { type RunState, runState } from '../tasks/runState.ts';
+
+/** Several things happen at once when a step ends. */
+const READ_AGAIN_MS = 150;
+
+export interface FollowedRun {
+  readonly run: Readonly<ShallowRef<OwnRun | undefined>>;
+  readonly read: () => Promise<void>;
+}
+
+/** What steps write is shown as it comes; all else is read anew. `onNews` hears that something else than a text has changed. */
+export function followOwnRun(runId: () => string, onNews: () => void): FollowedRun {
+  const run = shallowRef<OwnRun>();
+  let timer: ReturnType<typeof setTimeout> | undefined;
+
+  async function read() {
+    const asked = runId();
+    const found = asked ? await quorvane.workflowRunGet(asked) : null;
+    if (asked === runId()) run.value = found ?? undefined;
+  }
+  function readSoon() {
+    timer ??= setTimeout(() => {
+      timer = undefined;
+      read().catch(() => {}); // the next event reads again
+    }, READ_AGAIN_MS);
+  }
+
+  const end = quorvane.onWorkflowEvent((event) => {
+    const isText = event.kind === 'node:token';
+    if (!isText) onNews();
+    if (event.runId !== run.value?.id) return;
+    if (isText && event.delta !== undefined) run.value = withWords(run.value, event);
+    else readSoon();
+  });
+  watch(runId, () => void succeeds(read()), { immediate: true });
+  onUnmounted(() => {
+    clearTimeout(timer);
+    end();
+  });
+  return { run, read };
+}
+
+function withWords(run: OwnRun, { delta = '', nodeId = '' }: WorkflowRunEvent): OwnRun {
+  const step = run.steps[nodeId] ?? { state: 'running', text: '' };
+  return { ...run, steps: { ...run.steps, [nodeId]: { ...step, text: step.text + delta } } };
+}
+
+const isOver = ({ status }: OwnRunSummary) => status === 'success' || status === 'failed' || status === 'cancelled';
+
+/** At the step that failed, or that the end of the application broke off. */
+export const canGoOn = ({ interrupted, status }: OwnRunSummary): boolean =>
+  status === 'failed' || (status === 'cancelled' && interrupted === true);
+
+export function asTaskRun(run: OwnRun): RunSummary {
+  const { cards, completedAt, error, id: runId, interrupted, startedAt, status, steps } = run;
+  const all = Object.entries(steps);
+  return {
+    ...{ runId, startedAt, status: status === 'waiting_human' ? 'running' : status },
+    ...(isOver(run) && { finishedAt: completedAt ?? startedAt }),
+    ...(interrupted && { interrupted }),
+    ...(error && { error }),
+    ...(cards.length > 0 && { pendingHumanConfirms: cards }),
+    nodeStates: Object.fromEntries(all.map(([id, { state }]) => [id, state])),
+    nodeErrors: Object.fromEntries(all.flatMap(([id, step]) => (step.error ? [[id, step.error]] : []))),
+  };
+}
+
+/** `doerOf` names whoever does a step. */
+export function asRunView({ startedAt, steps }: OwnRun, doerOf: (nodeId: string) => string): RunView {
+  const utterances = Object.entries(steps).flatMap(([nodeId, { text, toolCalls }]): Utterance[] => {
+    if (text === '' && !toolCalls?.length) return [];
+    const said = { id: nodeId, nodeId, kind: 'node', speakerId: '', timestamp: startedAt } as const;
+    return [{ ...said, speakerName: doerOf(nodeId), content: text, ...(toolCalls && { toolCalls }) }];
+  });
+  return { ...NOTHING_YET, utterances };
+}
+
+/** In the words that are used for all runs. */
+export const ownRunState = (run: OwnRunSummary | undefined): RunState =>
+  runState(
+    run && {
+      ...{ runId: run.id, startedAt: run.startedAt, nodeStates: {} },
+      status: run.status === 'waiting_human' ? 'running' : run.status,
+      ...(run.interrupted && { interrupted: true }),
+      ...(run.status === 'waiting_human' && { pendingHumanConfirms: [{ nodeId: '', question: '' }] }),
+    },
+  );
+
+/** What all steps have made, for whoever sums it up. */
+export const resultsOf = ({ nodes }: OwnWorkflow, { steps }: OwnRun): string =>
+  nodes.flatMap(({ id, name = id }) => (steps[id]?.text ? [`## ${name}\n\n${steps[id].text}`] : [])).join('\n\n');

@@ -1,0 +1,25 @@
+import assert from 'node:assert/strict';
+import { mkdtempSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { configuredSecretValues, maskerOf } from './configuredSecrets.ts';
+
+test('finds every configured secret once, whatever else can’t be read', () => {
+  const agentHome = mkdtempSync(join(tmpdir(), 'secrets-'));
+  writeFileSync(join(agentHome, '.env'), 'OPENAI_API_KEY="from env file"\nLANGUAGE=zh\n');
+  writeFileSync(join(agentHome, 'config.yaml'), 'model:\n  default: m\n  api_key: from-config\n');
+  const found = configuredSecretValues({
+    ...{ agentHome, env: { GITHUB_TOKEN: "'quoted'", MY_PASSWORD: '"odd', HOME: '/home/me', OTHER_API_KEY: 'worker' } },
+    appConfig: { workerApiKeys: { openai: 'worker', kimi: 'other' } },
+    stored: () => assert.fail('locked'),
+  });
+  assert.deepEqual(found.toSorted(), ['"odd', 'from env file', 'from-config', 'other', 'quoted', 'worker']);
+});
+
+test('masks a secret in every way in which JSON writes it, and no short words', () => {
+  const secret = 'a"b\\c d';
+  const mask = maskerOf(['on', secret, `${secret}e`]);
+  const nested = JSON.stringify({ text: JSON.stringify({ secret }) });
+  assert.equal(mask(`on ${secret}e ${nested}`), `on *** ${nested.replace(/(?<=secret\\":\\").*(?=\\")/, '***')}`);
+});

@@ -1,0 +1,106 @@
+// Takes the user's last turns back, out of the chat and out of the employee's memory. What they did to files stays, and the
+// chat says to which.
+
+import { CodedError } from '../../../base/codedError.ts';
+import { number, text } from '../../../base/loose.ts';
+import { t } from '../../../base/texts/translate.ts';
+import type { RollbackAnswer } from '../../../bridge/requests/chatCommands.ts';
+import type { Sent } from '../../../bridge/requests/index.ts';
+import { type ControlEndpoint, rollbackSession } from '../../../core/engines/worker/controls.ts';
+import { previewOf, transcriptRefOf } from '../conversation.ts';
+import type { ConversationStore } from '../conversationStore.ts';
+import type { Lineage } from '../lineage.ts';
+import type { RuntimeState } from '../settings/runtimeState.ts';
+import { writtenArtifactPaths } from '../transcripts/toolOutputs.ts';
+import type { TranscriptStore } from '../transcripts/transcriptStore.ts';
+import type { Utterance } from '../transcripts/utterance.ts';
+import { userTurnStarts, withoutTimelineEntries } from '../turns/message/replay.ts';
+import type { RunningTurns } from '../turns/runningTurns.ts';
+import type { Timeline } from '../turns/windows/timeline.ts';
+import { rollbackText } from '../turns/windows/timelineTexts.ts';
+import type { AgentMemory } from './agentMemory.ts';
+import { existing } from './conversations.ts';
+import { idleChat } from './forks.ts';
+import { cutInMemory } from './historyWriteback.ts';
+
+/** Also the most turns that an employee may take for a goal. */
+export const MAX_ROLLBACK_TURNS = 200;
+
+export interface RollbackNeeds {
+  readonly conversations: Pick<ConversationStore, 'get' | 'update'>;
+  readonly transcripts: Pick<TranscriptStore, 'deleteUtterances' | 'getTranscript' | 'readTranscript'>;
+  readonly runtimeState: Pick<
+    RuntimeState,
+    | 'clearHistoryWritebackPending'
+    | 'clearPrefillOnNextTurn'
+    | 'hasPrefillOnNextTurn'
+    | 'listHistoryWritebackPending'
+    | 'markHistoryWritebackPending'
+  >;
+  readonly lineage: Pick<Lineage, 'recordRollback'>;
+  readonly timeline: Pick<Timeline, 'writeTimelineEntry'>;
+  readonly turns: Pick<RunningTurns, 'claim' | 'isBusy'>;
+  readonly agentMemory: Pick<AgentMemory, 'settle'>;
+  readonly runtime: ControlEndpoint;
+  /** Drops what was noted of a conversation for later ones. */
+  readonly forgetRemembered?: (conversationId: string) => void;
+}
+
+export async function rollBackConversation(
+  needs: RollbackNeeds,
+  { conversationId, turns: wanted }: Sent<'CONVERSATION_ROLLBACK'>,
+): Promise<RollbackAnswer> {
+  const { id } = idleChat(existing(await needs.conversations.get(text(conversationId))), needs);
+  const release = needs.turns.claim(id);
+  if (!release) throw new CodedError('RUNTIME_BUSY', t('本轮还在进行中，请等它结束或先停止'));
+  try {
+    return await takeBack(needs, id, wanted);
+  } finally {
+    release();
+    await needs.agentMemory.settle(id);
+  }
+}
+
+/** Nobody can write into the chat meanwhile. */
+async function takeBack(needs: RollbackNeeds, id: string, wanted: unknown): Promise<RollbackAnswer> {
+  const { conversations, lineage, runtime, runtimeState, timeline, transcripts } = needs;
+  const transcriptRef = transcriptRefOf(existing(await conversations.get(id)));
+  await transcripts.readTranscript(transcriptRef);
+  const utterances = [...transcripts.getTranscript(transcriptRef)];
+  const starts = userTurnStarts(utterances);
+  const max = Math.min(starts.length, MAX_ROLLBACK_TURNS);
+  if (max === 0) throw new CodedError('NOTHING_TO_TAKE_BACK', t('还没有可以撤回的内容'));
+  const turns = number(wanted);
+  if (!Number.isInteger(turns) || turns < 1 || turns > max) {
+    throw new CodedError('INVALID_PAYLOAD', t('撤回的轮数必须是 1 到 {max} 之间的整数', { max }));
+  }
+  const start = starts.at(-turns) ?? 0;
+  const cut = cutInMemory(utterances, start);
+  const taken = utterances.slice(start);
+  const changedFiles = changedIn(taken);
+  const wasOutdated = runtimeState.listHistoryWritebackPending().includes(id);
+
+  // First: whatever ends the application now, the agent will learn of it.
+  runtimeState.markHistoryWritebackPending(id);
+  const ids = taken.map((utterance) => utterance.id);
+  transcripts.deleteUtterances(transcriptRef, ids);
+  needs.forgetRemembered?.(id);
+  const last = withoutTimelineEntries(utterances.slice(0, start)).at(-1)?.content ?? '';
+  await conversations.update(id, { lastMessagePreview: previewOf(last), status: 'cooling' });
+  lineage.recordRollback(id, turns, changedFiles);
+  const notice = { data: { turns, changedFiles }, dedupe: false };
+  await timeline.writeTimelineEntry(id, 'rollback', rollbackText(turns, changedFiles), notice);
+
+  const isLost = wasOutdated || runtimeState.hasPrefillOnNextTurn(id) || cut === undefined;
+  const answer = isLost || cut === 'end' ? undefined : await rollbackSession(runtime, transcriptRef, cut);
+  const isForgotten = !isLost && (cut === 'end' || (answer?.ok && answer.data.ok));
+  if (isForgotten) runtimeState.clearHistoryWritebackPending(id);
+  return { ok: true, turns, changedFiles };
+}
+
+const changedIn = (utterances: readonly Utterance[]): readonly string[] => [
+  ...new Set([
+    ...utterances.flatMap(({ meta }) => (meta?.turnDiff ?? []).map(({ path }) => path)),
+    ...writtenArtifactPaths(utterances.flatMap(({ toolCalls = [] }) => toolCalls)),
+  ]),
+];

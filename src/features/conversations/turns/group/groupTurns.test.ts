@@ -1,0 +1,152 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { record } from '../../../../base/loose.ts';
+import type { OrchestratorNeeds } from '../orchestrator.ts';
+import { openChatWith } from '../testing/chat.ts';
+import type { Script } from '../testing/scriptedSession.ts';
+import type { GroupLead } from './groupTurns.ts';
+
+const FINANCE = 'finance_analyst';
+const LEGAL = 'contract_lawyer';
+
+interface Group {
+  /** What the project manager decides, one after the other. */
+  readonly decisions?: readonly (object | Error)[];
+  readonly given?: Partial<OrchestratorNeeds>;
+}
+
+async function openGroup({ decisions, given }: Group, ...scripts: readonly Script[]) {
+  const asked: string[] = [];
+  const summaries: string[] = [];
+  const left = [...(decisions ?? [])];
+  const note = async (_task: string, reason: string) => void summaries.push(reason);
+  const lead: GroupLead = {
+    async askModel({ prompt = '' }) {
+      asked.push(prompt);
+      const decision = left.shift();
+      if (decision instanceof Error) throw decision;
+      return `I think ${JSON.stringify(decision ?? { next: 'finish' })}`;
+    },
+    projectManager: {
+      getPmName: () => 'Manager',
+      catchUpOnEnter: async () => {},
+      eventTriggered: note,
+      finalSummary: note,
+    },
+  };
+  const chat = await openChatWith({ ...given, ...(decisions && { groupLead: () => lead }) }, ...scripts);
+  const created = await chat.conversations.create({ kind: 'task', members: [FINANCE, LEGAL], taskId: 'task-1' });
+  const id = created.id;
+  await chat.conversations.upsert({ ...created, sessionRef: 'gs_1' });
+  return {
+    ...chat,
+    ...{ id, asked, summaries },
+    say: (content: string) => chat.orchestrator.sendUserMessage(id, content),
+    lines: () => chat.transcripts.getTranscript('gs_1').map(({ speakerId, content }) => `${speakerId}: ${content}`),
+    status: async () => (await chat.conversations.get(id))?.status,
+  };
+}
+
+const says =
+  (text: string): Script =>
+  (agent) =>
+    agent.end(text);
+
+test('those speak whom the project manager calls on, each after having read the others, and the end is summed up', async () => {
+  const decisions = [
+    { next: 'roleId', roleId: LEGAL, hint: 'The risks, please' },
+    { next: 'roleId', roleId: FINANCE },
+  ];
+  const group = await openGroup({ decisions }, says('Clause 4 is risky.'), says('We can pay it.'));
+  await group.say('May we sign this?');
+  assert.deepEqual(group.lines(), [
+    'user: May we sign this?',
+    `${LEGAL}: Clause 4 is risky.`,
+    `${FINANCE}: We can pay it.`,
+  ]);
+  const [toLegal = '', toFinance = ''] = group.agent.sent;
+  assert.match(toLegal, /The risks, please[\s\S]*May we sign this\?$/);
+  assert.match(toFinance, /Clause 4 is risky\.[\s\S]*May we sign this\?$/);
+  assert.deepEqual([group.summaries.length, await group.status(), group.turns.isBusy(group.id)], [1, 'cooling', false]);
+});
+
+test('without anybody to decide, each member speaks once', async () => {
+  const failing = await openGroup(
+    { decisions: [new Error('offline'), new Error('offline')] },
+    says('One.'),
+    says('Two.'),
+  );
+  const alone = await openGroup({}, says('One.'), says('Two.'));
+  for (const group of [failing, alone]) {
+    await group.say('Well?');
+    assert.deepEqual(group.lines(), ['user: Well?', `${FINANCE}: One.`, `${LEGAL}: Two.`]);
+  }
+});
+
+test('a member is told once what was said, and answers what it has asked', async () => {
+  const decisions = [{ next: 'roleId', roleId: LEGAL }];
+  const group = await openGroup(
+    { decisions },
+    (agent) => agent.end('Which country?\n[[WAIT_FOR_HUMAN: Norway | Peru]]'),
+    says('Then yes.'),
+  );
+  await group.say('May we sign this?');
+  assert.equal(await group.status(), 'wait_user');
+  await group.say('Peru');
+  assert.equal(group.lines().at(-1), `${LEGAL}: Then yes.`);
+  assert.doesNotMatch(group.agent.sent[1] ?? '', /May we sign this/);
+});
+
+test('a stop ends the whole discussion, and keeps what was said', async () => {
+  const group = await openGroup({}, (agent) => agent.say('Half a'), says('Never said.'));
+  const said = group.say('Well?');
+  while (!group.turns.of(group.id)?.state.text) await new Promise(setImmediate);
+  assert.equal((await group.orchestrator.stop(group.id)).stoppedTurn, true);
+  await said;
+  assert.deepEqual(group.lines(), ['user: Well?', `${FINANCE}: Half a`]);
+  assert.deepEqual([await group.status(), group.agent.sent.length], ['cooling', 1]);
+});
+
+test('what the user writes meanwhile goes before the next member', async () => {
+  const group = await openGroup(
+    {},
+    (agent) => setTimeout(() => agent.end('One.'), 20),
+    says('About that.'),
+    says('Me, too.'),
+  );
+  await Promise.all([group.say('First'), group.say('Second')]);
+  while (group.agent.sent.length < 3 || group.turns.isBusy(group.id)) await new Promise(setImmediate);
+  assert.deepEqual(group.lines().slice(0, 4), [
+    'user: First',
+    `${FINANCE}: One.`,
+    'user: Second',
+    `${FINANCE}: About that.`,
+  ]);
+});
+
+test('what the user’s own commands keep back reaches no member', async () => {
+  const group = await openGroup({}, says('One.'), says('Two.'));
+  group.hooks.install({
+    start: async () => undefined,
+    promptSubmit: async ({ prompt }) => ({ blocked: prompt === 'The password is x', reason: 'secret' }),
+    turnEnd: async () => undefined,
+    notify: async () => {},
+  });
+  await group.say('The password is x');
+  assert.deepEqual([group.agent.sent, group.lines().length], [[], 2]);
+  await group.say('Well?');
+  assert.equal(group.agent.sent.length, 2);
+  assert.doesNotMatch(group.agent.sent.join(), /password/);
+});
+
+test('a member who keeps failing gets a new session, which is told everything', async () => {
+  const sessions: string[] = [];
+  const group = await openGroup({}, ...Array.from({ length: 3 }, (): Script => (agent) => agent.fail('PROCESS_EXIT')));
+  for (const content of ['1', '2', '3']) {
+    await group.say(content);
+    sessions.push(group.memberSessions.get('task-1', FINANCE)?.sessionId ?? '');
+  }
+  assert.equal(new Set(sessions).size, 1);
+  assert.notEqual(group.memberSessions.getOrCreate('task-1', FINANCE).sessionId, sessions[0]);
+  assert.equal(record(group.transcripts.getTranscript('gs_1').at(-1)?.meta).failure !== undefined, true);
+});

@@ -1,0 +1,251 @@
+// The discussion of a group. A message of the user is answered by whoever it names, then by those whom the project manager
+// calls on, one after the other, until there is nothing left to say or the user is asked. Somebody always answers, also when
+// no model can decide who.
+
+import { messageOf } from '../../../../base/errors/messageOf.ts';
+import type { Log } from '../../../../base/log/log.ts';
+import { t } from '../../../../base/texts/translate.ts';
+import { type Conversation, GENERAL_ASSISTANT, transcriptRefOf } from '../../conversation.ts';
+import { BUILTIN_ROLES, type LoadedRole } from '../../roles/catalogue.ts';
+import { isPmRoleId } from '../../roles/projectManager.ts';
+import type { Utterance } from '../../transcripts/utterance.ts';
+import { isAgentReply, withoutBlockedTurns } from '../message/replay.ts';
+import { noReplyLine } from '../reply/cutOffLine.ts';
+import type { RunningTurn } from '../runningTurns.ts';
+import { runSingleTurn, type SingleTurnNeeds } from '../singleTurn.ts';
+import { asDiscussion, heardLines, memberMessage, toolCallsIn } from './discussion.ts';
+import type { GroupSessionStore } from './memberSessions.ts';
+import { findNamedMember, type NamedMember } from './mentions.ts';
+import { nextSpeakerRequest, type PmDecision, parseDecision } from './nextSpeaker.ts';
+import type { AskModel, ProjectManager } from './summaryCards.ts';
+
+/** For one message of the user. */
+const MAX_MEMBER_TURNS = 12;
+/** That a member takes by itself, once it has what it lacked. */
+const MAX_FOLLOW_UPS = 3;
+
+/** Who leads the discussions. */
+export interface GroupLead {
+  readonly askModel: AskModel;
+  readonly projectManager: Pick<
+    ProjectManager,
+    'catchUpOnEnter' | 'eventTriggered' | 'finalSummary' | 'getPmName' | 'summarize'
+  >;
+}
+
+export interface GroupNeeds extends SingleTurnNeeds {
+  readonly memberSessions: GroupSessionStore;
+  /** Absent as long as no model can be asked. */
+  readonly groupLead?: () => GroupLead | undefined;
+  readonly log: Log;
+}
+
+interface Speaker {
+  readonly roleId: string;
+  readonly hint: string;
+}
+
+export class GroupTurns {
+  readonly #needs: GroupNeeds;
+  readonly #running = new Map<string, AbortController>();
+
+  constructor(needs: GroupNeeds) {
+    this.#needs = needs;
+  }
+
+  /**
+   * `question` stands in the transcript. Gives the last member's turn, if anybody came to speak. The caller keeps the
+   * conversation for all of them.
+   */
+  async discuss(conversation: Conversation, question: Utterance): Promise<RunningTurn | undefined> {
+    const stopping = new AbortController();
+    this.#running.set(conversation.id, stopping);
+    try {
+      return await new Discussion(this.#needs, conversation, question, stopping.signal).run();
+    } finally {
+      this.#running.delete(conversation.id);
+      this.#needs.pushes.emitTyping(conversation.id, false, '');
+    }
+  }
+
+  /** Nobody speaks any more after the one who does now. False when there was no discussion. */
+  stop(conversationId: string): boolean {
+    const running = this.#running.get(conversationId);
+    running?.abort();
+    return running !== undefined;
+  }
+
+  stopAll(): void {
+    for (const id of this.#running.keys()) this.stop(id);
+  }
+}
+
+class Discussion {
+  readonly #needs: GroupNeeds;
+  readonly #conversation: Conversation;
+  readonly #question: Utterance;
+  readonly #signal: AbortSignal;
+  readonly #members: readonly (LoadedRole & NamedMember)[];
+  readonly #transcriptRef: string;
+  /** Since the user's message. */
+  readonly #turns: RunningTurn[] = [];
+  #followUps = 0;
+
+  constructor(needs: GroupNeeds, conversation: Conversation, question: Utterance, signal: AbortSignal) {
+    this.#needs = needs;
+    this.#conversation = conversation;
+    this.#question = question;
+    this.#signal = signal;
+    this.#transcriptRef = transcriptRefOf(conversation);
+    const ids = conversation.members.filter((id) => !isPmRoleId(id));
+    this.#members = (ids.length > 0 ? ids : [GENERAL_ASSISTANT]).map((id) => {
+      const role = needs.resolveRoleById(id);
+      const shipped = BUILTIN_ROLES.find((known) => known.id === id)?.name;
+      return { ...role, id, names: [...new Set([role.name, shipped ?? role.name])] };
+    });
+  }
+
+  async run(): Promise<RunningTurn | undefined> {
+    const [first] = this.#members;
+    let next: Speaker | undefined = this.#firstSpeaker();
+    for (;;) {
+      const decision: PmDecision | undefined = next ? undefined : await this.#decide();
+      const roleId = next?.roleId ?? decision?.roleId ?? (this.#turns.length === 0 ? first?.id : undefined);
+      if (!roleId || this.#signal.aborted) {
+        const last = this.#turns.at(-1);
+        if (last) return this.#end(last, decision);
+        this.#needs.transcripts.appendUtterance(this.#transcriptRef, noReplyLine(undefined, 'stop'));
+        await this.#needs.conversations.setStatus(this.#conversation.id, 'cooling');
+        return undefined;
+      }
+      const turn: RunningTurn = await this.#speak({ roleId, hint: next?.hint ?? decision?.hint ?? '' });
+      this.#turns.push(turn);
+      next = this.#followUpOf(turn);
+      const isEnough = this.#turns.length >= MAX_MEMBER_TURNS;
+      if (isEnough) return this.#end(turn, { next: 'pm', reason: '' });
+      if (!next && this.#isOver(turn)) return this.#end(turn);
+    }
+  }
+
+  /** The one whom the user names or answers; nobody has to decide in a group of one. */
+  #firstSpeaker(): Speaker | undefined {
+    const { status } = this.#conversation;
+    const earlier = this.#lines().filter(({ id }) => id !== this.#question.id);
+    const asked = status === 'wait_user' ? earlier.findLast(isAgentReply)?.speakerId : undefined;
+    const named = findNamedMember(this.#question.content, this.#members);
+    const only = this.#members.length === 1 ? this.#members[0] : undefined;
+    const member = named ?? this.#members.find(({ id }) => id === asked) ?? only;
+    return member && { roleId: member.id, hint: '' };
+  }
+
+  async #speak({ roleId, hint }: Speaker): Promise<RunningTurn> {
+    const { memberSessions } = this.#needs;
+    const taskId = this.#conversation.taskId || this.#conversation.id;
+    const { sessionId, lastReceivedId } = memberSessions.getOrCreate(taskId, roleId);
+    const lines = this.#lines();
+    const received = lastReceivedId === '' ? 0 : lines.findLastIndex(({ id }) => id === lastReceivedId) + 1;
+    const question = this.#question;
+    const fresh = lines.slice(received);
+    const turn = await runSingleTurn(this.#needs, {
+      conversation: this.#conversation,
+      message: memberMessage({ roleId, fresh, question, hint }),
+      seat: {
+        ...{ roleId, sessionId },
+        earlier: lines.slice(0, received),
+        toolCalls: toolCallsIn(fresh),
+        question: question.content,
+        isFirst: this.#turns.length === 0,
+      },
+    });
+    const { flushed, recorder } = turn.state;
+    if (turn.error || recorder.failure) memberSessions.markFailure(taskId, roleId);
+    // A member that was stopped is told again: what it had read by then, nobody knows.
+    else if (!flushed) memberSessions.markReceived(taskId, roleId, turn.state.lineId);
+    return turn;
+  }
+
+  /** The same member goes on, or hands over to a colleague. */
+  #followUpOf(turn: RunningTurn): Speaker | undefined {
+    if (hasBroken(turn)) return undefined;
+    const { roleId, state } = turn;
+    const { autoContinue, text } = state;
+    if (autoContinue && this.#followUps < MAX_FOLLOW_UPS) {
+      this.#followUps += 1;
+      return { roleId, hint: autoContinue };
+    }
+    const called = findNamedMember(text, this.#members, { excludeIds: [roleId], requireAt: true });
+    return called && { roleId: called.id, hint: t('请基于以上内容继续讨论。') };
+  }
+
+  /** What the user has written meanwhile goes first. */
+  #isOver(turn: RunningTurn): boolean {
+    return hasBroken(turn) || this.#members.length === 1 || this.#needs.steering.hasQueuedSteers(this.#conversation.id);
+  }
+
+  async #decide(): Promise<PmDecision> {
+    const { groupLead, log, pushes, refuseHeldData } = this.#needs;
+    const lead = groupLead?.();
+    const spoken = new Set(this.#turns.map(({ roleId }) => roleId));
+    const silent = this.#members.find(({ id }) => !spoken.has(id));
+    const everybodyOnce: PmDecision = silent
+      ? { next: 'roleId', roleId: silent.id, hint: '', reason: '' }
+      : { next: 'finish', reason: '' };
+    if (!lead) return everybodyOnce;
+    const name = lead.projectManager.getPmName();
+    pushes.emitTyping(this.#conversation.id, true, name);
+    const members = this.#members.map(({ description, id, name: called }) => ({
+      ...{ id, name: called, description },
+      hasSpoken: spoken.has(id),
+    }));
+    try {
+      const lines = heardLines(this.#lines());
+      refuseHeldData?.(toolCallsIn(lines), undefined);
+      const request = nextSpeakerRequest(name, { members, discussion: asDiscussion(lines) });
+      return parseDecision(await lead.askModel({ ...request, signal: this.#signal }), { members });
+    } catch (error) {
+      if (!this.#signal.aborted) log.warn('conversation', '[group] 没能决定谁来发言', { error: messageOf(error) });
+      return everybodyOnce;
+    }
+  }
+
+  async #end(last: RunningTurn, decision?: PmDecision): Promise<RunningTurn> {
+    const { conversations, notices } = this.#needs;
+    const { id } = this.#conversation;
+    const { state } = last;
+    if (!this.#signal.aborted && !state.flushed) await this.#sumUp(decision);
+    const waits = !this.#signal.aborted && (state.needsUser || decision?.next === 'wait_user');
+    await conversations.setStatus(id, waits ? 'wait_user' : 'cooling');
+    const reply = this.#lines().findLast((line) => line.id === state.lineId);
+    const startedAt = this.#turns[0]?.startedAt ?? last.startedAt;
+    const failed = state.recorder.failure !== undefined;
+    if (reply && !state.flushed) await notices.replied(id, reply, { startedAt, failed });
+    return last;
+  }
+
+  /** Never fails. */
+  async #sumUp(decision: PmDecision | undefined): Promise<void> {
+    const { groupLead, log, pushes } = this.#needs;
+    const { id, taskId } = this.#conversation;
+    const manager = groupLead?.()?.projectManager;
+    const speakers = new Set(this.#turns.map(({ roleId }) => roleId));
+    // Whoever has heard one voice needs no summary.
+    if (!manager || !taskId || !decision || speakers.size < 2) return;
+    pushes.emitTyping(id, true, manager.getPmName());
+    try {
+      if (decision.next === 'pm') await manager.summarize(taskId, decision.reason, this.#signal);
+      else if (decision.next === 'finish') await manager.finalSummary(taskId, decision.reason, this.#signal);
+      else await manager.eventTriggered(taskId, decision.reason, this.#signal);
+    } catch (error) {
+      log.warn('conversation', '[group] 没能总结讨论', { conversationId: id, error: messageOf(error) });
+    }
+  }
+
+  /** Without what the user's own rules have kept back. */
+  #lines(): readonly Utterance[] {
+    return withoutBlockedTurns(this.#needs.transcripts.getNewest(this.#transcriptRef));
+  }
+}
+
+/** It was stopped, asks the user something, or has failed; or the user's own rules keep the question from everybody. */
+const hasBroken = ({ error, state }: RunningTurn): boolean =>
+  state.flushed || state.needsUser === true || error !== undefined;
