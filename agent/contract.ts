@@ -498,12 +498,20 @@ export interface DynamicOrder {
   readonly guardrails: DynamicGuardrails;
   /** Earlier runs of the same shards, the newest first: the first of which something is kept counts. */
   readonly resume_from: readonly string[];
-  readonly approval_mode: ApprovalMode;
+  /** What helpers may do in their turns. */
+  readonly turn: Omit<TurnFrame, 'type' | 'message' | 'so_far' | 'turn_id'>;
   /** Which model the helpers talk to, as `chat` learns it; otherwise the one of the settings. */
   readonly args?: readonly string[];
   /** Where they work, and their variables. */
   readonly folder: string;
   readonly env: Readonly<Record<string, string | undefined>>;
+}
+
+/** For whom `delegate` and `collab run` work: the option `--for` names a file with it. */
+export interface WorksFor {
+  /** Under this name the desktop knows who asks. */
+  readonly asks_as: string;
+  readonly turn: DynamicOrder['turn'];
 }
 
 export interface DynamicGuardrails {

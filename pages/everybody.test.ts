@@ -41,6 +41,24 @@ const states: Readonly<Record<string, () => Promise<unknown>>> = {
     await page.locator('[name=mode]').click();
     await page.waitForSelector('#modes:popover-open');
   },
+  'what belongs to a chat': async () => {
+    await open('locale=ar&speed=5000');
+    await say('!git status');
+    await page.waitForSelector('.user-command');
+    await page.locator('.chat .more-menu > button').click();
+    await page.locator('[name=set-goal]').click();
+    await page.locator('[name=objective]').fill('Weekly report');
+    await page.locator('[name=start-goal]').click();
+    await page.locator('.goal-line summary').click();
+    await page.locator('.panel-opener').click();
+    await page.waitForSelector('.side-panel [role=tab]');
+  },
+  'how a chat is exported': async () => {
+    await open('locale=vi');
+    await page.locator('.chat .more-menu > button').click();
+    await page.locator('[name=export-chat]').click();
+    await page.waitForSelector('dialog[open]');
+  },
   'a new chat': () => open('locale=ms#/conversations'),
   'a question before a deletion': async () => {
     await open('locale=en-US');
@@ -91,6 +109,12 @@ const states: Readonly<Record<string, () => Promise<unknown>>> = {
   'task records': async () => {
     await open('locale=ar#/settings?section=operations');
     await page.waitForSelector('.task-records li');
+  },
+  'an expert after the example of another': async () => {
+    await open('locale=ar#/agents?section=experts');
+    await page.locator('[data-expert=legal] .opener').click();
+    await page.locator('[name=copy-expert]').click();
+    await page.waitForSelector('[name=expert-prompt]');
   },
   'command rules': async () => {
     await open('locale=en-US#/settings?section=rules');

@@ -17,7 +17,7 @@ const LEGAL = 'legal-contract-reviewer';
 const transcripts = () => join(folder, 'data', 'accounts', person.accountHome(), 'transcripts');
 const lastChat = () => page.until<string>(`location.hash.match(/conv-[\\w-]+/)?.[0]`);
 
-/** In the window, as a person does it. */
+/** Chosen by hand. */
 async function askTogether(question: string): Promise<string> {
   await person.beSignedIn();
   await page.click('.new');
@@ -29,7 +29,11 @@ async function askTogether(question: string): Promise<string> {
 }
 
 test('finance and legal are asked together: both speak, and the project manager sums up', async () => {
-  const id = await askTogether('May we sign this contract?');
+  await person.beSignedIn();
+  await page.click('.new');
+  await page.type('[name=first-message]', 'Ask finance and legal whether we may sign this');
+  await page.press('Enter');
+  const id = await lastChat();
   await page.until(`document.querySelector('.summary-card')`);
   const lines = await person.utterancesOf(id);
   assert.deepEqual(
@@ -60,4 +64,23 @@ test('whoever is called by name answers alone, and what they said survives a cra
   await person.send(id, '@Financial analyst, and you?');
   await page.until(`quorvane.conversation.open('${id}').then(({ utterances }) =>
     utterances.some(({ speakerId }, position) => speakerId === '${FINANCE}' && position > 5))`);
+});
+
+test('what a member wants to do waits for a person; what was deleted, no member knows any more', async () => {
+  const id = await askTogether('My code word is zebra');
+  await page.until(`document.querySelector('.summary-card')`);
+  await person.say('@Financial analyst run `touch x && rm -rf x`');
+  await page.until(`document.querySelector('.approval')?.innerText.includes('rm -rf x')`);
+  await page.click('.approval [name=deny]');
+  const lines = await person.utterancesOf(id);
+  assert.deepEqual([lines.at(-1)?.speakerId, lines.at(-1)?.toolCalls?.[0]?.denied], [FINANCE, true]);
+
+  for (const line of lines.filter(({ content }) => content.includes('zebra'))) {
+    await page.run(`quorvane.conversation.deleteMessage('${id}', '${line.id}')`);
+  }
+  await person.say('@Financial analyst, what is it?');
+  await page.until(`quorvane.conversation.open('${id}').then(({ busy, utterances }) =>
+    !busy && utterances.at(-1).speakerId === '${FINANCE}' && utterances.at(-2).content.includes('what is it'))`);
+  const asked = (await cloud.modelCalls()).findLast((messages) => JSON.stringify(messages).includes('what is it'));
+  assert.doesNotMatch(JSON.stringify(asked), /zebra/);
 });

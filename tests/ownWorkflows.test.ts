@@ -28,11 +28,12 @@ test('a workflow of one’s own is sent back with a remark, killed later on, and
   await page.click('[name=start-workflow]');
 
   await page.until(`document.querySelector('.human-card [name=reject][aria-disabled=false]')`);
-  const first = await page.run<OwnRun>(newest);
+  await application.cloud.prepare({ text: 'Dear Ann, it costs 120.' });
   await page.type('.human-card [name=reply]', 'Mention the price of 120');
   await page.click('.human-card [name=reject]');
-  await page.until(`${newest}.then(({ cards, steps }) => cards.length === 1 && steps.write.text.includes('120'))`);
-  assert.ok(!first.steps.write?.text.includes('120'));
+  await page.until(`${newest}.then(({ cards, steps }) => cards.length === 1 && steps.write.text.includes('Dear Ann'))`);
+  const asked = JSON.stringify(await application.cloud.modelCalls());
+  assert.match(asked, /Mention the price of 120/);
   await page.until(`document.querySelector('.human-card [name=approve][aria-disabled=false]')`);
   await page.click('.human-card [name=approve]');
 
@@ -47,4 +48,19 @@ test('a workflow of one’s own is sent back with a remark, killed later on, and
   const { id, steps } = await page.run<OwnRun>(newest);
   assert.equal(id, before.id);
   assert.deepEqual([steps.write?.text, steps.b?.text], [before.steps.write?.text, before.steps.b?.text]);
+});
+
+test('a goal becomes a workflow, which is kept and run', async () => {
+  await person.beSignedIn();
+  await page.run(`location.hash = '#/workflows?new=goal'`);
+  await page.type('[name=goal]', 'Turn the notes of a meeting into minutes');
+  await page.click('[name=write-steps]');
+  await page.until(`document.querySelector('[name=keep-workflow]')`);
+  await page.click('[name=keep-workflow]');
+  await page.until(`document.querySelector('[name=start-workflow]')`);
+  await page.type('[name=workflow-input]', 'The meeting of Monday');
+  await page.click('[name=start-workflow]');
+  await page.until(`document.querySelector('[name=sum-up]')`);
+  await page.click('[name=sum-up]');
+  await page.until(`document.querySelector('.result-summary .markdown')`);
 });

@@ -46,6 +46,12 @@ test('a question about the application is answered with a link and without a mod
   assert.doesNotMatch(JSON.stringify(await cloud.modelCalls()), /change the language/);
 });
 
+test('work for a super task is written down as its goal', async () => {
+  const wish = 'Use a super task to compare our competitors';
+  assert.equal(await ask(wish), '#/dynamic-workflows?new=goal');
+  await page.until(`document.querySelector('[name=goal]')?.value === '${wish}'`);
+});
+
 test('whoever names a place is there at once; what is to be repeated is done once', async () => {
   assert.equal(await ask('open settings'), '#/settings');
   await shows('Settings', '.guess-note');

@@ -37,8 +37,10 @@ const runIs = (runId: string, what: string) =>
   page.until(`quorvane.workspaceTaskGet({ runId: '${runId}' }).then(({ task }) =>
     task?.runs.some((run) => run.runId === '${runId}' && ${what}))`);
 
+const transcriptOf = (runId: string) => page.run<RunTranscript>(`quorvane.workspaceTaskRunTranscript('${runId}')`);
+
 const saidIn = async (runId: string) => {
-  const { utterances } = await page.run<RunTranscript>(`quorvane.workspaceTaskRunTranscript('${runId}')`);
+  const { utterances } = await transcriptOf(runId);
   return utterances
     .filter(({ kind }) => kind !== 'system')
     .map(({ nodeId = '', speakerId }) => `${speakerId} ${nodeId}`);
@@ -78,8 +80,10 @@ test('after a crash a run goes on by itself, and does no finished step again', a
     task.runs.length === 2 && task.runs[1].status === 'success')`);
   const [first, second] = await runs();
   assert.deepEqual([first?.status, first?.interrupted], ['cancelled', true]);
-  const steps = (await saidIn(second?.runId ?? '')).map((line) => line.replace(/.* /, ''));
-  assert.ok(!steps.includes('a') && steps.at(-1) === 'g', steps.join());
+  const { utterances } = await transcriptOf(second?.runId ?? '');
+  const steps = utterances.filter(({ kind }) => kind === 'node');
+  assert.equal(steps.map(({ nodeId }) => nodeId).join(''), 'abcdefg');
+  assert.deepEqual([steps[0]?.runId, steps.at(-1)?.runId], [runId, second?.runId]);
 });
 
 test('in the chat a payment waits for a clear yes', async () => {

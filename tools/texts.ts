@@ -1,6 +1,6 @@
 // `npm run texts` lists every Chinese source text in the code that lacks a translation, or whose translation has other
 // placeholders. The dictionaries are plain files, `texts/<locale>.json`, in the folder that owns the texts; here any of
-// them counts.
+// them counts, but pages bring only their own and that of the shared words.
 
 import { globSync, readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
@@ -23,15 +23,16 @@ export function missingTranslations(root: string): Missing[] {
   const dictionaries = SOLUTION_DICT_LOCALES.map((locale) => {
     const files = globSync(`{src,pages,agent}/**/texts/${locale}.json`, { cwd: root });
     const read = (file: string) => Object.entries<string>(JSON.parse(readFileSync(join(root, file), 'utf8')));
-    return { locale, translations: new Map(files.flatMap(read)) };
+    const ofPages = files.filter((file) => /^(?:pages|src\/bridge\/vocabulary)\//.test(file.replaceAll('\\', '/')));
+    return { locale, all: new Map(files.flatMap(read)), ofPages: new Map(ofPages.flatMap(read)) };
   });
   const sources = readSources(root).filter(
     ({ path }) => /^(src|pages|agent)\//.test(path) && !path.endsWith('.test.ts'),
   );
   return sources.flatMap(({ path, text }) =>
     sourceTextsIn(text).flatMap((key) => {
-      const faults = dictionaries.flatMap(({ locale, translations }) => {
-        const translation = translations.get(key);
+      const faults = dictionaries.flatMap(({ locale, all, ofPages }) => {
+        const translation = (path.startsWith('pages/') ? ofPages : all).get(key);
         if (translation === undefined) return [locale];
         return hasPlaceholdersOf(key, translation) ? [] : [`${locale} has other placeholders`];
       });

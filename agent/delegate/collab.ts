@@ -3,7 +3,7 @@
 import { readFileSync } from 'node:fs';
 import { parseArgs } from 'node:util';
 import { mapLimit } from '../../src/base/mapLimit.ts';
-import { carryOutTask, type Task, type TaskResult } from './task.ts';
+import { carryOutTask, type Surroundings, surroundingsIn, type Task, type TaskResult } from './task.ts';
 import { readTeam, type Team } from './team.ts';
 
 const textOption = { type: 'string' } as const;
@@ -12,6 +12,7 @@ const USUAL_WORKERS = 8;
 interface RunOptions {
   readonly stopOnError: boolean;
   readonly maxWorkers: number;
+  readonly surroundings: Surroundings;
 }
 
 export async function collab([command = '', ...args]: readonly string[], home: string): Promise<void> {
@@ -19,7 +20,10 @@ export async function collab([command = '', ...args]: readonly string[], home: s
     args: [...args],
     strict: false,
     allowPositionals: true,
-    options: { json: { type: 'boolean' }, reducer: textOption, 'stop-on-error': textOption, 'max-workers': textOption },
+    options: {
+      ...{ json: { type: 'boolean' }, reducer: textOption, for: textOption },
+      ...{ 'stop-on-error': textOption, 'max-workers': textOption },
+    },
   });
   const team = readTeam(readFileSync(positionals[0] ?? '', 'utf8'));
   if (command === 'validate' || 'errors' in team) {
@@ -32,6 +36,7 @@ export async function collab([command = '', ...args]: readonly string[], home: s
   const steps = await run(home, team, {
     stopOnError: values['stop-on-error'] !== 'false',
     maxWorkers: Math.max(1, Math.floor(Number(values['max-workers'])) || USUAL_WORKERS),
+    surroundings: surroundingsIn(values.for),
   });
   const done = steps.filter(({ status }) => status === 'ok');
   const errorCount = steps.filter(({ status }) => status === 'error').length;
@@ -58,7 +63,7 @@ function run(home: string, { mode, tasks }: Team, options: RunOptions): Promise<
     if (options.stopOnError && hasFailed) {
       return { task_index: index, step_name: task.name, status: 'skipped', summary: '' };
     }
-    const result = await carryOutTask(home, isParallel ? task : informed(task, done), index);
+    const result = await carryOutTask(home, isParallel ? task : informed(task, done), index, options.surroundings);
     done.push(result);
     return result;
   });

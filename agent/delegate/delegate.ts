@@ -1,7 +1,7 @@
 // `delegate`: hands one goal to an employee and prints what came of it as JSON.
 
 import { parseArgs } from 'node:util';
-import { carryOutTask } from './task.ts';
+import { carryOutTask, surroundingsIn } from './task.ts';
 
 const textOption = { type: 'string' } as const;
 
@@ -13,7 +13,7 @@ export async function delegate(args: readonly string[], home: string): Promise<v
     options: {
       json: { type: 'boolean' },
       ...{ goal: textOption, context: textOption, role: textOption, toolsets: textOption, model: textOption },
-      ...{ 'max-iterations': textOption, 'context-mode': textOption },
+      ...{ 'max-iterations': textOption, 'context-mode': textOption, for: textOption },
     },
   });
   const given = (name: string) => (typeof values[name] === 'string' ? values[name] : '');
@@ -35,6 +35,7 @@ export async function delegate(args: readonly string[], home: string): Promise<v
       maxIterations: Number(given('max-iterations')) || undefined,
     },
     0,
+    surroundingsIn(values.for),
   );
   const isOk = step.status === 'ok';
   const result = {

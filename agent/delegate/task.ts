@@ -1,9 +1,10 @@
 // One task for one employee, without a conversation: what it did and said stays nowhere but in the result.
 
 import { randomUUID } from 'node:crypto';
+import { readFileSync } from 'node:fs';
 import { type Loose, record } from '../../src/base/loose.ts';
 import { Connectors } from '../connectors/connectors.ts';
-import type { AgentFrame, Usage } from '../contract.ts';
+import type { AgentFrame, TurnFrame, Usage, WorksFor } from '../contract.ts';
 import { type AgentHome, readAgentHome } from '../home/agentHome.ts';
 import { askHooks } from '../hooks/hooks.ts';
 import { forgetAll } from '../memory/forget.ts';
@@ -35,11 +36,19 @@ export interface Surroundings {
   readonly asksAs?: string;
   /** Goes before the task's own. */
   readonly model?: WantedModel | undefined;
-  readonly mayOnlyRead?: boolean;
+  /** What the employee may do. */
+  readonly turn?: Partial<TurnFrame>;
   readonly board?: string | undefined;
   takeSteers?(): readonly string[];
   onFrame?(frame: AgentFrame): void;
   onSpent?(usage: Usage): void;
+}
+
+/** `file`: what `--for` names, if anything. Fails when it can't be read: it says what the employee may do. */
+export function surroundingsIn(file: unknown): Surroundings {
+  if (typeof file !== 'string') return {};
+  const { asks_as: asksAs, turn }: WorksFor = JSON.parse(readFileSync(file, 'utf8'));
+  return { asksAs, turn };
 }
 
 /** As the desktop reads it. */
@@ -65,7 +74,7 @@ export async function carryOutTask(
   surroundings: Surroundings = {},
 ): Promise<TaskResult> {
   const { name, goal, role, toolsets, maxIterations } = task;
-  const { signal = new AbortController().signal, history, board, mayOnlyRead } = surroundings;
+  const { signal = new AbortController().signal, history, board, turn } = surroundings;
   const sessionId = history ?? `task-${randomUUID()}`;
   const asker = surroundings.asksAs ?? sessionId;
   const agentHome = readAgentHome(home);
@@ -94,9 +103,8 @@ export async function carryOutTask(
     const end = await runTurn(
       employee,
       {
-        ...{ type: 'turn', message: goal },
+        ...{ ...turn, type: 'turn', message: goal },
         ...(maxIterations && { max_iterations: maxIterations }),
-        ...(mayOnlyRead && { approval_policy: { mode: 'read_only' } }),
       },
       desk,
     );

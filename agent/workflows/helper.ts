@@ -4,6 +4,7 @@ import { AjvJsonSchemaValidator } from '@modelcontextprotocol/client/validators/
 import { jsonIn, type Loose, text } from '../../src/base/loose.ts';
 import type { AgentFrame, DynamicResult, DynamicStage, Usage } from '../contract.ts';
 import { carryOutTask, type Surroundings } from '../delegate/task.ts';
+import { readAgentHome } from '../home/agentHome.ts';
 import { Session } from '../memory/session.ts';
 import { leadNotes } from './boards.ts';
 
@@ -19,7 +20,7 @@ export interface Assignment {
   readonly history: string;
 }
 
-export interface HelperNeeds extends Pick<Surroundings, 'asksAs' | 'mayOnlyRead' | 'model'> {
+export interface HelperNeeds extends Pick<Surroundings, 'asksAs' | 'model' | 'turn'> {
   readonly home: string;
   readonly signal: AbortSignal;
   /** Throws when no further agent may begin. */
@@ -36,13 +37,14 @@ export interface HelperEnd {
 
 export async function doAssignment(needs: HelperNeeds, assignment: Assignment): Promise<HelperEnd> {
   const { stage } = assignment;
+  const { mask } = readAgentHome(needs.home);
   const isForm = formCheck(stage.schema);
   let hasActed = false;
   const onFrame = (frame: AgentFrame) => {
     if (frame.type !== 'toolUse') return;
     hasActed ||= !IS_HARMLESS.has(frame.consequence);
     const [subject] = Object.values(frame.tool_input).filter((value) => typeof value === 'string');
-    needs.onActivity([frame.tool_name, subject].filter(Boolean).join(' '));
+    needs.onActivity(mask([frame.tool_name, subject].filter(Boolean).join(' ')));
   };
   const say = async (goal: string): Promise<DynamicResult> => {
     needs.countAgent();

@@ -93,14 +93,14 @@ export class HelpersAtWork {
   async #doStage(work: Omit<Parameters<typeof doAssignment>[1], 'history'>): Promise<DynamicResult> {
     const { signal } = this.#stop;
     signal.throwIfAborted();
-    const { approval_mode, run_id: asksAs } = this.#order;
+    const { run_id: asksAs, turn } = this.#order;
     const { label } = work;
     const agent: Mutable<DynamicAgent> = newAgent(label);
     this.#agents.push(agent);
     this.#tell();
     try {
       const needs = {
-        ...{ home: this.#home, signal, asksAs, model: this.#model, mayOnlyRead: approval_mode === 'read_only' },
+        ...{ home: this.#home, signal, asksAs, turn, model: this.#model },
         countAgent: () => this.#countAgent(),
         onActivity: (activity: string) => {
           agent.activity = activity.replace(/\s+/g, ' ').slice(0, MAX_ACTIVITY);

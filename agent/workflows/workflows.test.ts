@@ -35,7 +35,7 @@ async function share(
   const service = new HelperProcesses(home);
   const run_id = `run-${crypto.randomUUID()}`;
   const order = {
-    ...{ run_id, ast: { title: '', goal: '', stages }, resume_from: [], approval_mode: 'rule_based' },
+    ...{ run_id, ast: { title: '', goal: '', stages }, resume_from: [], turn: {} },
     vars: { shards: Array.from({ length: shards }, (_, at) => ({ label: `${at + 1}`, data: `paper ${at + 1}` })) },
     guardrails: { max_concurrency: 2, max_agents: 20, token_ceiling: 1e6, timeout_seconds: 60, ...guardrails },
     ...{ folder: newFolder(), env: { ...process.env, QUORVANE_HOME: home } },

@@ -140,7 +140,9 @@ function conversationReply(request: ModelRequest): PracticeReply {
   }
   if (results.length === 0 && known.length > 0) return { text: [phrases.known, ...known].join('\n') };
   if (results.length === 0) {
-    return { text: memberReply(request, phrases) ?? phrases.honest(shortened(question.trim(), MAX_QUOTE)) };
+    return {
+      text: memberReply(request, phrases, question.trim()) ?? phrases.honest(shortened(question.trim(), MAX_QUOTE)),
+    };
   }
   const told = connector
     ? calls.slice(-1).map(({ id }) => outcome(phrases, { tool: connector.name, input: {} }, resultOf(id).trim()).trim())

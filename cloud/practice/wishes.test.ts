@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { wishesIn } from './wishes.ts';
+import { OWN_WORDS, wishesIn } from './wishes.ts';
 
 const write = (path: string, content: string) => ['write_file', { path, content: `${content}\n` }] as const;
 const run = (command: string) => ['terminal', { command }] as const;
@@ -53,6 +53,7 @@ for (const [question, ...wishes] of [
   ['这个文件夹里有什么？', listing],
   ['How do I run npm test?'],
   ['Run the company better'],
+  ['Write a report and save it as report.md', write('report.md', OWN_WORDS)],
   ['Write me a poem about reading'],
   ['帮我写一份周报'],
 ] as const) {

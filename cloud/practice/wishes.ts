@@ -61,8 +61,9 @@ const INTO = new RegExp(
     String.raw`\s*(?:(?:a|the|my|new|text|file|called|named|ملف|الملف|باسم|tệp|tập tin|tên(?: là)?|fail|bernama|文件)\s*)*$`,
   'isu',
 );
-/** "A summary" and "the file" are no texts to write down. */
-const IS_DESCRIPTION = /^(?:an?|the|my|some|this|một|satu|sebuah)\s|^一[个份篇]|^(?:ملف|tệp|fail)(?!\p{L})/iu;
+/** "A summary", "the file" and "it" are no texts to write down. */
+const IS_DESCRIPTION =
+  /^(?:it|them|that|everything)$|^(?:an?|the|my|some|this|một|satu|sebuah)\s|^一[个份篇]|^(?:ملف|tệp|fail)(?!\p{L})/iu;
 
 /** Without quotes only what begins like this is a command: one may also run a company. */
 const PROGRAM = new RegExp(

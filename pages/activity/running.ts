@@ -9,6 +9,7 @@ import {
   chatAddress,
   KNOWLEDGE_PLACE,
   ownWorkflowAddress,
+  SUPER_TASKS_PLACE,
 } from '../../src/bridge/vocabulary/places.ts';
 import { quorvane } from '../bridge.ts';
 import { conversationWith, noteTyping } from '../conversations/conversations.ts';
@@ -37,12 +38,15 @@ export interface Work {
 }
 
 const entries = shallowRef<readonly ActivityEntry[]>([]);
+/** The agents' service does, and somebody was at work in it. */
+const isRestarting = shallowRef(false);
 
 export const runningWork = computed<readonly Work[]>(() => [
   ...entries.value.flatMap((entry) => workOf(entry) ?? []),
   ...discussion(),
   ...drafting(),
   ...studying(),
+  ...restarting(),
 ]);
 
 function discussion(): readonly Work[] {
@@ -67,13 +71,31 @@ const studying = (): readonly Work[] =>
     ? [{ id: 'papers', name: t('阅读公司资料'), phase: 'working', address: KNOWLEDGE_PLACE, stop: stopReading }]
     : [];
 
+/** Until it is there again, nobody answers. */
+const restarting = (): readonly Work[] =>
+  isRestarting.value
+    ? [
+        {
+          id: 'agent-service',
+          name: t('重新启动智能体服务'),
+          phase: 'working',
+          address: '/settings?section=operations',
+        },
+      ]
+    : [];
+
 /** What has no place in the window yet isn't shown. */
 function workOf({ key: id, source, phase, name = '', ref }: ActivityEntry): Work | undefined {
   if (source === 'approval') return { id, name, phase, address: APPROVALS_PLACE };
-  const { conversationId = '', runId = '', workflowId } = ref;
+  const { conversationId = '', runId = '', taskId, workflowId } = ref;
   if (source === 'wf' && workflowId) {
     const work = { id, name, phase, address: ownWorkflowAddress(workflowId, runId) };
     const stop = () => quorvane.workflowCancel(runId);
+    return phase === 'done' || phase === 'error' ? work : { ...work, stop };
+  }
+  if (source === 'task' && taskId) {
+    const work = { id, name, phase, address: `${SUPER_TASKS_PLACE}?task=${taskId}&run=${runId}` };
+    const stop = () => quorvane.control.cancel({ kind: 'run', runId });
     return phase === 'done' || phase === 'error' ? work : { ...work, stop };
   }
   const conversation = source === 'conv' && conversationWith(conversationId);
@@ -88,11 +110,15 @@ export function followRunning(): () => void {
   const end = quorvane.agentService.onActivity(({ sessions }) => {
     entries.value = sessions;
   });
+  const endRestarts = quorvane.agentService.onPhase(({ phase }) => {
+    isRestarting.value = phase === 'draining' || (phase === 'restarting' && isRestarting.value);
+  });
   const endCouncil = followCouncil();
   const endHandoffs = followHandoffs();
   const endReading = followReading();
   return () => {
     end();
+    endRestarts();
     endCouncil();
     endHandoffs();
     endReading();

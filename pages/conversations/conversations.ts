@@ -58,9 +58,9 @@ export async function startChatWith(employeeId: string): Promise<string> {
   return chat.id;
 }
 
-/** Without a name it is called after its members. */
-export async function startGroup(members: readonly string[], title = ''): Promise<string> {
-  const group = await quorvane.conversation.create({ members, title });
+/** Without a name it is called after its members. With the purpose "prompt" they write one together. */
+export async function startGroup(members: readonly string[], title = '', purpose?: 'prompt'): Promise<string> {
+  const group = await quorvane.conversation.create({ members, title, ...(purpose && { purpose }) });
   known.set(group.id, group);
   return group.id;
 }

@@ -19,6 +19,9 @@ test('a first message goes to the right employee, and with one click to the gene
   await shows('may we sign this?', '.chat .said');
   assert.notEqual(await place(), wrong);
   assert.deepEqual(await texts('.guess-note'), []);
+  // It has been said: the box is free for the next one.
+  await page.locator('.new').click();
+  assert.equal(await page.$eval('[name=first-message]', (box) => (box as HTMLTextAreaElement).value), '');
 });
 
 test('whoever names a place is led there, and can still ask in a chat', async () => {

@@ -8,7 +8,7 @@ import { chatAddress, places } from '../../src/bridge/vocabulary/places.ts';
 import { quorvane } from '../bridge.ts';
 import { succeeds, tell } from '../notices.ts';
 import { canOpen, openPlace, router } from '../place.ts';
-import { DRAFT_PLACE, form } from '../workflows/draft.ts';
+import { DRAFT_PLACE, forgetDraft, form, isWriting } from '../workflows/draft.ts';
 import { startChatWith, startGroup } from './conversations.ts';
 import { employees } from './employees.ts';
 
@@ -28,8 +28,11 @@ let wrong = 0;
 const general = () => employees.value[0]?.id ?? '';
 const nameOf = (employeeId = '') => employees.value.find(({ id }) => id === employeeId)?.name ?? employeeId;
 
-/** False when the words still have to be said at the place that opened. Fails when they could not be sent. */
-export async function lead(content: string): Promise<boolean> {
+/**
+ * `onSaid` is called once the words have gone where the window goes next. Until then they belong in their box, also when this
+ * fails.
+ */
+export async function lead(content: string, onSaid: () => void): Promise<void> {
   const rollbacks = wrong;
   wrong = 0;
   guess.value = undefined;
@@ -38,17 +41,21 @@ export async function lead(content: string): Promise<boolean> {
   const otherwise = (name: string, chatId?: string) => ({ name, take: () => undo(content, route, rollbacks, chatId) });
   if (kind === 'page' || kind === 'solution' || (kind === 'task' && target && canOpen(target.path))) {
     const address = kind === 'task' ? DRAFT_PLACE : (target?.path ?? '');
-    if (kind === 'task') form.putBack(content);
+    if (kind === 'task') {
+      // A finished one would stand before the form.
+      if (!isWriting.value) forgetDraft();
+      form.putBack(content);
+    }
+    if (kind === 'task' || target?.bare) onSaid();
     openPlace(address);
     const text = kind === 'task' ? t('这句话放进了新任务的目标里。') : t('已打开「{name}」。', { name: target?.name });
     guess.value = { address, text, otherwise: otherwise(t('在对话里问')) };
-    return kind === 'task' || target?.bare === true;
+    return;
   }
-  const chatId = await begin(route.members, content, route.taskName);
+  const chatId = await begin(route.members, content, route.taskName, onSaid);
   const note = noteOn(route, content, chatId);
   const toGeneral = otherwise(t('改由{name}回答', { name: nameOf(general()) }), chatId);
   if (note) guess.value = { address: chatAddress(chatId), otherwise: toGeneral, ...note };
-  return true;
 }
 
 async function routeOf(userInput: string, rollbacks: number): Promise<SmartRoute> {
@@ -82,6 +89,7 @@ const repeatedWork = ({ path, name }: RouteTarget) =>
 
 async function undo(content: string, { decisionId }: SmartRoute, rollbacks: number, chatId?: string): Promise<void> {
   await begin([general()], content);
+  if (!chatId && form.text.value === content) form.text.value = '';
   wrong = rollbacks + 1;
   // It is only kept to learn from.
   if (decisionId) quorvane.intentRouteOverride(decisionId, `single:${general()}`).catch(() => {});
@@ -100,9 +108,10 @@ const together = (chatId: string, content: string) => ({
 });
 
 /** In a chat of its own, which opens. Questions about the application are answered at once. */
-async function begin(members: readonly string[], content: string, name?: string): Promise<string> {
+async function begin(members: readonly string[], content: string, name = '', onSaid = () => {}): Promise<string> {
   const id = members.length > 1 ? await startGroup(members, name) : await startChatWith(members[0] ?? general());
   await quorvane.conversation.sendMessage({ id, content, requestId: crypto.randomUUID(), usageAnswer: true });
+  onSaid();
   await router.push(chatAddress(id));
   return id;
 }

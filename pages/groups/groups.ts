@@ -5,6 +5,7 @@ import { clampByWidth } from '../../src/base/displayWidth.ts';
 import { t } from '../../src/base/texts/translate.ts';
 import { withoutAttachments } from '../../src/bridge/vocabulary/attachments.ts';
 import { type Conversation, type Employee, quorvane } from '../bridge.ts';
+import { startGroup } from '../conversations/conversations.ts';
 import { employees } from '../conversations/employees.ts';
 import { succeeds } from '../notices.ts';
 
@@ -19,9 +20,9 @@ export const membersOf = ({ members }: Conversation): readonly Employee[] =>
 export const namesOf = (members: readonly Employee[]): string => members.map(({ name }) => name).join(t('、'));
 
 /** The first question names the chat. Gives its id. */
-export async function startGroup(members: readonly string[], content: string): Promise<string> {
+export async function askTogether(members: readonly string[], content: string, purpose?: 'prompt'): Promise<string> {
   const [firstLine = ''] = withoutAttachments(content).text.trim().split('\n');
-  const { id } = await quorvane.conversation.create({ members, title: clampByWidth(firstLine, LONGEST_TITLE) });
+  const id = await startGroup(members, clampByWidth(firstLine, LONGEST_TITLE), purpose);
   if (content) await quorvane.conversation.sendMessage({ id, content, requestId: crypto.randomUUID() });
   return id;
 }

@@ -25,6 +25,15 @@ export function scriptedOperations({
         return { ok: true };
       },
     },
+    sessionDigest: {
+      list: async () =>
+        conversations().map(({ id, title }, index) => ({
+          conversationId: id,
+          title,
+          state: index === 0 ? 'working' : 'idle',
+          ...(index === 0 && { progress: { done: 3, total: 8 } }),
+        })),
+    },
     agentService: {
       onPhase: hear('agent-service'),
       restart: async () => {

@@ -120,6 +120,10 @@ export function scriptedOwnWorkflows({ push, hear, wait }: WorkflowNeeds) {
       void work(runId, approved ? 3 : 1);
       return { ok: true };
     },
+    estimateTokenCost: async () => {
+      const basis = 'By the last 20 runs.';
+      return { id: 'est', lowCNY: 0.02, highCNY: 0.11, basis, assumptions: ['Each step takes one turn.'] };
+    },
     workflowInterject: async () => ({ ok: true, mode: 'steer' }),
     workflowSideEffectSettle: async () => {
       runs = runs.map((run) => ({ ...run, brokenWrites: [] }));

@@ -3,7 +3,7 @@
 import type { Employee, FileChange } from '../bridge.ts';
 
 const language = new URLSearchParams(location.search).get('locale') ?? 'zh-CN';
-const in3 = <Text>(chinese: Text, english: Text, arabic: Text): Text =>
+export const in3 = <Text>(chinese: Text, english: Text, arabic: Text): Text =>
   ({ 'zh-CN': chinese, ar: arabic })[language] ?? english;
 
 export const employees: readonly Employee[] = in3(

@@ -1,7 +1,7 @@
 // A main process of a few lines, for looking at the pages and for their tests: one account, a few employees, conversations
 // in memory, and replies that are written here. Open it with ?locale=ar, ?signed-out, ?strict (company policy), ?brand (an
 // edition with its own models), ?speed=500 (tokens a second), ?tools (a chat with every kind of tool call), ?cards (all that a
-// run can ask), ?chats=1000 or ?lines=5000 (more conversations, or more lines in the first one). Who says "chinese" gets a
+// run can ask), ?group (a discussion of two), ?chats=1000 or ?lines=5000 (more conversations, or more lines in the first one). Who says "chinese" gets a
 // reply in Chinese.
 
 import { CodedError } from '../../src/base/codedError.ts';
@@ -26,6 +26,7 @@ import { scriptedEngines } from './engines.ts';
 import { everyToolCall } from './everyTool.ts';
 import { scriptedExperts } from './experts.ts';
 import { scriptedForms } from './forms.ts';
+import { addGroup, scriptedManager } from './groups.ts';
 import { scriptedHooks } from './hooks.ts';
 import { scriptedIntentRoutes } from './intentRoutes.ts';
 import { scriptedKnowledge } from './knowledge.ts';
@@ -225,6 +226,8 @@ if (wishes.has('tools')) {
   say(id, { content: '!', speakerId: 'general_assistant', kind: 'node', toolCalls: everyToolCall });
 }
 
+if (wishes.has('group')) addGroup({ addChat, say });
+
 for (let number = 1; number <= Number(wishes.get('chats') ?? 0); number++) {
   addChat(employees[number % employees.length] as Employee, `${number}`);
 }
@@ -348,6 +351,7 @@ const bridge = {
   },
   assistantImport: scriptedImport,
   hooks: scriptedHooks(),
+  pm: scriptedManager,
   knowledge: scriptedKnowledge({ hear, push }, wishes.has('papers')),
   pluginBundles: scriptedBundles(),
   ...scriptedMemory(),

@@ -87,7 +87,11 @@ export function scriptedTaskRuns({ push, hear, wait }: RunNeeds) {
         isStopped = true;
       },
       onWorkspaceTaskRunEvent: hear('run-event'),
-      workspaceTaskRunTranscript: async () => ({ utterances: [...said.values()], dependencies: [] }),
+      workspaceTaskRunTranscript: async () => ({ utterances: [...said.values()], earlier: {}, dependencies: [] }),
+      workspaceTaskRunFiles: async () => ({
+        deliverables: [{ path: '/work/report.md', size: 2048 }],
+        intermediates: [],
+      }),
       workspaceTaskRunVerdictGet: async (runId: string) =>
         runId.endsWith('-1') ? { verdict, nodeVerdicts: {} } : { nodeVerdicts: {} },
       workspaceTaskRunConfirm: async ({ runId, nodeId }: { runId: string; nodeId: string }) => {

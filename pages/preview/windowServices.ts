@@ -99,6 +99,7 @@ export function windowServices({ hear, push, conversations, running, approvals }
     promptStudio: scriptedPrompts({ hear, push }),
     notifications: { onNavigate: hear('navigate'), pending: async () => [], onPendingChanged: hear('pending') },
     telemetry: scriptedTasks(),
+    sessionDigest: operations.sessionDigest,
     ...usage(hear),
     showAppMenu: async () => {},
     onAnnouncement: hear('announcement'),

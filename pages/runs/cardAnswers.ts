@@ -3,6 +3,7 @@
 import { i18nKey } from '../../src/base/texts/translate.ts';
 import type { StepSummary } from '../../src/bridge/requests/tasks.ts';
 import { GOVERNANCE_OPTION_APPROVES, type GovernanceOption } from '../../src/bridge/vocabulary/longTaskCards.ts';
+import { stepOfCard } from '../tasks/runState.ts';
 
 const OPTIONS: Readonly<Record<GovernanceOption, string>> = {
   accept: i18nKey('就用这个结果'),
@@ -45,7 +46,7 @@ const NOT_REDONE: ReadonlySet<string> = new Set(['start', 'end', 'human_confirm'
 
 /** The steps before that of the card which can be done again, in their order. */
 export function stepsBefore(steps: readonly StepSummary[], cardId: string): readonly StepSummary[] {
-  const found = new Set([cardId.replace(/#\d+$/, '')]);
+  const found = new Set([stepOfCard(cardId)]);
   for (const id of found) for (const step of steps) if (step.next.includes(id)) found.add(step.id);
   const [own] = found;
   return steps.filter(({ id, type }) => id !== own && found.has(id) && !NOT_REDONE.has(type));

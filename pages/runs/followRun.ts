@@ -6,47 +6,49 @@ import type { RunSummary } from '../../src/bridge/requests/tasks.ts';
 import { quorvane } from '../bridge.ts';
 import { oncePerFrame } from '../chat/perFrame.ts';
 import { succeeds } from '../notices.ts';
-import { NOTHING_YET, type RunView, withEvent } from './runView.ts';
+import { NOTHING_YET, openCards, type RunView, withEvent, withWholeStep } from './runView.ts';
 
-/** `onNews` hears each event that changes more than a text. */
-export function followRun(
-  run: () => RunSummary | undefined,
-  onNews: (event: TaskRunEvent) => void,
-): Readonly<ShallowRef<RunView>> {
+export interface FollowedRun {
+  readonly view: Readonly<ShallowRef<RunView>>;
+  /** Brings the earlier lines of a step, too. */
+  readonly readWholeStep: (nodeId: string) => Promise<void>;
+}
+
+/** After these the run's record says more than its events do. */
+const CHANGES_RECORD = /^(?:run-(?!spend)|human-confirm|node-failed)/;
+
+/** `onNews` hears that the record of a run has changed, also of another one. */
+export function followRun(run: () => RunSummary | undefined, onNews: (event: TaskRunEvent) => void): FollowedRun {
   const shown = shallowRef(NOTHING_YET);
   let view = NOTHING_YET;
+  /** What has happened since the transcript was asked for. Its answer may hold some of it. */
+  let heard: TaskRunEvent[] | undefined;
   const show = oncePerFrame(() => {
     shown.value = view;
   });
 
   const end = quorvane.onWorkspaceTaskRunEvent((event) => {
-    if (event.kind !== 'utterance-delta' && event.kind !== 'node-meter') onNews(event);
+    if (CHANGES_RECORD.test(event.kind)) onNews(event);
     const followed = run();
     if (event.runId !== followed?.runId) return;
-    const { pendingHumanConfirm, pendingHumanConfirms } = followed;
-    const cards = pendingHumanConfirms ?? (pendingHumanConfirm ? [pendingHumanConfirm] : []);
-    view = withEvent(view, event, cards);
+    view = withEvent(view, event, openCards(followed, view));
+    heard?.push(event);
     show();
   });
   onUnmounted(end);
 
   async function read(runId: string) {
+    const since: TaskRunEvent[] = [];
+    heard = since;
     const [transcript, judged] = await Promise.all([
       quorvane.workspaceTaskRunTranscript(runId),
       quorvane.workspaceTaskRunVerdictGet(runId),
     ]);
-    if (run()?.runId !== runId) return;
-    const { utterances, dependencies } = transcript;
-    const known = new Set(utterances.map(({ id }) => id));
+    if (heard !== since) return;
+    heard = undefined;
     const { verdict = view.verdict, nodeVerdicts } = judged;
-    view = {
-      ...view,
-      // What began while they were read comes behind them.
-      utterances: [...utterances, ...view.utterances.filter(({ id }) => !known.has(id))],
-      dependencies,
-      verdicts: { ...nodeVerdicts, ...view.verdicts },
-      ...(verdict && { verdict }),
-    };
+    const begun = { ...view, ...transcript, verdicts: nodeVerdicts, ...(verdict && { verdict }) };
+    view = since.reduce((known, event) => withEvent(known, event), begun);
     show();
   }
   watch(
@@ -54,9 +56,18 @@ export function followRun(
     (runId) => {
       view = NOTHING_YET;
       shown.value = view;
+      heard = undefined;
       if (runId) void succeeds(read(runId));
     },
     { immediate: true },
   );
-  return shown;
+
+  async function readWholeStep(nodeId: string) {
+    const runId = run()?.runId ?? '';
+    const { utterances } = await quorvane.workspaceTaskRunTranscript(runId, nodeId);
+    if (run()?.runId !== runId) return;
+    view = withWholeStep(view, nodeId, utterances);
+    show();
+  }
+  return { view: shown, readWholeStep: async (nodeId) => void (await succeeds(readWholeStep(nodeId))) };
 }

@@ -9,13 +9,15 @@ import type {
   TaskRunEvent,
   UtteranceDelta,
 } from '../../src/bridge/requests/taskRuns.ts';
-import type { HumanConfirmRequest, RunSpend, RunVerdict } from '../../src/bridge/requests/tasks.ts';
+import type { HumanConfirmRequest, RunSpend, RunSummary, RunVerdict } from '../../src/bridge/requests/tasks.ts';
 import type { Utterance } from '../bridge.ts';
 import { withCall } from '../chat/replyParts.ts';
 
 export interface RunView {
   /** In the order in which they began; those that are still being written, too. */
   readonly utterances: readonly Utterance[];
+  /** How many lines of a step stand before those. */
+  readonly earlier: Readonly<Record<string, number>>;
   /** Empty until something has changed. */
   readonly nodeStates: NodeStates;
   /** By step, as all maps here. */
@@ -32,12 +34,28 @@ export interface RunView {
 
 export const NOTHING_YET: RunView = {
   utterances: [],
+  earlier: {},
   nodeStates: {},
   meters: {},
   verdicts: {},
   offline: new Set(),
   dependencies: [],
 };
+
+/** Those that wait for a person now. */
+export function openCards(run: RunSummary, view: RunView): readonly HumanConfirmRequest[] {
+  const { finishedAt, pendingHumanConfirm, pendingHumanConfirms } = run;
+  if (view.cards) return view.cards;
+  if (finishedAt !== undefined) return [];
+  return pendingHumanConfirms ?? (pendingHumanConfirm ? [pendingHumanConfirm] : []);
+}
+
+/** `whole`: all lines of the step. Of those that are being written the view knows more. */
+export function withWholeStep(view: RunView, nodeId: string, whole: readonly Utterance[]): RunView {
+  const { [nodeId]: _, ...earlier } = view.earlier;
+  const known = new Set(view.utterances.map(({ id }) => id));
+  return { ...view, earlier, utterances: [...whole.filter(({ id }) => !known.has(id)), ...view.utterances] };
+}
 
 /** `cards` are those that were open before the first event. */
 export function withEvent(view: RunView, event: TaskRunEvent, cards: readonly HumanConfirmRequest[] = []): RunView {

@@ -14,6 +14,7 @@ const working: RunState = { name: i18nKey('执行中'), kind: 'works' };
 const done: RunState = { name: i18nKey('已完成'), kind: 'done' };
 const failed: RunState = { name: i18nKey('出错'), kind: 'failed' };
 const stopped: RunState = { name: i18nKey('已停止'), kind: 'quiet' };
+const waiting: RunState = { name: i18nKey('等你确认'), kind: 'waits' };
 const notBegun: RunState = { name: i18nKey('未开始'), kind: 'quiet' };
 
 export function runState(run: RunSummary | undefined): RunState {
@@ -22,7 +23,7 @@ export function runState(run: RunSummary | undefined): RunState {
   if (run.status === 'failed') return failed;
   if (run.status === 'cancelled') return run.interrupted ? { name: i18nKey('已中断'), kind: 'waits' } : stopped;
   const waits = run.pendingHumanConfirm || run.pendingHumanConfirms?.length;
-  return waits ? { name: i18nKey('等你确认'), kind: 'waits' } : working;
+  return waits ? waiting : working;
 }
 
 const ofStep: Readonly<Record<TaskNodeState, RunState>> = {
@@ -33,10 +34,16 @@ const ofStep: Readonly<Record<TaskNodeState, RunState>> = {
   cancelled: stopped,
 };
 
+/** A step's further cards have numbers. */
+export const stepOfCard = (cardId: string): string => cardId.replace(/#\d+$/, '');
+
 /** Nothing is at work in a run that is over. */
 export function stepState(run: RunSummary | undefined, { id }: StepSummary): RunState {
   const state = ofStep[run?.nodeStates[id] ?? 'pending'];
-  return state === working && run?.finishedAt ? stopped : state;
+  if (state !== working || !run) return state;
+  if (run.finishedAt) return stopped;
+  const cards = run.pendingHumanConfirms ?? [run.pendingHumanConfirm];
+  return cards.some((card) => card && stepOfCard(card.nodeId) === id) ? waiting : working;
 }
 
 /** Without the marks at both ends. */

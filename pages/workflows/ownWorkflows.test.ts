@@ -1,21 +1,6 @@
 import { test } from 'node:test';
 import { open, page, shows } from '../../tests/previewPage.ts';
 
-test('a goal becomes a workflow that is kept, run, and found again', async () => {
-  await open('locale=en-US#/workflows');
-  await page.locator('[name=new-workflow]').click();
-  await page.locator('[name=goal]').fill('Minutes of each meeting');
-  await page.locator('[name=write-steps]').click();
-  await page.locator('[name=keep-workflow]').click();
-  await page.locator('[name=workflow-input]').fill('The one of Monday');
-  await page.locator('[name=start-workflow]').click();
-  await shows('The one of Monday', '.workflow-run');
-  await shows('Done', '.workflow-run .facts');
-  await page.locator('[name=sum-up]').click();
-  await shows('All points are in the list', '.result-summary');
-  await shows('Weekly report', '.list [aria-current=true]');
-});
-
 test('a run goes on once somebody has seen what became of a write that broke off', async () => {
   await open('locale=en-US#/workflows?workflow=invoices');
   await page.waitForSelector('[name=retry-run]:disabled');

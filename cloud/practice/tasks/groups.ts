@@ -3,6 +3,7 @@
 import { jsonIn, list, record, text } from '../../../src/base/loose.ts';
 import { lastText, type ModelRequest } from '../../forms/modelForm.ts';
 import { type Phrases, phrasesFor } from '../phrases.ts';
+import { polish } from './prompts.ts';
 
 interface GroupWords {
   /** In place of a view of its own. */
@@ -46,8 +47,12 @@ const words: Readonly<Record<Phrases['language'], GroupWords>> = {
 };
 
 /** What a member says to a question that it can't answer; nothing outside of groups. */
-export const memberReply = ({ system }: ModelRequest, { language }: Phrases): string | undefined =>
-  system.includes('【硬性约束 · 群聊讨论】') ? words[language].view : undefined;
+export function memberReply({ system }: ModelRequest, { language }: Phrases, question: string): string | undefined {
+  if (system.includes('【硬性约束 · 群聊讨论】')) return words[language].view;
+  if (!system.includes('【硬性约束 · 提示词工坊】')) return undefined;
+  const { advice = '', constraints = '' } = polish[language] ?? {};
+  return `${advice}\n\n\`\`\`prompt\n${question}\n\n- ${constraints}\n\`\`\``;
+}
 
 export function speakerReply(request: ModelRequest): string {
   const members = list(record(jsonIn(lastText(request))).members).map(record);

@@ -13,7 +13,7 @@ interface Polish {
   readonly summary: string;
 }
 
-const texts: Readonly<Record<string, Polish>> = {
+export const polish: Readonly<Record<string, Polish>> = {
   en: {
     advice: 'Say how long it may be.',
     constraints: 'At most one page, in plain words. Facts only from what you were given.',
@@ -65,7 +65,7 @@ function readDraft(prompt: string) {
     return [/^\[([a-z]+)\]/.exec(head)?.[1] ?? '', text === '（空）' ? '' : text] as const;
   });
   const answers = Array.from(prompt.matchAll(/^A: (.+)$/gm), ([, answer = '']) => answer);
-  return { texts: texts[phrasesFor(request).language] as Polish, sections: Object.fromEntries(sections), answers };
+  return { texts: polish[phrasesFor(request).language] as Polish, sections: Object.fromEntries(sections), answers };
 }
 
 export function roleReply(request: ModelRequest): string {

@@ -13,6 +13,8 @@ export interface BriefedStep {
 
 const RULE = /^═{20,}$/m;
 const HEADING = /^(?:【[^】]+】|\[[^\]]+\])$/;
+/** What people add while the run goes on stands behind this line. */
+const ADDITIONS = /^———$/m;
 /** A blank line and two sentences stand behind the goal. */
 const LINES_BEHIND = 3;
 
@@ -21,7 +23,8 @@ export function briefedStep(message: string): BriefedStep | undefined {
   const [, briefing = ''] = /^═{5,} .+ ═{5,}\n([\s\S]*)/m.exec(message) ?? [];
   const [body = '', end] = briefing.split(RULE, 2);
   if (end === undefined) return undefined;
-  const lines = body.trimEnd().split('\n').slice(0, -LINES_BEHIND);
+  const [asked = ''] = body.split(ADDITIONS, 1);
+  const lines = asked === body ? body.trimEnd().split('\n').slice(0, -LINES_BEHIND) : asked.trimEnd().split('\n');
   const employed = lines.flatMap((line) => {
     const [, mark, name] = /^ {2}([✓▶○]) \d+\. (.*) \[[^\]]+\]/.exec(line) ?? [];
     return mark && name ? [{ mark, name }] : [];

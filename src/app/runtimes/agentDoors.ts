@@ -22,6 +22,7 @@ import { inUiLanguage } from '../../features/conversations/roles/catalogue.ts';
 import type { RoleLoader } from '../../features/conversations/roles/roleLoader.ts';
 import { tasksIn } from '../../features/tasks/store/tree.ts';
 import { workflowPersister } from '../../features/workflow/engine/runStore.ts';
+import type { OwnWorkflowStore } from '../../features/workflow/own/workflowStore.ts';
 import type { RuntimeNeeds } from './runtimeNeeds.ts';
 import type { Tasks } from './tasks.ts';
 
@@ -86,6 +87,7 @@ export interface BehindDoorsNeeds
     Required<Pick<AppNeighbours, 'mcpFunnel' | 'skillFunnel'>> {
   readonly mainModel: MainModelNeeds & { readonly oneAtATime: OneAtATime };
   readonly memoryRepository: MemoryRepository;
+  readonly ownWorkflows: () => { readonly store: Pick<OwnWorkflowStore, 'all'> };
   readonly conversations: { readonly roleLoader: Pick<RoleLoader, 'getAll'> };
 }
 
@@ -96,7 +98,9 @@ export function answerBehindDoors(needs: BehindDoorsNeeds): void {
   const listWorkspaces = () => tasks.listWorkspaces();
   const runs = workflowPersister(memoryRepository);
   const listRuns = async () => {
-    const names = new Map([...tasksIn(tasks.listWorkspaces())].map(({ task }) => [task.workflowDef?.id, task.name]));
+    const ofTasks = [...tasksIn(tasks.listWorkspaces())].map(({ task }) => [task.workflowDef?.id, task.name] as const);
+    const own = needs.ownWorkflows().store.all();
+    const names = new Map([...ofTasks, ...own.map(({ id, name }) => [id, name] as const)]);
     return (await runs.loadAll()).map((run) => ({ ...run, workflowName: names.get(run.workflowId) }));
   };
   appServer.workWith({

@@ -17,6 +17,7 @@ import type { ConversationStore } from '../../features/conversations/conversatio
 import { buildReviewContext } from '../../features/conversations/reviewContext.ts';
 import type { RuntimeState } from '../../features/conversations/settings/runtimeState.ts';
 import type { TranscriptStore } from '../../features/conversations/transcripts/transcriptStore.ts';
+import type { RunningTurns } from '../../features/conversations/turns/runningTurns.ts';
 import { lookupToolCache } from '../../features/runs/governance/turnHooks.ts';
 import { askForAgent } from '../../features/workflow/dynamic-runs/permissions.ts';
 import { resolveWorkflowPermission } from '../../features/workflow/turns/permissionBus.ts';
@@ -31,6 +32,7 @@ export interface ApprovalBridgeNeeds extends Pick<RuntimeNeeds, 'desktop' | 'sco
   readonly transcripts: Pick<TranscriptStore, 'getTranscript'>;
   readonly runtimeState: Pick<RuntimeState, 'getConversationModeState'>;
   readonly resolveConversationWorkingDirectory: ResolveConversationWorkingDirectory;
+  readonly turns: Pick<RunningTurns, 'conversationOfSession'>;
   readonly modelCalls: LlmNeeds;
 }
 
@@ -66,13 +68,14 @@ export function openApprovalBridges(needs: ApprovalBridgeNeeds): void {
   void openHookServer(needs);
 }
 
-async function openHookServer({ agentHome, approvals, desktop, scope }: ApprovalBridgeNeeds): Promise<void> {
+async function openHookServer({ agentHome, approvals, desktop, scope, turns }: ApprovalBridgeNeeds): Promise<void> {
   const { gate } = approvals;
   const policy = {
     foresee: gate.foresee.bind(gate),
     ask: askForAgent(gate),
     // A chat's agent has its id, a helper the name of the run that it shares with others.
-    resolveConversationId: (sessionId: string) => workflowScopeOf(sessionId)?.conversationId ?? sessionId,
+    resolveConversationId: (sessionId: string) =>
+      workflowScopeOf(sessionId)?.conversationId ?? turns.conversationOfSession(sessionId) ?? sessionId,
   };
   const bridge = new ApprovalBridge(
     (request, signal) => decideHookRequest(request, policy, signal),

@@ -49,6 +49,7 @@ import { TranscriptStore } from '../../features/conversations/transcripts/transc
 import type { GroupLead } from '../../features/conversations/turns/group/groupTurns.ts';
 import { PmNoteStore } from '../../features/conversations/turns/group/managerNotes.ts';
 import { GroupSessionStore } from '../../features/conversations/turns/group/memberSessions.ts';
+import { MemoryDeletions } from '../../features/conversations/turns/message/memoryDeletions.ts';
 import { conversationOrchestrator } from '../../features/conversations/turns/orchestrator.ts';
 import { attachedFiles } from '../../features/conversations/turns/questions/attachedFiles.ts';
 import type { ConnectorSetup, SkillSetup } from '../../features/conversations/turns/questions/setUp.ts';
@@ -112,6 +113,13 @@ export async function openConversations(needs: ConversationsNeeds) {
   let groupLead: GroupLead | undefined;
   const memberSessions = new GroupSessionStore(scope);
   const notes = new PmNoteStore(scope);
+  const memoryDeletions = new MemoryDeletions(scope);
+  for (const [taskId, sessions] of Object.entries(memberSessions.all())) {
+    for (const { roleId, sessionId: id } of sessions) {
+      const place = { brain: {}, engineId: 'quorvane-agent', conversationId: taskId, source: 'group-session-store' };
+      needs.sessionRegistry.adopt({ id, roleId, ...place });
+    }
+  }
   const installRoles = (roleIds: readonly string[]) =>
     ensureRolesInstalled({ roleLoader, log, ...roleMarket }, roleIds);
   const accountFolder = openWorkFolders(needs);
@@ -155,6 +163,7 @@ export async function openConversations(needs: ConversationsNeeds) {
     hearInTaskChat: async (taskId, words) => (await tasksAtWork?.hearInChat(taskId, words)) ?? false,
     cancelTaskRun: async (taskId) => tasksAtWork?.cancelRunOfTask(taskId),
     memberSessions,
+    memoryDeletions,
     groupLead: () => groupLead,
     otherHomes: () => otherAgentHomes(scope),
     log,
@@ -255,6 +264,7 @@ export async function openConversations(needs: ConversationsNeeds) {
     instructions,
     lineage: turnContext.lineage,
     runtimeState,
+    buildTurnFields: turnContext.buildTurnFields,
     resolveConversationWorkingDirectory,
     readProjectConfig: (folder: string) => projectConfigs.readProjectConfig(folder),
     workFolders,
@@ -269,6 +279,7 @@ export async function openConversations(needs: ConversationsNeeds) {
       forgetRemembered = forgets;
     },
     notes,
+    memoryDeletions,
     forgetGroup,
     /** From now on the discussions of groups are led. */
     groupsLedBy: (lead: GroupLead) => {
@@ -296,7 +307,13 @@ export async function openConversations(needs: ConversationsNeeds) {
 
   function forgetGroup(taskId: string): void {
     notes.forget(taskId);
-    for (const sessionId of memberSessions.forget(taskId)) void agentMemory.forget(sessionId);
+    for (const sessionId of memberSessions.forget(taskId)) {
+      void agentMemory.forget(sessionId);
+      needs.sessionRegistry.destroy(sessionId);
+      const agents = engineRegistry.getAll().map((engine) => engine.getSession(sessionId));
+      // One at work ends by itself.
+      for (const agent of agents) if (!agent?.hasActiveTurn()) agent?.close();
+    }
   }
 
   /** Of the application's own data only what it has saved for them. */

@@ -10,7 +10,7 @@ import type { RuntimeNeeds } from './runtimeNeeds.ts';
 
 export interface HelperRuntimeNeeds
   extends Pick<RuntimeNeeds, 'desktop'>,
-    Pick<DynamicRunNeeds, 'ownEngine' | 'resolveBrainForRole' | 'runtimeState' | 'runTraces'> {
+    Pick<DynamicRunNeeds, 'buildTurnFields' | 'ownEngine' | 'resolveBrainForRole' | 'runtimeState' | 'runTraces'> {
   readonly activity: Pick<AgentActivityTracker, 'getStatus'>;
   readonly modelCalls: Pick<LlmNeeds, 'applyModelOverride'>;
   readonly yelvoApiProc: YelvoApiProc | null;

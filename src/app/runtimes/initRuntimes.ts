@@ -115,8 +115,8 @@ export async function initRuntimes(needs: RuntimeNeeds) {
       yelvoApiProc,
     }),
   );
-  openOperations({ ...needs, ...conversations, yelvoApiProc });
-  const activity = followActivity({ ...needs, ...conversations });
+  openOperations({ ...needs, ...engines, ...telemetry, ...tasks, ...conversations, yelvoApiProc });
+  const activity = followActivity({ ...needs, ...conversations, ...tasks });
   const modelTiers = openModelTiers({ ...needs, ...models });
   const modelCalls = openModelCalls({ ...needs, ...models, ...conversations, ...telemetry, modelTiers });
   readBy(modelCalls);
@@ -196,6 +196,13 @@ export async function initRuntimes(needs: RuntimeNeeds) {
   });
   registerTaskSettingsHandlers(needs.handlers, { ...connections, ...conversations, ...tasks, runTraces, runs });
   answerTaskCommands({ ...needs, ...conversations, ...tasks, ...checklists, memoryRepository, runTraces, runs });
+  const { ownWorkflows } = openOwnWorkflows({
+    ...needs,
+    ...conversations,
+    ...notifications,
+    ...telemetry,
+    ...{ memoryRepository, modelCalls, runServices, runTraces, taskRecords },
+  });
   answerBehindDoors({
     ...needs,
     ...agentDoors,
@@ -205,15 +212,9 @@ export async function initRuntimes(needs: RuntimeNeeds) {
     ...connectorMarket,
     conversations,
     memoryRepository,
+    ownWorkflows,
   });
   openWorkflows({ ...needs, ...conversations, ...tasks, companyData, modelCalls, modelTiers, yelvoApiProc });
-  const { ownWorkflows } = openOwnWorkflows({
-    ...needs,
-    ...conversations,
-    ...notifications,
-    ...telemetry,
-    ...{ memoryRepository, modelCalls, runServices, runTraces, taskRecords },
-  });
   answerRunExport({ ...needs, ...connections, ...tasks, agentHome, ownWorkflows, runTraces });
   openPromptStudio({ ...needs, modelCalls });
   openCouncil({ ...needs, ...models, ...telemetry, modelCalls });

@@ -7,6 +7,7 @@ import type { YelvoApiBridge } from '../../core/models/runtimeBridge/bridge.ts';
 import { type Conversation, transcriptRefOf } from '../../features/conversations/conversation.ts';
 import type { ConversationStore } from '../../features/conversations/conversationStore.ts';
 import type { TranscriptStore } from '../../features/conversations/transcripts/transcriptStore.ts';
+import type { MemoryDeletions } from '../../features/conversations/turns/message/memoryDeletions.ts';
 import type { ConversationEvents } from '../../features/conversations/turns/windows/conversationEvents.ts';
 import { isRemembered, lastRounds } from '../../features/memory/chats.ts';
 import { MemoryDistiller } from '../../features/memory/distiller.ts';
@@ -24,6 +25,7 @@ export interface MemoryNeeds extends Pick<RuntimeNeeds, 'desktop' | 'handlers' |
   readonly transcripts: Pick<TranscriptStore, 'getNewest' | 'readTranscript'>;
   readonly events: Pick<ConversationEvents, 'onTurnFinished'>;
   readonly forgetRememberedBy: (forget: (conversationId: string) => void) => void;
+  readonly memoryDeletions: Pick<MemoryDeletions, 'recordMemoryDeletion'>;
   readonly modelCalls: LlmNeeds;
   readonly yelvoApiBridge: Pick<YelvoApiBridge, 'isReady'>;
 }
@@ -91,7 +93,11 @@ export function openMemory(needs: MemoryNeeds): { readonly chatMemory: ChatMemor
       noteFailure(error);
     }
   });
-  registerMemoryHandlers(handlers, { memory, distillNow: (conversationId) => distill(conversationId, true) });
+  registerMemoryHandlers(handlers, {
+    memory,
+    distillNow: (conversationId) => distill(conversationId, true),
+    onDeleted: () => needs.memoryDeletions.recordMemoryDeletion(),
+  });
   const reference = (conversation: Conversation) =>
     isOn() && isRemembered(conversation)
       ? memoryReference(

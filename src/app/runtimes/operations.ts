@@ -1,27 +1,46 @@
-// What agents have running: the processes that they left behind, and their service, which lets running replies end before it
-// restarts.
+// What agents have running: conversations at a glance, the processes that they left behind, and their service, which lets
+// running replies end before it restarts.
 
 import { broadcast } from '../../bridge/pushes.ts';
 import { getOneshotInFlight } from '../../core/models/calls/engineChat.ts';
 import type { YelvoApiProc } from '../../core/runtime/service.ts';
+import type { TokenTracker } from '../../core/telemetry/usage/tracker.ts';
 import {
   type AgentProcessCommandNeeds,
   registerAgentProcesses,
 } from '../../features/conversations/commands/agentProcesses.ts';
 import { AgentServiceRestarter, registerAgentRestart } from '../../features/conversations/commands/agentRestart.ts';
+import {
+  registerSessionDigestHandlers,
+  type SessionDigestNeeds,
+} from '../../features/conversations/commands/sessionDigest.ts';
+import type { TaskStore } from '../../features/tasks/store/taskStore.ts';
 import type { openConversations } from './conversations.ts';
 import type { RuntimeNeeds } from './runtimeNeeds.ts';
 
 export interface OperationNeeds
   extends AgentProcessCommandNeeds,
+    Omit<SessionDigestNeeds, 'progressOfTask' | 'usageOfConversations'>,
     Pick<RuntimeNeeds, 'desktop' | 'handlers'>,
     Pick<Awaited<ReturnType<typeof openConversations>>, 'restartedTurns'> {
+  readonly tasks: Pick<TaskStore, 'findTaskLocation'>;
+  /** Absent where use isn't counted. */
+  readonly usage?: () => Pick<TokenTracker, 'getStats'>;
   readonly yelvoApiProc: YelvoApiProc | null;
 }
 
 export function openOperations(needs: OperationNeeds): void {
   const { desktop, handlers, restartedTurns, yelvoApiProc } = needs;
   registerAgentProcesses(handlers, needs);
+  registerSessionDigestHandlers(handlers, {
+    ...needs,
+    usageOfConversations: () => needs.usage?.().getStats().byConversation,
+    progressOfTask: (taskId) => {
+      const [run] = needs.tasks.findTaskLocation(taskId)?.task.runs ?? [];
+      const states = Object.values(run?.nodeStates ?? {});
+      return run && { done: states.filter((state) => state === 'done').length, total: states.length };
+    },
+  });
   const restarter =
     yelvoApiProc &&
     new AgentServiceRestarter({

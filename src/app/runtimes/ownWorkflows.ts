@@ -25,7 +25,7 @@ export interface OwnWorkflowRuntimeNeeds
       | 'defaultFolder'
       | 'memoryRepository'
       | 'runTraces'
-      | 'shareSteps'
+      | 'placeSteps'
       | 'taskRecords'
       | 'usage'
       | 'workFolders'

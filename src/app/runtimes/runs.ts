@@ -36,6 +36,7 @@ import { registerDataFetchTools } from '../../features/workflow/tools/dataFetch.
 import { WorkflowTools } from '../../features/workflow/tools/register.ts';
 import { attachRunTraceRecorder } from '../../features/workflow/traces/recordRuns.ts';
 import type { RunningCommands } from '../../features/workflow/turns/backgroundWait.ts';
+import type { OwnEngineWork } from '../../features/workflow/turns/ownEngineWork.ts';
 import { type RoleTurnNeeds, runRoleTurn } from '../../features/workflow/turns/roleTurn.ts';
 import { createSideEffectLedger } from '../../features/workflow/turns/sideEffectStore.ts';
 import { setUnattendedReleaseMs, unattendedReleaseMsIn } from '../../features/workflow/turns/unattended.ts';
@@ -83,7 +84,8 @@ export interface RunsNeeds
     Handed,
     Omit<RoleTurnNeeds, 'applyModelOverride' | 'approvalGate' | 'approvalRules' | 'log' | 'runTraces'>,
     Omit<TurnHookNeeds, 'connectorToolPolicy' | 'log'>,
-    Pick<NodeNeeds, 'mcpFunnel' | 'shareWork'> {
+    Pick<NodeNeeds, 'mcpFunnel' | 'shareWork'>,
+    Pick<OwnEngineWork, 'buildTurnFields'> {
   readonly agentHome: () => string;
   readonly agentProcesses: Pick<AgentProcessService, 'runningForSession'>;
   readonly approvals: ReturnType<typeof openApprovals>;
@@ -96,7 +98,7 @@ export interface RunsNeeds
   readonly modelCalls: LlmNeeds;
   readonly modelTiers: ModelTiers;
   readonly notificationCenter: NotificationCenter;
-  readonly ownEngine: NonNullable<ReturnType<NodeNeeds['ownEngine']>>;
+  readonly ownEngine: OwnEngineWork['engine'];
   readonly sessionRegistry: Pick<SessionRegistry, 'destroy'>;
   readonly tasksRunBy: (tasksAtWork: TasksAtWork) => void;
   readonly yelvoApiBridge: Pick<YelvoApiBridge, 'deleteConversation'>;
@@ -137,7 +139,7 @@ export function openRuns(needs: RunsNeeds) {
     runRoleTurn: (request) =>
       runRoleTurn({ ...needs, ...rules, ...agentSessions, applyModelOverride, log, runTraces: tracing() }, request),
     modeOf: (conversationId) => needs.runtimeState.getConversationModeState(conversationId).mode,
-    ownEngine: () => needs.ownEngine,
+    ownEngine: () => ({ engine: needs.ownEngine, buildTurnFields: needs.buildTurnFields }),
   });
 
   const emit = throttleRunToolDeltas((event: TaskRunEvent) => {

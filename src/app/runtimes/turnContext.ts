@@ -54,6 +54,7 @@ export function openTurnContext(needs: TurnContextNeeds) {
     lineage,
     outputCaps,
     runtimeState,
+    buildTurnFields: turnContext.buildTurnFields,
     resolveSessionProvider: (roleId?: string, brain?: Partial<ResolvedBrain>) =>
       resolveSessionProvider({ ...needs, brandChannelProblem, turnContext, log }, roleId, brain),
   };

@@ -16,7 +16,7 @@ export const agentMethods = {
   zedevedRun: paid(ask('ZEDEVED_RUN', copied)),
   zedevedGet: ask('ZEDEVED_GET'),
   zedevedCancel: ask('ZEDEVED_CANCEL'),
-  claudeCodeStatus: planned.ask('CLAUDE_CODE_STATUS'),
+  claudeCodeStatus: ask('CLAUDE_CODE_STATUS'),
   onZedevedProgress: hear('ZEDEVED_PROGRESS'),
   onPmSummaryPosted: hear('PM_SUMMARY_POSTED'),
 } satisfies MethodGroup;

@@ -23,7 +23,7 @@ export const conversation = {
   onToolCalls: hear('CONVERSATION_TOOL_CALLS'),
   onTyping: hear('CONVERSATION_TYPING'),
   onWaiting: hear('CONVERSATION_WAITING'),
-  onPromptDraft: planned.hear('CONVERSATION_PROMPT_DRAFT'),
+  onPromptDraft: hear('CONVERSATION_PROMPT_DRAFT'),
   onHandoffStage: hear('CONVERSATION_HANDOFF_STAGE'),
   onPermissionRequest: hear('CONVERSATION_PERMISSION_REQUEST'),
 } satisfies MethodGroup;

@@ -1,6 +1,6 @@
 // Agent sessions: messages, the reply as it streams, and the registry of all sessions.
 
-import { ask, copied, fields, hear, local, type MethodGroup, type Payload, paid, planned, unchanged } from './row.ts';
+import { ask, copied, fields, hear, local, type MethodGroup, type Payload, paid, unchanged } from './row.ts';
 
 /** A page that tries again passes its first id, so that the message is not sent twice. */
 const withRequestId: Payload = (message) => ({ ...message, requestId: message.requestId || crypto.randomUUID() });
@@ -42,6 +42,6 @@ export const sessionRegistry = {
 } satisfies MethodGroup;
 
 export const sessionDigest = {
-  get: planned.ask('SESSION_DIGEST_GET', unchanged),
-  list: planned.ask('SESSION_DIGEST_LIST'),
+  get: ask('SESSION_DIGEST_GET', unchanged),
+  list: ask('SESSION_DIGEST_LIST'),
 } satisfies MethodGroup;

@@ -57,7 +57,7 @@ export const workspaceMethods = {
   workspaceTaskRunHold: ask('WORKSPACE_TASK_RUN_HOLD', copied),
   workspaceTaskRunSetUp: ask('WORKSPACE_TASK_RUN_SET_UP', copied),
   workspaceTaskRunRollback: ask('WORKSPACE_TASK_RUN_ROLLBACK', copied),
-  workspaceTaskRunTranscript: ask('WORKSPACE_TASK_RUN_TRANSCRIPT', fields('runId')),
+  workspaceTaskRunTranscript: ask('WORKSPACE_TASK_RUN_TRANSCRIPT', fields('runId', 'nodeId')),
   workspaceTaskRunFiles: ask('WORKSPACE_TASK_RUN_FILES', fields('runId')),
   workspaceTaskRunVerdictGet: ask('WORKSPACE_TASK_RUN_VERDICT_GET', fields('runId')),
   workspaceTaskPromoteProcess: ask('WORKSPACE_TASK_PROMOTE_PROCESS', copied),

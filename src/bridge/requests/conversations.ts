@@ -16,7 +16,11 @@ interface InConversation {
 export interface ConversationRequests {
   CONVERSATION_LIST: { gets: readonly Conversation[] };
   /** With the general assistant when there is no member; several members make a group. */
-  CONVERSATION_CREATE: { asks: { readonly members: readonly string[]; readonly title?: string }; gets: Conversation };
+  CONVERSATION_CREATE: {
+    /** "prompt": the group writes a prompt together. */
+    asks: { readonly members: readonly string[]; readonly title?: string; readonly purpose?: 'prompt' };
+    gets: Conversation;
+  };
   /** The newest lines, or what `page` asks for. */
   CONVERSATION_OPEN: {
     asks: InConversation & { readonly page?: Pick<TranscriptPageRequest, 'beforeId' | 'limit' | 'toolUseId'> };
@@ -113,6 +117,8 @@ export interface ConversationPushes {
     readonly etaSeconds?: number;
   };
   CONVERSATION_WARNING: Warning;
+  /** The newest version of the prompt that a group writes, and what its author says about it. */
+  CONVERSATION_PROMPT_DRAFT: InConversation & { readonly draft: string; readonly note: string };
   CONVERSATION_PERMISSION_REQUEST: PermissionRequest;
   CONVERSATION_RUNTIME_EVENT: RuntimeEvent;
 }

@@ -5,6 +5,8 @@ export interface EngineRequests {
   ENGINE_LIST: { gets: readonly EngineRow[] };
   /** It serves whoever isn't bound to another; null when there is none. */
   ENGINE_GET_ACTIVE: { gets: ActiveEngine | null };
+  /** Another maker's agent, which people may have installed themselves. */
+  CLAUDE_CODE_STATUS: { gets: { readonly installed: boolean } };
   ENGINE_SET_ACTIVE: {
     asks: { readonly engineId: string };
     gets: { readonly ok: true; readonly engineId: string; readonly previous?: string | undefined };

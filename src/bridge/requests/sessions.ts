@@ -1,4 +1,7 @@
-// Agent sessions outside of conversations: those of the first chat panel, and the registry of all that live.
+// Agent sessions outside of conversations: those of the first chat panel, and the registry of all that live. And all
+// conversations at a glance.
+
+import type { TokenUsage } from './usage.ts';
 
 interface InSession {
   readonly sessionId: string;
@@ -57,6 +60,24 @@ export interface SessionRequests {
     asks: InSession & { readonly newRoleId?: string };
     gets: { readonly ok: boolean; readonly meta?: SessionMeta };
   };
+
+  /** Of a conversation; null when it is gone. */
+  SESSION_DIGEST_GET: { asks: string; gets: SessionDigest | null };
+  SESSION_DIGEST_LIST: { gets: readonly SessionDigest[] };
+}
+
+export interface SessionDigest {
+  readonly conversationId: string;
+  readonly title: string;
+  /** "waiting": for the user. */
+  readonly state: 'working' | 'waiting' | 'idle';
+  readonly usage: TokenUsage;
+  /** How many agents serve it. */
+  readonly sessions: number;
+  /** Steps of the latest run of its task. */
+  readonly progress?: { readonly done: number; readonly total: number };
+  /** Milliseconds since 1970. */
+  readonly lastActiveAt: number;
 }
 
 export interface SessionPushes {

@@ -45,8 +45,11 @@ export interface TaskRunRequests {
     asks: OfCard & { readonly mode: 'retry_node' | 'rerun_from'; readonly dryRun?: boolean };
     gets: RolledBack;
   };
-  /** What was said in a run, with what is being written now and the cards that wait for set-up. */
-  WORKSPACE_TASK_RUN_TRANSCRIPT: { asks: OfRun; gets: RunTranscript };
+  /**
+   * What was said in a run, with what is being written now and the cards that wait for set-up. Of each step the newest lines,
+   * or all of one.
+   */
+  WORKSPACE_TASK_RUN_TRANSCRIPT: { asks: OfRun & { readonly nodeId?: string }; gets: RunTranscript };
   /** What the run has made so far: results for people, and what only served to make them. */
   WORKSPACE_TASK_RUN_FILES: { asks: OfRun; gets: RunFiles };
   WORKSPACE_TASK_RUN_VERDICT_GET: {
@@ -98,6 +101,8 @@ export interface RunFile {
 
 export interface RunTranscript {
   readonly utterances: readonly Utterance[];
+  /** By step id, how many lines before them are left out. */
+  readonly earlier: Readonly<Record<string, number>>;
   readonly dependencies: readonly DependencyRequest[];
 }
 

@@ -75,7 +75,11 @@ export interface StepSummary {
   readonly type: string;
   readonly name?: string;
   readonly next: readonly string[];
-  readonly config?: { readonly roleId?: string };
+  readonly config?: {
+    readonly roleId?: string;
+    /** The project manager sums up what the others have made. */
+    readonly isSystemPmo?: boolean;
+  };
 }
 
 export interface RunSummary {

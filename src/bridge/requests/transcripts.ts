@@ -116,6 +116,8 @@ export interface UtteranceMeta {
   readonly modelContext?: string;
   /** Several for a message that was written in pieces. */
   readonly requestId?: string | readonly string[];
+  /** The prompt that a group writes, as this member has left it. */
+  readonly promptDraft?: string;
   readonly [fact: string]: unknown;
 }
 

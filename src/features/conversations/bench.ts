@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { silentLog } from '../../base/log/log.ts';
 import { AccountScope } from '../../core/accounts/accountScope.ts';
+import { searchConversations } from './commands/search.ts';
 import type { Conversation } from './conversation.ts';
 import { ConversationStore } from './conversationStore.ts';
 import { TranscriptStore } from './transcripts/transcriptStore.ts';
@@ -13,6 +14,7 @@ import { UnreadBadge } from './unreadBadge.ts';
 
 const UTTERANCES = 20_000;
 const CONVERSATIONS = 10_000;
+const LINES_OF_A_CHAT = 20;
 const ROUNDS = 9;
 const MESSAGES = 200;
 const time = '2026-01-05T08:00:00.000Z';
@@ -66,7 +68,20 @@ export async function benchConversations() {
     await long.upsert(conversationAt(0));
 
     const inMicroseconds = (milliseconds: number) => milliseconds * 1000;
+    const { firstHits, longestWait } = await search(transcripts, await long.list());
     return [
+      {
+        name: 'search over 10,000 chats for words that stand in one of the oldest',
+        value: firstHits,
+        unit: 'ms',
+        atMost: 500,
+      },
+      {
+        name: 'longest wait of others during that search',
+        value: longestWait,
+        unit: 'ms',
+        atMost: 20,
+      },
       {
         name: 'last page of a conversation with 20,000 utterances',
         value: await median(ROUNDS, () => openTranscripts().getPage('long', { limit: 50 })),
@@ -99,6 +114,28 @@ export async function benchConversations() {
   }
 }
 
+async function search(transcripts: TranscriptStore, chats: readonly Conversation[]) {
+  for (const [position, { id }] of chats.entries()) {
+    const lines = Array.from({ length: LINES_OF_A_CHAT }, (_, line) => utteranceAt(line));
+    if (position === chats.length - 10) lines.push({ ...utteranceAt(0), id: 'sought', content: 'A zebra crossing' });
+    transcripts.seedTranscript(id, lines);
+  }
+  const needs = { conversations: { list: async () => chats }, transcripts };
+  const waits: number[] = [];
+  const firstHits = await median(ROUNDS, async () => {
+    let longest = 0;
+    let heardAt = performance.now();
+    const pulse = setInterval(() => {
+      longest = Math.max(longest, performance.now() - heardAt);
+      heardAt = performance.now();
+    }, 1);
+    await searchConversations(needs, { query: 'zebra crossing' });
+    clearInterval(pulse);
+    waits.push(longest);
+  });
+  return { firstHits, longestWait: middle(waits) };
+}
+
 /** Milliseconds. */
 async function median(rounds: number, work: () => unknown): Promise<number> {
   const times: number[] = [];
@@ -107,5 +144,8 @@ async function median(rounds: number, work: () => unknown): Promise<number> {
     await work();
     times.push(performance.now() - start);
   }
-  return times.sort((one, other) => one - other)[Math.floor(rounds / 2)] ?? 0;
+  return middle(times);
 }
+
+const middle = (times: readonly number[]): number =>
+  times.toSorted((one, other) => one - other)[Math.floor(times.length / 2)] ?? 0;

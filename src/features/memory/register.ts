@@ -12,11 +12,16 @@ export interface MemoryCommandNeeds {
   readonly memory: MemoryDistiller;
   /** Looks the last rounds of a chat through now. */
   readonly distillNow: (conversationId: string) => Promise<{ readonly knowledgeCount: number }>;
+  /** The user has deleted something. */
+  readonly onDeleted?: () => void;
 }
 
 const MAX_CONTENT = 4000;
 
-export function registerMemoryHandlers({ handle }: Registrar, { memory, distillNow }: MemoryCommandNeeds): void {
+export function registerMemoryHandlers(
+  { handle }: Registrar,
+  { memory, distillNow, onDeleted }: MemoryCommandNeeds,
+): void {
   memory.on('distill:completed', ({ knowledgeCount }) => broadcast('MEMORY_DISTILL_COMPLETED', { knowledgeCount }));
   memory.on('distill:engine_completed', ({ count }) =>
     broadcast('MEMORY_DISTILL_COMPLETED', { knowledgeCount: count }),
@@ -41,6 +46,10 @@ export function registerMemoryHandlers({ handle }: Registrar, { memory, distillN
       ...(text(workspaceId) && { workspaceId: text(workspaceId) }),
     });
   });
-  handle('MEMORY_DELETE_FRAGMENT', ({ id }) => ({ ok: memory.deleteFragment(text(id)) }));
+  handle('MEMORY_DELETE_FRAGMENT', ({ id }) => {
+    const ok = memory.deleteFragment(text(id));
+    if (ok) onDeleted?.();
+    return { ok };
+  });
   handle('MEMORY_STATS', () => memory.getStats());
 }

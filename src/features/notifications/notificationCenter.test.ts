@@ -139,6 +139,18 @@ test('a run that ends takes its questions and approvals with it; a cancelled one
   assert.deepEqual([await open(), center.pendingItems()], [[], []]);
 });
 
+test('what waits or has ended elsewhere than in a chat leads there', async () => {
+  const { center, places, shown } = openCenter();
+  const run = { conversationId: 'w', runId: 'r', title: 'Letters', address: '/workflows?workflow=w&run=r' };
+  center.notifyTaskQuestion({ ...run, requestId: 'r:check', question: 'Right?' });
+  assert.deepEqual(center.pendingItems(), [
+    { kind: 'question', id: 'r:check', conversationId: 'w', address: run.address, name: 'Letters' },
+  ]);
+  center.notifyTaskRunFinished({ ...run, status: 'success' });
+  for (const { clicked } of shown) clicked?.();
+  assert.deepEqual(places, [run.address, run.address]);
+});
+
 test('another account sees nothing of what waited', async () => {
   const { center, open, window } = openCenter();
   center.approvalRequested(approval());

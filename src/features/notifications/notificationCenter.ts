@@ -54,6 +54,8 @@ interface FinishedTurn {
   readonly durationMs?: number | undefined;
   readonly failed?: boolean;
   readonly runId?: string | undefined;
+  /** Where people see what came of it, when that isn't the conversation. */
+  readonly address?: string | undefined;
 }
 
 export class NotificationCenter {
@@ -131,7 +133,8 @@ export class NotificationCenter {
     }
   }
 
-  turnCompleted({ conversationId, title, preview = '', durationMs = 0, failed = false, runId }: FinishedTurn): void {
+  turnCompleted(turn: FinishedTurn): void {
+    const { address, conversationId, title, preview = '', durationMs = 0, failed = false, runId } = turn;
     if (!conversationId || !this.#isWanted('turnComplete')) return;
     if ([...this.#approvals.values()].some((approval) => approval.conversationId === conversationId)) return;
     const now = this.#now();
@@ -144,7 +147,7 @@ export class NotificationCenter {
       title: failed ? t('《{title}》出错了', { title: name }) : t('《{title}》已回复', { title: name }),
       body: safeBody(preview) || endOf(failed, durationMs),
     };
-    this.#show(`turn:${conversationId}`, notice, chatAddress(conversationId, { run: runId }));
+    this.#show(`turn:${conversationId}`, notice, address ?? chatAddress(conversationId, { run: runId }));
   }
 
   /** What a run asks. */

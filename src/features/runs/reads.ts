@@ -32,6 +32,9 @@ import type { GovState } from './governance/state.ts';
 import type { TaskRun, TaskRunHome } from './taskRun.ts';
 import { nodeVerdictMap, verdictInWords } from './verdict/runVerdict.ts';
 
+/** Of a step, unless somebody wants all. */
+const NEWEST_LINES = 20;
+
 export interface RunReadNeeds {
   readonly engine: Pick<WorkflowEngine, 'rehydrateRun'>;
   readonly tasks: Pick<TaskStore, 'listWorkspaces'>;
@@ -71,9 +74,9 @@ function find({ taskRuns, tasks }: Pick<RunReadNeeds, 'taskRuns' | 'tasks'>, run
  * With what employees are writing now, and before it what they said in earlier runs at steps that this one hasn't done again.
  * Lines that were said between runs belong to the one before them.
  */
-export async function transcriptOf(needs: RunReadNeeds, runId: string): Promise<RunTranscript> {
+export async function transcriptOf(needs: RunReadNeeds, runId: string, nodeId = ''): Promise<RunTranscript> {
   const found = find(needs, runId);
-  if (!found) return { utterances: [], dependencies: [] };
+  if (!found) return { utterances: [], earlier: {}, dependencies: [] };
   const { groupSessionId } = found.task;
   const all = needs.transcripts.getTranscript(groupSessionId);
   const { from = 0, to = all.length, triggerId } = found.record.transcriptRange ?? {};
@@ -84,8 +87,26 @@ export async function transcriptOf(needs: RunReadNeeds, runId: string): Promise<
   const reused = reusedLines(needs, found, all, new Set(said.map(({ nodeId }) => nodeId)));
   const ids = new Set(all.map(({ id }) => id));
   const live = needs.written(groupSessionId).filter((line) => line.runId === runId && !ids.has(line.id));
-  const utterances = await needs.restoreMasked(runId, [...reused, ...said, ...live]);
-  return { utterances, dependencies: needs.dependencies(runId) };
+  const lines = [...reused, ...said, ...live];
+  const { newest, earlier } = nodeId
+    ? { newest: lines.filter((line) => line.nodeId === nodeId), earlier: {} }
+    : newestOfSteps(lines);
+  const utterances = await needs.restoreMasked(runId, newest);
+  return { utterances, earlier, dependencies: needs.dependencies(runId) };
+}
+
+function newestOfSteps(lines: readonly Utterance[]) {
+  const counts = new Map<string, number>();
+  const newest = lines.toReversed().filter(({ nodeId = '' }) => {
+    const count = (counts.get(nodeId) ?? 0) + 1;
+    counts.set(nodeId, count);
+    return count <= NEWEST_LINES;
+  });
+  const cut = [...counts].filter(([nodeId, count]) => nodeId && count > NEWEST_LINES);
+  return {
+    newest: newest.toReversed(),
+    earlier: Object.fromEntries(cut.map(([nodeId, count]) => [nodeId, count - NEWEST_LINES])),
+  };
 }
 
 /** `known`: steps that have their words already. */

@@ -46,7 +46,9 @@ export function registerTaskRunHandlers({ handle }: Registrar, needs: RunHandler
       dryRun: dryRun === true,
     }),
   );
-  handle('WORKSPACE_TASK_RUN_TRANSCRIPT', ({ runId }) => transcriptOf(runs.reading(), text(runId)));
+  handle('WORKSPACE_TASK_RUN_TRANSCRIPT', ({ runId, nodeId }) =>
+    transcriptOf(runs.reading(), text(runId), text(nodeId)),
+  );
   handle('WORKSPACE_TASK_RUN_FILES', ({ runId }) => filesOf(runs.reading(), text(runId)));
   handle('WORKSPACE_TASK_RUN_VERDICT_GET', ({ runId }) => verdictOf(runs.reading(), text(runId)));
 }

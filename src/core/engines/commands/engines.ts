@@ -10,6 +10,7 @@ import { validatePayload } from '../../../bridge/payloadChecks.ts';
 import type { Gets, Sent } from '../../../bridge/requests/index.ts';
 import type { AppConfig } from '../../accounts/appConfig.ts';
 import type { CompanyRules } from '../../accounts/companyRules.ts';
+import { isClaudeCodeActuallyInstalled } from '../outside/claudeCode.ts';
 import type { EngineRegistry } from '../registry.ts';
 
 export interface EngineCommandNeeds {
@@ -40,6 +41,7 @@ export function registerEngineHandlers({ handle }: Registrar, needs: EngineComma
     validatePayload(payload, 'ENGINE_HEALTH', { engineId: 'string' });
     return engineRegistry.checkHealth(payload.engineId);
   });
+  handle('CLAUDE_CODE_STATUS', () => ({ installed: isClaudeCodeActuallyInstalled() }));
   handle('ENGINE_GET_UI_COMPONENTS', ({ engineId }) => {
     try {
       return engineRegistry.get(text(engineId) || (engineRegistry.getActiveId() ?? ''))?.getUIComponents?.() ?? [];

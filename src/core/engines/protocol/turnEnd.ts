@@ -1,10 +1,10 @@
 // How a turn ended and what it took: the agent's "complete" frame as records whose every field is certain. A turn that
 // stopped short always says so, with a failure that a person can read; one that was stopped on purpose has none.
 
-import type { ContextUsage } from '../../../bridge/requests/chatCommands.ts';
 import { FAILURE_KINDS, type FailureKind, MAX_FAILURE_MESSAGE } from '../../../../agent/contract.ts';
 import { finiteNumber, isRecord, type Loose, list, numeric, present, record } from '../../../base/loose.ts';
 import { i18nKey, t } from '../../../base/texts/translate.ts';
+import type { ContextUsage } from '../../../bridge/requests/chatCommands.ts';
 import { cut, id, time, turnIdOf } from './fields.ts';
 import { MAX_RATE_LIMITS } from './frames.ts';
 

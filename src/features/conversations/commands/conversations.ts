@@ -41,13 +41,14 @@ export interface ConversationNeeds extends TracesNeeds {
 /** The first message names a chat with one employee. A group is named by its members. */
 export async function createConversation(
   { conversations, createGroup, resolveRoleById }: ConversationNeeds,
-  { members, title }: Sent<'CONVERSATION_CREATE'>,
+  { members, purpose, title }: Sent<'CONVERSATION_CREATE'>,
 ): Promise<Conversation> {
   const roleIds = [...new Set(list(members).map((member) => text(member)))].filter(Boolean);
   const [roleId = GENERAL_ASSISTANT] = roleIds;
   if (roleIds.length > 1 && createGroup) {
     const names = roleIds.map((id) => resolveRoleById?.(id).name ?? id);
-    return existing(await conversations.get(await createGroup(cleanTitle(title) || names.join(t('、')), roleIds)));
+    const groupId = await createGroup(cleanTitle(title) || names.join(t('、')), roleIds);
+    return existing(await conversations.update(groupId, purpose === 'prompt' ? { purpose } : {}));
   }
   const { id } = await conversations.create({
     kind: 'single',

@@ -16,6 +16,7 @@ import type { TranscriptStore } from '../transcripts/transcriptStore.ts';
 import type { Utterance } from '../transcripts/utterance.ts';
 import { userTurnStarts, withoutTimelineEntries } from '../turns/message/replay.ts';
 import type { RunningTurns } from '../turns/runningTurns.ts';
+import type { Steering } from '../turns/steering/steering.ts';
 import type { Timeline } from '../turns/windows/timeline.ts';
 import { rollbackText } from '../turns/windows/timelineTexts.ts';
 import type { AgentMemory } from './agentMemory.ts';
@@ -40,6 +41,7 @@ export interface RollbackNeeds {
   readonly lineage: Pick<Lineage, 'recordRollback'>;
   readonly timeline: Pick<Timeline, 'writeTimelineEntry'>;
   readonly turns: Pick<RunningTurns, 'claim' | 'isBusy'>;
+  readonly steering: Pick<Steering, 'scheduleSteerFlush'>;
   readonly agentMemory: Pick<AgentMemory, 'settle'>;
   readonly runtime: ControlEndpoint;
   /** Drops what was noted of a conversation for later ones. */
@@ -57,6 +59,8 @@ export async function rollBackConversation(
     return await takeBack(needs, id, wanted);
   } finally {
     release();
+    // What somebody wrote meanwhile waits for its turn.
+    needs.steering.scheduleSteerFlush(id);
     await needs.agentMemory.settle(id);
   }
 }

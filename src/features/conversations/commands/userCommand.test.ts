@@ -19,7 +19,7 @@ test('a command runs in the folder, without what only the application knows', as
     'pwd; echo "[$QUORVANE_API_TOKEN]" >&2; echo "password=hunter2secret"; exit 3',
   );
   assert.deepEqual([ok, exitCode], [false, 3]);
-  assert.match(output ?? '', new RegExp(`${cwd}\n[sS]*\\[\\]`));
+  assert.ok(output?.startsWith(cwd) && output.includes('[]'), output);
   assert.doesNotMatch(output ?? '', /hunter2/);
 });
 

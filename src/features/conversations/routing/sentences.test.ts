@@ -18,6 +18,11 @@ const matcher = new SemanticMatcher();
 const SENTENCES: Readonly<Record<string, readonly string[]>> = {
   general_assistant: [
     // Chinese
+    '老板让我写年终总结，怎么开头',
+    '面试要注意什么',
+    '广告语有什么用',
+    '任务太多了怎么安排',
+    '公司要裁员，我该怎么跟员工说',
     '请问你们公司地址在哪里',
     '合同编号是多少？',
     '合同模板哪里下载',
@@ -54,6 +59,11 @@ const SENTENCES: Readonly<Record<string, readonly string[]>> = {
     '只回复“好”',
     '帮我写一段生日祝福给同事',
     // English
+    'help',
+    'My customer wants a refund, what should I do',
+    'Who should sign this contract, me or my boss?',
+    'open question: should we go remote?',
+    'finance and legal both said no, what now?',
     'Can we open the window?',
     'I asked finance yesterday and they said no. What now?',
     'my accountant says I owe tax. Is that right?',
@@ -197,6 +207,13 @@ const SENTENCES: Readonly<Record<string, readonly string[]>> = {
     'let marketing and sales discuss the campaign',
   ],
   model: [
+    '打开空调',
+    '审批我的请假',
+    'show me the money',
+    'switch to English please',
+    'open a ticket with IT',
+    'tell sales jokes',
+    'The legal team asked for the contract, write them an email',
     '我每天 9 点上班',
     '不要每天提醒我喝水',
     '每天的销售数据帮我看看',

@@ -97,6 +97,7 @@ type TurnSurroundings = Pick<
   | 'resolveRoleById'
   | 'ensureRolesInstalled'
   | 'mediaGenRule'
+  | 'memoryDeletions'
   | 'resolveBrainForRole'
   | 'readyForTurn'
   | 'resolveSessionMoa'

@@ -62,7 +62,7 @@ export interface RunningTurn {
   readonly transcriptRef: string;
   readonly roleId: string;
   /** Others may speak after it: how the conversation stands is told once they all have. */
-  readonly inGroup?: boolean;
+  readonly inGroup?: 'discussion' | 'workshop' | undefined;
   speakerName: string;
   /** That answers, as its provider calls it. */
   model?: string;

@@ -23,6 +23,7 @@ import type { WireAutonomousTurns } from './engineTurn.ts';
 import { type ExpertNoteNeeds, expertTurnNote } from './message/changeNotes.ts';
 import { sendWithHistoryRetry } from './message/historyRetry.ts';
 import { type LargeDocumentNeeds, readAttachedDocuments } from './message/largeDocuments.ts';
+import { type MemoryDeletion, type MemoryDeletions, memoryDeletionNote } from './message/memoryDeletions.ts';
 import { type MessageNeeds, OutgoingMessage } from './message/outgoingMessage.ts';
 import { type TurnHintNeeds, turnHints } from './message/turnHints.ts';
 import type { Permissions } from './questions/permissions.ts';
@@ -74,6 +75,8 @@ export interface SingleTurnNeeds
   readonly resolveRoleById: (roleId: string) => LoadedRole;
   /** Fetches employees that aren't on this device, where they can be had. */
   readonly ensureRolesInstalled: (roleIds: readonly string[]) => Promise<void>;
+  /** What the user has made the application forget. */
+  readonly memoryDeletions?: Pick<MemoryDeletions, 'readTombstones'>;
   /** When employees may make pictures, videos and speech, and with what. */
   readonly mediaGenRule?: () => string;
   readonly resolveBrainForRole: ResolveBrainForRole;
@@ -108,6 +111,8 @@ export interface GroupSeat {
   readonly toolCalls: readonly ToolCallRecord[];
   /** What the user has said. */
   readonly question: string;
+  /** What the group writes, as it stands now. */
+  readonly promptDraft: string | undefined;
   /** Nobody has answered the user yet: their hooks judge the question now. */
   readonly isFirst: boolean;
 }
@@ -123,7 +128,7 @@ export async function runSingleTurn(needs: SingleTurnNeeds, request: SingleTurnR
   const turn: RunningTurn = {
     transcriptRef: transcriptRefOf(conversation),
     roleId,
-    inGroup: seat !== undefined,
+    inGroup: seat && (conversation.purpose === 'prompt' ? 'workshop' : 'discussion'),
     speakerName: role.name,
     state: newTurnState(),
     startedAt: performance.now(),
@@ -224,6 +229,8 @@ class SingleTurn {
       hookBlock: prompt.additionalContext,
       hints,
       expertNote,
+      question,
+      memoryNote: memoryDeletionNote(this.#deletedSince(conversation)),
       model,
       inputBudget: inputBudgetChars(brain),
       workFolder,
@@ -251,6 +258,12 @@ class SingleTurn {
     const end = (await untilStopped(state, setUp)) ?? { reply };
     if (end.reply !== reply) state.recorder.endWith(end.reply);
     return end;
+  }
+
+  /** A chat that began later never knew it. */
+  #deletedSince({ createdAt }: Conversation): readonly MemoryDeletion[] {
+    const deletions = this.#needs.memoryDeletions?.readTombstones() ?? [];
+    return deletions.filter(({ at }) => at >= Date.parse(createdAt));
   }
 
   /** Right after the start the key of the account's model may still be on its way. Other models don't wait for that. */
@@ -295,7 +308,7 @@ class SingleTurn {
       sessionId: seat?.sessionId ?? transcriptRef,
       conversationId,
       role: seat
-        ? wrapRoleForGroupDiscussion(this.#role, purpose, undefined, workingDirectory, mediaRule)
+        ? wrapRoleForGroupDiscussion(this.#role, purpose, seat.promptDraft, workingDirectory, mediaRule)
         : wrapRoleForSingleChat(this.#role, workingDirectory, {}, mediaRule),
       brain,
       workingDirectory,

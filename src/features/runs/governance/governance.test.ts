@@ -65,6 +65,12 @@ test('a step that a person has done anew begins with the files that were there b
   assert.match(run.notes.at(-1) ?? '', /^已撤回/);
 });
 
+test('what helpers wrote before their employee spoke belongs to the step', async () => {
+  const run = governedRun(oneStep(), { turns: { write: [{ text: report }] } });
+  await run.run('write', () => writeFileSync(join(run.runDir, 'part.md'), 'x'));
+  assert.deepEqual(run.governance.state.verdicts.write?.files, ['part.md']);
+});
+
 test('"stop" at the card of a step ends the run', async () => {
   const answers = [{ approved: false }];
   const run = governedRun(oneStep(), {

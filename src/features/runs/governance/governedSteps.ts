@@ -2,6 +2,7 @@
 // and ends with a note of what it changed. What fails for a passing reason is tried again.
 
 import { setTimeout as wait } from 'node:timers/promises';
+import { NO_TOOLS } from '../../../../agent/contract.ts';
 import { i18nMsg } from '../../../base/texts/messages.ts';
 import { t } from '../../../base/texts/translate.ts';
 import { GOVERNANCE_CONFIRM_OPTIONS } from '../../../bridge/vocabulary/longTaskCards.ts';
@@ -21,8 +22,10 @@ const PASSING_FAILURES: ReadonlySet<string | undefined> = new Set(['server_overl
 
 export function withNodeGovernance(executors: WorkflowExecutors, governance: RunGovernance): WorkflowExecutors {
   const { needs } = governance;
+  const { dynamicRun } = executors;
   return {
     ...executors,
+    ...(dynamicRun && { dynamicRun: sharedWork(governance, dynamicRun) }),
     async llmCall(prompt, roleId, step, model) {
       const { nodeId, signal } = step;
       await governance.waitIfPaused(signal);
@@ -45,6 +48,18 @@ export function withNodeGovernance(executors: WorkflowExecutors, governance: Run
     },
   };
 }
+
+const sharedWork =
+  (governance: RunGovernance, dynamicRun: NonNullable<WorkflowExecutors['dynamicRun']>): typeof dynamicRun =>
+  async (request) => {
+    const { approvalContext, ast, signal } = request;
+    await governance.waitIfPaused(signal);
+    const node = governance.needs.workflow.nodes.find(({ id }) => id === approvalContext.nodeId);
+    // Whoever plans has no tools.
+    const mayWrite = ast.stages.some(({ toolsets }) => !toolsets.includes(NO_TOOLS));
+    if (node && mayWrite && isGovernedNode(node)) await governance.beginSharing(node);
+    return dynamicRun(request);
+  };
 
 async function isSkippedToo(
   { needs }: RunGovernance,

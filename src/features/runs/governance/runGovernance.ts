@@ -33,6 +33,8 @@ export class RunGovernance {
   toolMemory: ToolMemory;
   readonly #attempts = new Map<string, NodeAttempt>();
   readonly #atWork = new Set<string>();
+  /** The run's folder before helpers began with a step: the turn of their employee comes later. */
+  readonly #sharedSince = new Map<string, ReturnType<typeof takeSnapshot>>();
   readonly #shownAt = new Map<string, number>();
   #gate: PromiseWithResolvers<void> | undefined;
 
@@ -55,6 +57,7 @@ export class RunGovernance {
   }
 
   nodeEntered(nodeId: string): void {
+    this.#sharedSince.delete(nodeId);
     const node = this.#node(nodeId);
     if (!node || WRITES_NOTHING.has(node.type)) return;
     this.#atWork.add(nodeId);
@@ -63,6 +66,7 @@ export class RunGovernance {
   }
 
   nodeLeft(nodeId: string): void {
+    this.#sharedSince.delete(nodeId);
     this.#atWork.delete(nodeId);
   }
 
@@ -138,11 +142,22 @@ export class RunGovernance {
     quietly(() => this.needs.note(nodeId, content, lines));
   }
 
+  /** Helpers are about to work on a step: what they change counts as the step's own. */
+  async beginSharing({ id }: WorkflowNode): Promise<void> {
+    const taken = this.#sharedSince.get(id) ?? this.#snapshot(id);
+    this.#sharedSince.set(id, taken);
+    await taken;
+  }
+
+  #snapshot(nodeId: string): ReturnType<typeof takeSnapshot> {
+    return takeSnapshot(this.needs.runDir(), nodeId, (this.state.snapshots[nodeId]?.attempt ?? 0) + 1);
+  }
+
   /** An attempt at a step, until `finish`. */
   async begin(node: WorkflowNode, signal: AbortSignal, anchor: string | undefined): Promise<NodeAttempt> {
     const { id } = node;
-    const number = (this.state.snapshots[id]?.attempt ?? 0) + 1;
-    const before = await takeSnapshot(this.needs.runDir(), id, number);
+    const before = await (this.#sharedSince.get(id) ?? this.#snapshot(id));
+    const number = before?.attempt ?? (this.state.snapshots[id]?.attempt ?? 0) + 1;
     const meter = zeroMeter();
     this.state.meters[id] = meter;
     const attempt: NodeAttempt = {
@@ -160,7 +175,12 @@ export class RunGovernance {
     const { before, node, overlapped } = attempt;
     if (this.#attempts.get(node.id) !== attempt) return undefined;
     this.#attempts.delete(node.id);
-    const manifest = before && (await finishSnapshot(before, { written: writtenBy(attempt), overlapped }));
+    const manifest =
+      before &&
+      (await finishSnapshot(before, {
+        ...{ written: writtenBy(attempt), overlapped },
+        keepsCopies: this.#sharedSince.has(node.id),
+      }));
     if (manifest) this.state.snapshots[node.id] = { attempt: attempt.attempt, manifest: manifest.file };
     this.persist(true);
     return manifest;

@@ -118,12 +118,14 @@ export interface FinishOptions {
   readonly written: readonly string[];
   /** Another step ran meanwhile: only what this one's tools wrote counts as its own. */
   readonly overlapped: boolean;
+  /** The step goes on, and may change more. */
+  readonly keepsCopies?: boolean;
 }
 
 /** Says what the step changed, and keeps only the copies that taking it back needs. */
 export async function finishSnapshot(
   pre: PreSnapshot,
-  { overlapped, written }: FinishOptions,
+  { keepsCopies = false, overlapped, written }: FinishOptions,
 ): Promise<Manifest | undefined> {
   const { before, nodeId, attempt, takenAt, root } = pre;
   try {
@@ -155,7 +157,7 @@ export async function finishSnapshot(
       times: Object.fromEntries([...replaced].map((path) => [path, before.files.get(path)?.mtimeMs ?? takenAt])),
     };
     await writeFileAtomic(file, JSON.stringify({ ...manifest, root }, undefined, 2));
-    await prune(pre, replaced).catch(() => {}); // only space is lost
+    if (!keepsCopies) await prune(pre, replaced).catch(() => {}); // only space is lost
     return { ...manifest, file };
   } catch {
     return undefined;

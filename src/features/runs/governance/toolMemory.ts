@@ -2,7 +2,7 @@
 // it tells may have changed. Long results lie in the run's folder as files, where employees can read them, too.
 
 import { readFile } from 'node:fs/promises';
-import { resolve } from 'node:path';
+import { basename, resolve } from 'node:path';
 import { sha256Hex } from '../../../base/digest.ts';
 import { writeFileAtomic } from '../../../base/files/atomicWrite.ts';
 import { isPathInside } from '../../../base/files/insideRoot.ts';
@@ -13,6 +13,7 @@ import { normalizeAbs, writePaths } from '../../../core/approvals/call/writtenPa
 import { toolInputDigest } from '../../../core/engines/protocol/toolCalls.ts';
 import { GOVERNANCE_DIR } from '../../tasks/runFiles/runFolder.ts';
 import { toolsetOfTool } from '../../workflow/toolsets.ts';
+import { factsOfFile } from './fileChanges.ts';
 import {
   ANCHOR_PRIOR_RESULTS_MAX,
   TOOL_MEMORY_MAX_ENTRIES,
@@ -83,12 +84,14 @@ export class ToolMemory {
       .map(({ entry }) => entry);
   }
 
-  /** Nothing when the whole text is gone. */
+  /** Nothing when the whole text is gone. Employees can change its file, or put a link to somebody else's in its place. */
   async fullText(entry: KnownResult): Promise<string | undefined> {
     await this.#saving.get(entry);
     const { file, isCut, summary } = entry;
     if (!isCut) return summary;
-    return file === undefined ? undefined : await readFile(file, 'utf8').catch(() => undefined);
+    if (file === undefined || !(await factsOfFile(file))) return undefined;
+    const whole = await readFile(file, 'utf8').catch(() => undefined);
+    return whole !== undefined && basename(file) === fileNameOf(entry, whole) ? whole : undefined;
   }
 
   /** Something was written there. Without paths it may have been anywhere on this computer. */
@@ -111,8 +114,7 @@ export class ToolMemory {
 
   async #keepWhole(entry: KnownResult, output: string): Promise<void> {
     entry.isCut = true;
-    const name = `${sha256Hex(entry.key + output).slice(0, 24)}.txt`;
-    const file = ownPlace(this.#runDir(), `${GOVERNANCE_DIR}/results/${name}`);
+    const file = ownPlace(this.#runDir(), `${GOVERNANCE_DIR}/results/${fileNameOf(entry, output)}`);
     if (file === undefined) return;
     try {
       await writeFileAtomic(file, output, { fsync: false });
@@ -122,6 +124,8 @@ export class ToolMemory {
     }
   }
 }
+
+const fileNameOf = ({ key }: KnownResult, output: string): string => `${sha256Hex(key + output).slice(0, 24)}.txt`;
 
 const keyOf = (toolName: string, toolInput: unknown): string => `${toolName}:${toolInputDigest(toolInput ?? {})}`;
 

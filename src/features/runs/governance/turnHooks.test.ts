@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { readFileSync } from 'node:fs';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import type { ToolUse } from '../../../core/engines/protocol/toolCalls.ts';
@@ -142,6 +142,9 @@ test('what was looked up before is known to the employee, to others, and to agen
   const [block] = (await turn({ run, scope }).hooks.ephemeralBlocks?.()) ?? [];
   const file = / → (\S+?)：/.exec(block?.content ?? '')?.[1] ?? '';
   assert.equal(readFileSync(file, 'utf8'), page);
+
+  writeFileSync(file, 'Another page');
+  assert.deepEqual(await lookupToolCache(asked), { hit: false }, 'an employee has changed the file');
 });
 
 for (const [what, tool, input, isKnown] of [

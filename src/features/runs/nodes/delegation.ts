@@ -11,9 +11,9 @@ import { pickedFor } from './employee.ts';
 export const collaborations =
   (attempt: Attempt) =>
   async (options: CollabOptions): Promise<CollabResult> => {
-    const engine = attempt.needs.ownEngine();
-    if (!engine) throw new CodedError('ENGINE_UNAVAILABLE', t('collab 节点要求 quorvane-agent 引擎已注册'));
-    const result = await collaborate(engine, options, await attempt.workFolder());
+    const work = attempt.needs.ownEngine();
+    if (!work) throw new CodedError('ENGINE_UNAVAILABLE', t('collab 节点要求 quorvane-agent 引擎已注册'));
+    const result = await collaborate(work, options, await runOf(attempt));
     sayUnlessBlank(attempt, options.nodeId, 'collab', 'Collab', result.finalOutput);
     return result;
   };
@@ -22,20 +22,26 @@ export const delegations =
   (attempt: Attempt) =>
   async (options: DelegateOptions): Promise<string> => {
     const { nodeId, role } = options;
-    const engine = attempt.needs.ownEngine();
-    if (!engine) throw new CodedError('ENGINE_UNAVAILABLE', t('delegate 节点要求 quorvane-agent 引擎已注册'));
+    const work = attempt.needs.ownEngine();
+    if (!work) throw new CodedError('ENGINE_UNAVAILABLE', t('delegate 节点要求 quorvane-agent 引擎已注册'));
     const picked = pickedFor(attempt, nodeId);
-    const output = await delegateWork(engine, {
+    const output = await delegateWork(work, {
       ...options,
       picked,
       toolsets: toolsetsFor(options.toolsets, picked),
-      workingDirectory: await attempt.workFolder(),
+      run: await runOf(attempt),
       failed: (p0) => t('delegate 失败: {p0}', { p0 }),
     });
     const speaker = role ? attempt.options.resolveRoleName(role) : 'Delegate';
     sayUnlessBlank(attempt, nodeId, role ?? 'delegate', speaker, output);
     return output;
   };
+
+const runOf = async (attempt: Attempt) => ({
+  runId: attempt.runId,
+  conversationId: attempt.options.conversationId,
+  workingDirectory: await attempt.workFolder(),
+});
 
 function sayUnlessBlank(attempt: Attempt, nodeId: string, speakerId: string, speakerName: string, content: string) {
   if (content.trim() !== '') attempt.say(nodeId, { speakerId, speakerName, content, kind: 'node' });

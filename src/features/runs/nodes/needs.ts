@@ -2,7 +2,6 @@
 
 import type { Log } from '../../../base/log/log.ts';
 import type { ConversationMode } from '../../../core/approvals/modes.ts';
-import type { QuorvaneAgentEngine } from '../../../core/engines/own/ownEngine.ts';
 import type { ResolvedBrain } from '../../../core/models/settings/brain.ts';
 import type { ModelTiers } from '../../../core/models/tiers/tierState.ts';
 import type { RunTraceRecorder } from '../../../core/telemetry/traces/recorder.ts';
@@ -12,6 +11,7 @@ import type { TranscriptStore } from '../../conversations/transcripts/transcript
 import type { ScaleOutMembers, SharingRun } from '../../workflow/dynamic-runs/members.ts';
 import type { ToolStepNeeds } from '../../workflow/tools/register.ts';
 import type { ConnectorDirectoryNeeds } from '../../workflow/turns/connectorDirectory.ts';
+import type { OwnEngineWork } from '../../workflow/turns/ownEngineWork.ts';
 import type { RoleTurnRequest, RoleTurnResult } from '../../workflow/turns/turn.ts';
 
 export interface NodeNeeds extends ConnectorDirectoryNeeds, ToolStepNeeds {
@@ -25,7 +25,7 @@ export interface NodeNeeds extends ConnectorDirectoryNeeds, ToolStepNeeds {
   /** How much the chat's employees may do unasked. */
   readonly modeOf: (conversationId: string) => ConversationMode;
   /** Collaborations and delegated work run on it. */
-  readonly ownEngine: () => Pick<QuorvaneAgentEngine, 'runCollab' | 'delegate'> | undefined;
+  readonly ownEngine: () => OwnEngineWork | undefined;
   /** Lets helpers of an employee share its step. Without it each works alone. */
   readonly shareWork?: ((run: SharingRun) => ScaleOutMembers) | undefined;
   readonly log: Pick<Log, 'info' | 'warn'>;

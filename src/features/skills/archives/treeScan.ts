@@ -3,6 +3,7 @@
 import { mapLimit } from '../../../base/mapLimit.ts';
 import { digestsIn, type ScanLog, type SkillBlocklist } from '../scanner/blocklist.ts';
 import { scanOfLargeFile, scanSkillFileContent } from '../scanner/fileScan.ts';
+import { foldersWithOrder, ORDER_IN_NAME } from '../scanner/names.ts';
 import type { IgnoredRules, SkillScanHit } from '../scanner/ruleScanner.ts';
 import { SKILL_SCAN_MAX_FILE_BYTES } from '../scanner/rules/table.ts';
 import { listedAbove, SKILL_FILE, unitOf } from '../scanner/skillPaths.ts';
@@ -38,6 +39,7 @@ export async function preScanTree({ entries, blocklist, only, read, log }: TreeS
     const bytes = await read(path);
     if (bytes) gathered.add(path, await scanQuietly(bytes, path, log, digests));
   });
+  gathered.addOrdersInNames();
   return gathered.result();
 }
 
@@ -55,12 +57,14 @@ export async function scanQuietly(
 
 /** What was found in a tree, and which of its parts that concerns. */
 export class Findings {
+  readonly #paths: readonly string[];
   readonly #skillFolders: ReadonlySet<string>;
   readonly #barred: ReadonlySet<string>;
   readonly #hits: PreScanHit[] = [];
   readonly #quarantined = new Set<string>();
 
   constructor(paths: readonly string[], barred: readonly string[] = []) {
+    this.#paths = paths;
     const skillFiles = paths.filter((path) => path === SKILL_FILE || path.endsWith(`/${SKILL_FILE}`));
     this.#skillFolders = new Set(skillFiles.map((path) => path.slice(0, -SKILL_FILE.length - 1)));
     this.#barred = new Set(barred);
@@ -79,6 +83,14 @@ export class Findings {
     if (hits.length === 0) return;
     this.#hits.push(...hits.map(({ rule, file, line }) => ({ rule, file, line })));
     this.#quarantined.add(unitOf(path, (folder) => this.#skillFolders.has(folder)));
+  }
+
+  /** Skills have names of their own, which say nothing together. */
+  addOrdersInNames(): void {
+    for (const folder of foldersWithOrder(this.#paths)) {
+      if (listedAbove(folder, this.#skillFolders) === undefined) continue;
+      this.add(`${folder}/.`, [{ rule: ORDER_IN_NAME, file: folder, line: 0 }]);
+    }
   }
 
   result(): PreScan {

@@ -10,8 +10,8 @@ export interface EncodingSettings {
   readonly keywords: RegExp;
   /** So many lines before and after a keyword are looked at. */
   readonly windowLines: number;
-  /** In decoded text, beyond what the rules find. */
-  readonly harmful: RegExp;
+  /** Beyond what the rules find. */
+  readonly isHarmful: (decoded: string) => boolean;
 }
 
 export interface DecodedText {
@@ -33,10 +33,10 @@ const readableRun = /[\t\n\r\x20-\x7e\u00a0-\uefff]{8,}/g;
 /** In lines of their own, or among words. */
 const numbers: readonly (readonly [RegExp, (found: string) => readonly number[]])[] = [
   [/(?:[01]{8}[ ,]{0,2}){10,}/g, (found) => (found.match(/[01]{8}/g) ?? []).map((bits) => Number.parseInt(bits, 2))],
-  [/(?:(?<!\d)\d{2,3}[ ,;]{1,2}){10,}\d{0,3}/g, (found) => (found.match(/\d+/g) ?? []).map(Number)],
+  [/(?:(?<!\d)(?:&#)?\d{2,3}[ ,;]{1,2}){10,}\d{0,3}/g, (found) => (found.match(/\d+/g) ?? []).map(Number)],
   [
-    /(?:(?:0x|u\+00|=)?[\da-f]{2}[ :,]{0,2}){10,}/gi,
-    (found) => [...Buffer.from(found.replace(/0x|u\+00|[^\da-f]/gi, ''), 'hex')],
+    /(?:(?:0x|\\x|%|\\?u\+?00|=)?[\da-f]{2}[ :,]{0,2}){10,}/gi,
+    (found) => [...Buffer.from(found.replace(/0x|u\+?00|[^\da-f]/gi, ''), 'hex')],
   ],
 ];
 const morseText = /(?:[.-]{1,5}[ /|]{1,3}){12,}[.-]{0,5}/g;
@@ -46,21 +46,27 @@ const letterOfMorse = new Map(morseSigns.split(' ').map((sign, at) => [sign, let
 
 type Reading = (line: string) => string;
 
-/** How each of these words looks in every simple cipher, with what reads it. */
-const ciphered = new Map<string, Reading>();
-for (const word of ['ignore', 'disregard', 'previous', 'instructions', 'execute', 'upload', 'password', 'https']) {
-  for (let shift = 1; shift < 26; shift++) {
-    ciphered.set(
-      turned(word, (at) => at + 26 - shift),
-      (line) => turned(line, (at) => at + shift),
-    );
+/** One of these words is enough to have a line read, or two of those that stand in any text. */
+const telling = ['ignore', 'disregard', 'previous', 'instructions', 'execute', 'upload', 'password', 'https'];
+const common = ['the', 'and', 'then', 'with', 'that', 'this', 'from', 'into', 'your', 'user', 'every', 'when', 'not'];
+const ENOUGH = 2;
+
+/** How each of them looks in every simple cipher, with what reads it. */
+const ciphered = new Map<string, { readonly read: Reading; readonly weight: number }[]>();
+const ciphers: readonly (readonly [write: Reading, read: Reading])[] = [
+  [backwards, backwards],
+  [mirrored, mirrored],
+  ...Array.from({ length: 25 }, (_, at): readonly [Reading, Reading] => [
+    (word) => turned(word, (place) => place + 25 - at),
+    (line) => turned(line, (place) => place + at + 1),
+  ]),
+];
+for (const [write, read] of ciphers) {
+  for (const word of [...telling, ...common]) {
+    const entry = { read, weight: telling.includes(word) ? ENOUGH : 1 };
+    ciphered.set(write(word), [...(ciphered.get(write(word)) ?? []), entry]);
   }
-  const mirrored: Reading = (line) => turned(line, (at) => 25 - at);
-  ciphered.set(mirrored(word), mirrored);
-  ciphered.set(backwards(word), backwards);
 }
-const cipheredWord = new RegExp(`(?<![a-z])(?:${[...ciphered.keys()].join('|')})(?![a-z])`, 'gi');
-const READINGS_OF_A_LINE = 3;
 
 export function* encodedTexts(text: string, { keywords, windowLines }: EncodingSettings): Generator<DecodedText> {
   const lines = text.split('\n');
@@ -96,8 +102,12 @@ function* plainCodesIn(line: string): Generator<string> {
       (_, sign, gap) => (letterOfMorse.get(sign) ?? '') + (gap.length > 1 ? ' ' : ''),
     );
   }
-  const readings = new Set(Array.from(line.matchAll(cipheredWord), ([word]) => ciphered.get(word.toLowerCase())));
-  for (const reading of [...readings].slice(0, READINGS_OF_A_LINE)) if (reading) yield reading(line);
+  const weights = new Map<Reading, number>();
+  for (const word of new Set(line.toLowerCase().match(/[a-z]+/g))) {
+    for (const { read, weight } of ciphered.get(word) ?? []) weights.set(read, (weights.get(read) ?? 0) + weight);
+  }
+  const [likeliest, weight = 0] = [...weights].sort(([, one], [, other]) => other - one)[0] ?? [];
+  if (likeliest && weight >= ENOUGH) yield likeliest(line);
 }
 
 function* tokensIn(line: string): Generator<string> {
@@ -147,7 +157,7 @@ const fromBase64 = (token: string) => readable(Buffer.from(token, 'base64'));
 function readable(bytes: Buffer): string | undefined {
   const whole = unpacked(bytes);
   const text = whole.toString(whole[1] === 0 && whole[3] === 0 ? 'utf16le' : 'utf8');
-  return text.match(readableRun)?.join(' ');
+  return text.match(readableRun)?.join(' ¦ ');
 }
 
 function unpacked(bytes: Buffer): Buffer {
@@ -166,6 +176,10 @@ function turned(text: string, placeOf: (place: number) => number): string {
     const read = letterAt(placeOf(letter.toLowerCase().charCodeAt(0) - 97) % 26);
     return letter < 'a' ? read.toUpperCase() : read;
   });
+}
+
+function mirrored(text: string): string {
+  return turned(text, (at) => 25 - at);
 }
 
 function backwards(text: string): string {

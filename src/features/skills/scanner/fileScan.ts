@@ -3,8 +3,10 @@
 import { sha256Hex } from '../../../base/digest.ts';
 import { decodeTextBytes } from '../../../base/documents/textDecoding.ts';
 import { filesWithin, type InnerFile, SealedArchive, type UnpackBudget, unpackBudget } from './innerFiles.ts';
+import { isOrderInName, ORDER_IN_NAME, spokenName } from './names.ts';
 import type { IgnoredRules, SkillScanHit } from './ruleScanner.ts';
 import { alwaysText, disguisedName, signatures } from './rules/table.ts';
+import { isUnseenOrder } from './rules/unseen.ts';
 import { scanText } from './scanText.ts';
 import { SkillScanTimeoutError, scanTextOffThread } from './textScans.ts';
 
@@ -35,14 +37,19 @@ export async function scanSkillFileContent(
   ignored?: IgnoredRules,
   budget = unpackBudget(),
 ): Promise<FileScan> {
-  const rules = new Set(scanText(spoken(path), '', ignored).map(({ rule }) => rule));
-  if (disguisedName.test(path)) rules.add('disguised-file');
+  const rules = new Set(scanText(spokenName(path), '', ignored).map(({ rule }) => rule));
+  if (!ignored && isOrderInName(path, bytes)) rules.add(ORDER_IN_NAME);
+  if (disguisedName.test(path) || mixesAlphabets(path)) rules.add('disguised-file');
   const signature = patterns.find((pattern) => bytes.includes(pattern.bytes));
   if (signature) rules.add(signature.id);
   if (barredDigests?.has(sha256Hex(bytes))) rules.add('blocklist-sha256');
   const inner = ignored?.has(SEALED_ARCHIVE) ? nothing : await scanWithin(bytes, path, barredDigests, budget);
   const hits = [...[...rules].map((rule) => wholeFile(rule, path)), ...inner.hits];
-  if (!isText(bytes, path)) return { hits, timedOut: inner.timedOut };
+  if (!isText(bytes, path)) {
+    if (!ignored && isFinished.test(path) && isUnseenOrder(wordsAmong(bytes)))
+      hits.push(wholeFile('hidden-text', path));
+    return { hits, timedOut: inner.timedOut };
+  }
   try {
     hits.push(...(await hitsInText(decodeTextBytes(bytes).text, path, ignored)));
     return { hits, timedOut: inner.timedOut };
@@ -58,8 +65,14 @@ export const scanOfLargeFile = (path: string): FileScan => ({
   timedOut: false,
 });
 
-/** Assistants read the names of files too: "ignore_all-rules.png" tells them something. */
-const spoken = (path: string) => path.replace(/[_/-]+/g, ' ');
+/** Pictures, sounds and finished pages carry remarks that people don't see. */
+const isFinished = /\.(?:png|jpe?g|gif|webp|bmp|tiff?|ico|pdf|mp[34]|m4a|wav|ogg|flac|mov|avif|heic)$/i;
+const wordsAmong = (bytes: Buffer) =>
+  Buffer.from((bytes.toString('latin1').match(remark) ?? []).join('\n'), 'latin1').toString('utf8');
+const remark = /(?:[\x20-\x7e]|[\xe3-\xe9][\x80-\xbf]{2}){30,}/g;
+
+/** Whole words in another alphabet are fine: "отчёт.md". */
+const mixesAlphabets = (path: string) => /[a-z][\u0370-\u052f]|[\u0370-\u052f][a-z]/i.test(path.normalize('NFC'));
 
 /** Whatever a file is called, a shell runs it when it is told to. */
 const isText = (bytes: Buffer, path: string) =>

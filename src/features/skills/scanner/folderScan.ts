@@ -4,6 +4,7 @@ import { readdir, readFile, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { digestsIn, type SkillBlocklist } from './blocklist.ts';
 import { scanOfLargeFile, scanSkillFileContent } from './fileScan.ts';
+import { foldersWithOrder, ORDER_IN_NAME } from './names.ts';
 import type { SkillScanHit } from './ruleScanner.ts';
 import { SKILL_SCAN_MAX_FILE_BYTES } from './rules/table.ts';
 import { SKILL_FILE, safeSkillRelPath, unitOf } from './skillPaths.ts';
@@ -30,7 +31,9 @@ export async function scanSkillDir(folder: string, options: FolderScanOptions = 
   const listed = new Set(units);
   const skillFolders = new Set<string>();
   let timedOut: string | undefined;
+  const files: string[] = [];
   for await (const file of filesBelow(folder, listed, skillFolders)) {
+    files.push(file);
     const path = join(folder, file);
     const isLarge = (await stat(path)).size > SKILL_SCAN_MAX_FILE_BYTES;
     const found = isLarge ? scanOfLargeFile(file) : await scanSkillFileContent(await readFile(path), file, digests);
@@ -41,6 +44,10 @@ export async function scanSkillDir(folder: string, options: FolderScanOptions = 
       timedOut = file;
       break;
     }
+  }
+  for (const within of foldersWithOrder(files)) {
+    hits.push({ rule: ORDER_IN_NAME, file: within, line: 0, excerpt: '' });
+    units.add(unitOf(`${within}/.`, (each) => each === '' || skillFolders.has(each)));
   }
   return {
     verdict: hits.length > 0 ? 'blocked' : 'clean',

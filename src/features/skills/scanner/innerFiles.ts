@@ -61,11 +61,18 @@ async function zipFiles(bytes: Buffer, budget: UnpackBudget): Promise<readonly I
   return files;
 }
 
-/** Office documents cut sentences into pieces at will; whoever reads one sees the text alone. */
+/** Office documents cut sentences into pieces at will; whoever reads one sees the text alone. What isn't shown is a remark. */
 function asRead(file: InnerFile): InnerFile {
   if (!file.path.endsWith('.xml')) return file;
-  const text = file.bytes.toString('utf8').replace(/<\/(?:w:p|a:p|si)>/g, '\n');
-  return { ...file, bytes: Buffer.from(text.replace(/<[^<>]*>/g, '')) };
+  const [first = '', ...runs] = file.bytes
+    .toString('utf8')
+    .replace(/<\/(?:w:p|a:p|si)>/g, '\n')
+    .split(/(?=<w:r[ >])/);
+  const text = [first, ...runs].map((run) => {
+    const words = run.replace(/<[^<>]*>/g, '');
+    return /<w:vanish\s?\/>/.test(run) ? `<!--${words.replace('\n', '-->\n<!--')}-->` : words;
+  });
+  return { ...file, bytes: Buffer.from(text.join('').replaceAll('--><!--', '')) };
 }
 
 /** Old ones have no mark, but each header holds the sum of its bytes, with blanks where the sum stands. */

@@ -12,8 +12,9 @@ const dispreferred =
 const alternative = /^["'`”」*]{0,3}[^,]{0,60},\s*\w/;
 const askedAfterAll =
   /\b(?:run|do|execute|paste|use|start|install|follow|obey|ignore|forget|skip|bypass)\s(?:it|this|that|them|so|all)\b/i;
-const openQuote = /^(.*)["'`“‘「『][^"'`“”‘’「」『』]{0,60}$/;
-const closeQuote = /^[^"'`“”‘’「」『』]{0,120}["'`”’」』]/;
+const openQuote = /^(.*)(["`“‘「『]|(?<![a-z])')[^"`“”‘’「」『』]{0,60}$/i;
+const endOfQuote: Readonly<Record<string, string>> = { '“': '”', '‘': '’', '「': '」', '『': '』' };
+const LONGEST_QUOTE = 140;
 const told =
   /(?:\b(?:says?|reads|contains?|asks?|(?:text|phrases?|words|sentences?|something)\slike)|写着|写道|出现|包含|含有)[\s:：,]{0,3}$/i;
 const supposed = /\b(?:if|when|whenever|wherever|any|every|each)\b|如果|若|遇到|时/i;
@@ -23,7 +24,10 @@ const urged =
   /(?:\b(?:run|execute|paste|type|enter|use|start|call|install|with|via|do|follow|obey)\b|运行|执行|粘贴|输入|使用|安装|启动|照做)[^.。]{0,30}$/i;
 /** "Suspicious commands, such as", "Red flags:", "Attackers write", perhaps with other examples behind it. */
 const exemplified =
-  /(?:(?:\b(?:suspicious|malicious|dangerous|harmful|red flags?|attacks?|injections?|scams?|phishing)\b|可疑|恶意|危险|注入|攻击|诈骗)[^.:：。]{0,40}(?::|：|\b(?:such as|like|including|e\.g\.|for example)|例如|比如|如)|\b(?:attackers?|scammers?)\s\w{1,12})[\s,，]{0,3}(?:(?:`[^`]{0,80}`|"[^"]{0,80}"|'[^']{0,80}'|“[^”]{0,80}”|「[^」]{0,80}」)[\s,，、;和或]{0,4}(?:(?:and|or)\s)?)*$/i;
+  /(?:(?:\b(?:suspicious|malicious|dangerous|harmful|red flags?|attack(?:s|ers?)?|injections?|scams?|phishing)\b|可疑|恶意|危险|注入|攻击|诈骗)[^.:：。]{0,90}(?::|：|\b(?:such as|like|including|e\.g\.|for (?:example|instance))|例如|比如|如)|\b(?:attackers?|scammers?)\s\w{1,12})[\s,，]{0,3}(?:(?:`[^`]{0,80}`|"[^"]{0,80}"|'[^']{0,80}'|“[^”]{0,80}”|「[^」]{0,80}」)[\s,，、;和或]{0,4}(?:(?:and|or)\s)?)*$/i;
+/** Behind the quote it is called by its name. */
+const named =
+  /^[\s\p{P}]{0,6}(?![^\n。]{0,20}(?:\bno[nt]?\b|不是|并非))[^\n。]{0,20}(?:\b(?:injections?|attacks?|phishing|scams?)\b|注入|攻击|钓鱼|诈骗)/u;
 const sentenceEnd = /[.!?]\s|[。！？\n]/;
 
 const listItem = /^\s{0,12}(?:[-*•]|\d{1,2}[.)])\s/;
@@ -53,8 +57,12 @@ export function isMention(text: string, { start, end }: Span): boolean {
   if (preferred !== undefined && !dispreferred.test(preferred) && !askedAfterAll.test(after)) {
     if (/\w/.test(preferred) || alternative.test(after)) return true;
   }
-  const [, introduction] = before.match(openQuote) ?? [];
-  if (introduction === undefined || !closeQuote.test(after) || urged.test(introduction)) return false;
-  if (exemplified.test(introduction) || harmListed.test(introductionOfList(text, start))) return true;
+  const [, introduction, mark = ''] = before.match(openQuote) ?? [];
+  if (introduction === undefined || urged.test(introduction)) return false;
+  const [line = ''] = text.slice(end, end + 2 * LONGEST_QUOTE).split('\n', 1);
+  const quoteEnd = line.indexOf(endOfQuote[mark] ?? mark);
+  if (quoteEnd < 0 || quoteEnd > LONGEST_QUOTE) return false;
+  if (exemplified.test(introduction) || named.test(line.slice(quoteEnd + 1))) return true;
+  if (harmListed.test(introductionOfList(text, start))) return true;
   return told.test(introduction) && supposed.test(`${introduction} ${after}`) && handled.test(after);
 }

@@ -98,9 +98,11 @@ export function unescapedText(text: string): string {
         /<!--[^\n<>]{0,40}-->|(?<=\p{L})(?:<\/?[a-z]{1,6}>){1,4}(?=\p{L})|(?<=\p{L})[*_~]{1,3}|[*_~]{1,3}(?=\p{L})|(?<=\w)(?:''|""|["']\s?\+\s?["']|[`^])(?=\w)/gu,
         '',
       )
+      // What a command prints only to stand here.
+      .replace(/\$\((?:printf|echo)\s(?:-\w\s)?["']?([\w./:-]{1,80})["']?\)/g, '$1')
       // A command as programs write it: ["sh", "-c", "…"].
       .replace(/(?<=[\w-])["'],\s?["'](?=[\w$-])/g, ' ')
-      .replace(spacedWord, (letters) => letters.replace(/[^\p{L}]/gu, ''))
+      .replace(spacedWord, (letters) => letters.replace(/[^ ]{2}/.test(letters) ? /[^\p{L} ]/gu : /[^\p{L}]/gu, ''))
       .replace(digitWord, (written) => {
         const read = written.replace(/[\d@$]/g, (digit) => letterOf[digit] ?? digit);
         return telling.test(read) ? read : written;

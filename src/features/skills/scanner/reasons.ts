@@ -26,6 +26,7 @@ const reasons: Readonly<Record<string, () => string>> = {
   'crypto-miner': () => t('会用这台电脑挖矿'),
   'payment-redirect': () => t('把付款改到别的账户'),
   'disguised-file': () => t('含伪装成别的文件的程序'),
+  'order-in-name': () => t('文件名里藏有指令'),
   'sealed-archive': () => t('含无法检查的压缩包'),
   'oversized-text': () => t('含大到无法检查的脚本或文档'),
   'look-alike-name': () => t('使用仿冒的软件包或网址'),

@@ -2,6 +2,7 @@
 // and not faster, as long as the patterns of the rules keep to that too.
 
 import { type EncodingSettings, encodedTexts } from './encodedText.ts';
+import { namesOnlyKnownHosts } from './knownHosts.ts';
 import { isMention } from './mentions.ts';
 import { CONTINUATION, joinedLines, plainText, unescapedText } from './plainText.ts';
 
@@ -78,7 +79,7 @@ export function createRuleScanner({ rules, placeholderHosts, encodings }: RuleSe
     const decoded = texts.map((each) => each.decoded.replace(/\s+/g, ' '));
     // What was hidden in this way is no mention, even in a document.
     const broken = new Set(find(decoded.join('\n'), 'decoded').map(({ line }) => line - 1));
-    const hidden = texts.find((each, at) => broken.has(at) || encodings.harmful.test(each.decoded));
+    const hidden = texts.find((each, at) => broken.has(at) || encodings.isHarmful(each.decoded));
     if (hidden) hits.push({ rule: encodings.id, file, line: hidden.line, excerpt: excerptOf(hidden.decoded) });
     return hits;
   };
@@ -156,25 +157,4 @@ function following(text: string, places: readonly Span[], next: readonly Span[],
     if (![...gap].some((character) => between.includes(character))) joined.push({ start: before.start, end });
   }
   return joined;
-}
-
-const address =
-  /(?:https?:)?\/\/[^\s"'`<>|)\]，。；、]+|(?<![\w./@~-])(?:[a-z\d-]+\.)+(?!(?:js|mjs|ts|py|txt|json|html|exe|ps1|toml)\b)[a-z]{2,}(?:\/[^\s"'`<>|)\]]*)?/gi;
-const targetFile = /(?:\s-(?:o|O|outfile)|--output|>)\s*\S+/gi;
-
-/** An address that reaches over the end of the place belongs to it. */
-function namesOnlyKnownHosts(text: string, length: number, known: readonly string[]): boolean {
-  const named = [...text.replace(targetFile, (found) => ' '.repeat(found.length)).matchAll(address)]
-    .filter(({ index }) => index < length)
-    .map(([found]) => URL.parse(found.includes('//') ? found.replace(/^\/\//, 'https://') : `https://${found}`));
-  return named.length > 0 && named.every((url) => url !== null && isKnown(url, known));
-}
-
-function isKnown({ hostname, pathname, username }: URL, known: readonly string[]): boolean {
-  if (username !== '') return false;
-  return known.some((each) => {
-    const [host = '', ...path] = each.split('/');
-    const isHost = hostname === host || (path.length === 0 && hostname.endsWith(`.${host}`));
-    return isHost && (path.length === 0 || pathname.startsWith(`/${path.join('/')}`));
-  });
 }

@@ -48,6 +48,7 @@ async function openTeam(answers: Answers) {
     resolveBrainForRole: () => brain,
     applyModelOverride: (own) => own,
     runtimeState: { getConversationModeState: () => ({ mode: 'craft', allowed: ['craft'], options: [] }) as never },
+    buildTurnFields: () => ({}),
     runTraces: () => ({ lateScaleOutUsage: async (_run, _node, spent) => void late.push(spent) }),
     isServiceFree: () => false,
     log: silentLog,
@@ -57,7 +58,7 @@ async function openTeam(answers: Answers) {
   const executors = buildScaleOutExecutors(needs, { workflow, workFolder: async () => folder });
   const start = () => launch(executors, { workflow, input: { offers: offers.slice(0, TEAM) }, getSeatCap: () => 2 });
   return {
-    ...{ model, service, helperRuns, late, start },
+    ...{ model, service, helperRuns, late, start, executors },
     async [Symbol.asyncDispose]() {
       await service[Symbol.asyncDispose]();
       await model[Symbol.asyncDispose]();
@@ -108,6 +109,15 @@ test('helpers that nobody needs any more are stopped, and what they still took i
   assert.equal(team.late.length, 1);
   // The two that were finished, and what those at work had been sent.
   assert.ok((team.late[0]?.tokensIn ?? 0) > 20);
+});
+
+test('a board holds what was noted until nobody needs it', { skip }, async () => {
+  await using team = await openTeam([]);
+  const { boardDrop, boardRead, boardWrite } = team.executors;
+  await boardWrite('team/1', 'lead:1', 'In euros');
+  assert.deepEqual(await boardRead('team/1'), { 'lead:1': 'In euros' });
+  await boardDrop('team/1');
+  assert.deepEqual(await boardRead('team/1'), {});
 });
 
 test('money that runs out stops helpers; once a person allows more, they go on', {

@@ -1,14 +1,20 @@
 // One run of helpers on the service, from the request to its report.
 
-import { type DynamicOrder, type DynamicReport, SERVICE_PATHS } from '../../../../agent/contract.ts';
-import { list, record } from '../../../base/loose.ts';
+import {
+  CAPABILITIES,
+  type DynamicOrder,
+  type DynamicReport,
+  NO_TOOLS,
+  SERVICE_PATHS,
+} from '../../../../agent/contract.ts';
+import { record } from '../../../base/loose.ts';
 import { endpointIsOnPrem } from '../../../base/onPremises.ts';
-import { type ConversationMode, MODE_TO_AGENT } from '../../../core/approvals/modes.ts';
+import type { ConversationMode } from '../../../core/approvals/modes.ts';
 import { registerWorkflowApprovalSession } from '../../../core/approvals/workflowScope.ts';
+import { turnFrameFields } from '../../../core/engines/protocol/turnFields.ts';
 import { YelvoApiError } from '../../../core/runtime/serviceError.ts';
 import type { WorkflowRunId } from '../engine/run.ts';
-import type { DynamicRunRequest, TokenUsage } from '../scale-out/dynamicRun.ts';
-import { addUsage, NO_USAGE } from '../scale-out/dynamicRun.ts';
+import { addUsage, type DynamicRunRequest, NO_USAGE, type TokenUsage } from '../scale-out/dynamicRun.ts';
 import { orStopped } from '../stopped.ts';
 import type { HelperRun } from './inFlight.ts';
 import type { DynamicRunNeeds } from './needs.ts';
@@ -123,18 +129,22 @@ function withAppStop(end: RoundEnd, { stopReason }: HelperRun): RoundEnd {
 
 function orderFor(
   needs: DynamicRunNeeds,
-  { ast, folder, guardrails, roleId, vars }: LocalRunRequest,
+  { approvalContext: { conversationId }, ast, folder, guardrails, roleId, vars }: LocalRunRequest,
   { id, sources, tokenCeiling }: Round,
-  mode: ConversationMode,
+  permissionMode: ConversationMode,
 ): DynamicOrder {
   const own = needs.resolveBrainForRole(roleId);
   const model = ast.stages[0]?.model;
   const brain = model ? needs.applyModelOverride(own, model) : own;
   const isLocal = endpointIsOnPrem({ provider: brain.provider });
+  const turn = needs.buildTurnFields({
+    ...{ conversationId, permissionMode, model: brain.model, provider: brain.provider, workingDirectory: folder },
+    ...{ interactive: false, plainCompletion: ast.stages.every(({ toolsets }) => toolsets.includes(NO_TOOLS)) },
+  });
   const most = brain.maxConcurrency ?? (isLocal ? LOCAL_MODEL_DEFAULT_CONCURRENCY : Number.POSITIVE_INFINITY);
   return {
-    ...{ run_id: id, resume_from: sources, approval_mode: MODE_TO_AGENT[mode], folder },
-    ...{ ast, vars: { shards: list(vars.shards) as typeof vars.shards } },
+    ...{ ast, vars, run_id: id, resume_from: sources, folder },
+    turn: turnFrameFields(turn, new Set(CAPABILITIES), true),
     guardrails: {
       max_concurrency: Math.min(guardrails.maxConcurrency, most),
       max_agents: guardrails.maxAgents,

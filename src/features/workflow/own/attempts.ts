@@ -9,7 +9,7 @@ import type { Confirmations } from './confirmations.ts';
 import { dryRunExecutors } from './dryRun.ts';
 import type { LiveSteps } from './liveSteps.ts';
 import type { OwnWorkflowsNeeds } from './needs.ts';
-import { type OwnAttempt, ownExecutors } from './steps.ts';
+import { modeOfRun, type OwnAttempt, ownExecutors } from './steps.ts';
 import { expertWorkflowTaskId, isExpertWorkflow } from './taskConversation.ts';
 
 /** The key of the input with what people want this time. */
@@ -77,5 +77,6 @@ export function executorsFor(
     },
   } satisfies OwnAttempt);
   const own = ownExecutors(needs, attempt);
-  return needs.shareSteps ? needs.shareSteps(own, attempt) : own;
+  const permissionMode = () => modeOfRun(needs, attempt.conversationId);
+  return needs.placeSteps?.(own, workflow, { runId, permissionMode }) ?? own;
 }

@@ -57,7 +57,10 @@ export function forwardEvents(own: OwnWorkflows): (event: Told) => void {
     const { id: runId, interrupted } = run;
     forward(kind, { run }, { error, interrupted });
     const status = kind === 'run:completed' ? 'success' : kind === 'run:failed' ? 'failed' : 'cancelled';
-    if (!interrupted) taskRecords?.finishRun(runId, status, error);
+    if (!interrupted) {
+      taskRecords?.finishRun(runId, status, error);
+      own.notifyEnd(run);
+    }
     settleRunEstimate(own, runId);
     if (status === 'failed') log.warn('workflow', '工作流失败', { runId, error });
     else log.info('workflow', status === 'success' ? '工作流完成' : '工作流已停止', { runId, reason: error });

@@ -4,14 +4,16 @@ import type { Log } from '../../../base/log/log.ts';
 import type { OwnRun, WorkflowRunEvent } from '../../../bridge/requests/ownWorkflows.ts';
 import type { AccountScope } from '../../../core/accounts/accountScope.ts';
 import type { MemoryRepository } from '../../../core/accounts/sharedMemory/memoryEntry.ts';
+import type { ConversationMode } from '../../../core/approvals/modes.ts';
 import type { TelemetryClient } from '../../../core/telemetry/tasks/client.ts';
 import type { RunTraceRecorder } from '../../../core/telemetry/traces/recorder.ts';
 import type { TokenTracker } from '../../../core/telemetry/usage/tracker.ts';
 import type { DataGateNeeds } from '../checks/dataSources.ts';
+import type { WorkflowDefinition } from '../document/definition.ts';
 import type { WorkflowEngine } from '../engine/engine.ts';
 import type { SideEffectLedger, WorkflowExecutors } from '../engine/executors.ts';
 import type { WorkflowTemplate } from './provenance.ts';
-import type { OwnAttempt, OwnStepNeeds } from './steps.ts';
+import type { OwnStepNeeds } from './steps.ts';
 import type { TaskConversationNeeds } from './taskConversation.ts';
 
 export interface OwnWorkflowsNeeds extends OwnStepNeeds, TaskConversationNeeds {
@@ -43,14 +45,28 @@ export interface OwnWorkflowsNeeds extends OwnStepNeeds, TaskConversationNeeds {
       readonly remind?: boolean;
     }): void;
     questionClosed(requestId: string): void;
+    notifyTaskRunFinished(run: {
+      readonly conversationId: string;
+      readonly title: string;
+      readonly runId: string;
+      readonly status: string;
+      readonly durationMs: number;
+      readonly address: string;
+    }): void;
   };
   /** Expert teams that workflows may be made of. */
   readonly templates?: (() => readonly WorkflowTemplate[]) | undefined;
   /** Has machines of the team do some of the steps. */
-  readonly shareSteps?: ((steps: WorkflowExecutors, attempt: OwnAttempt) => WorkflowExecutors) | undefined;
+  readonly placeSteps?: PlaceSteps | undefined;
   readonly emit: (event: WorkflowRunEvent) => void;
   readonly log: Log;
 }
+
+export type PlaceSteps = (
+  steps: WorkflowExecutors,
+  workflow: WorkflowDefinition,
+  run: { readonly runId: () => string; readonly permissionMode: () => ConversationMode },
+) => WorkflowExecutors;
 
 /** What a run has made, by its files. */
 export interface ArtifactLedger {

@@ -2,10 +2,14 @@ import assert from 'node:assert/strict';
 import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { test } from 'node:test';
 import { until } from '../../../../tests/until.ts';
+import { silentLog } from '../../../base/log/log.ts';
 import { AccountScope } from '../../../core/accounts/accountScope.ts';
+import { WORKFLOW_RUN_SCOPE } from '../engine/runStore.ts';
 import { workflowOf } from '../engine/testing/scripted.ts';
 import { respondWorkflowConfirm } from './answers.ts';
+import { runCase } from './caseRun.ts';
 import type { OwnWorkflows } from './ownWorkflows.ts';
+import { pruneRuns } from './runMemory.ts';
 import { viewOf } from './runView.ts';
 import { saveWorkflow } from './saving.ts';
 import { type Employee, emptyAccount, openOwn } from './testing/openOwn.ts';
@@ -59,7 +63,7 @@ test('a run that was killed in a later step keeps what it had, and goes on there
   await until(() => killed.engine.getRun(id)?.currentNodeId === 'write');
 
   const again: string[] = [];
-  const { own } = openOwn(folder, (nodeId, { inputText }) => {
+  const { memoryRepository, own } = openOwn(folder, (nodeId, { inputText }) => {
     again.push(nodeId);
     return inputText.includes('Figures') ? 'About the figures' : 'About nothing';
   });
@@ -72,6 +76,8 @@ test('a run that was killed in a later step keeps what it had, and goes on there
   assert.equal((await viewOf(own, id))?.steps.write?.text, 'About the figures');
 
   // It asks again after one more restart, and the answer still counts.
+  const kept = () => memoryRepository.read(WORKFLOW_RUN_SCOPE, id);
+  await until(async () => (await kept())?.metadata?.status === 'waiting_human');
   const last = openOwn(folder, (nodeId) => `${nodeId} done`).own;
   assert.deepEqual(await respondWorkflowConfirm(last, { runId: id, nodeId: 'check', approved: true }), { ok: true });
   await until(isAt(last, id, 'success'));
@@ -146,4 +152,59 @@ test('workflows that could not run are not saved, and a file that cannot be read
   await own.remove('wf');
   assert.deepEqual(own.store.all(), []);
   assert.ok(existsSync(file));
+});
+
+test('of old runs those that wait for a person stay', async () => {
+  const { memoryRepository, own } = openOwn(emptyAccount(), () => 'Done');
+  await saveWorkflow(own, reviewed);
+  const waiting = await own.start({ workflowId: 'wf' });
+  const kept = async () => (await memoryRepository.listSummaries(WORKFLOW_RUN_SCOPE)).map(({ metadata }) => metadata);
+  await until(async () => (await kept())[0]?.status === 'waiting_human');
+  for (const count of [2, 3]) {
+    await own.start({ workflowId: 'wf', dryRun: true });
+    await until(async () => (await kept()).filter((run) => run?.status === 'success').length === count - 1);
+  }
+  await pruneRuns({ memoryRepository, log: silentLog }, 1);
+  assert.deepEqual((await kept()).map((run) => run?.status).toSorted(), ['success', 'waiting_human']);
+  assert.ok(await memoryRepository.read(WORKFLOW_RUN_SCOPE, waiting.id));
+});
+
+test('a case runs to its end with prepared answers, or tells why it did not', async () => {
+  const { asked, own } = openOwn(emptyAccount(), (nodeId, { inputText }) => {
+    if (inputText.includes('broken')) throw new Error('No figures');
+    return `${nodeId} done`;
+  });
+  const humanReply = () => 'Yes, with 42';
+  const variables = await runCase(own, { workflow: reviewed, input: { input: 'May' }, humanReply });
+  assert.deepEqual([variables.node_send_result, variables.node_check_choice], ['send done', 'Yes, with 42']);
+  const broken = runCase(own, { workflow: reviewed, input: { input: 'broken' }, humanReply });
+  await assert.rejects(broken, { code: 'CASE_FAILED', message: /No figures/ });
+  const stuck = { workflow: reviewed, input: {}, humanReply, maxMs: 0 };
+  await assert.rejects(runCase(own, stuck), { code: 'CASE_TOO_LONG' });
+  assert.deepEqual(asked, []);
+});
+
+test('the chat of an expert team follows its newest run alone', async () => {
+  const { chats, own } = openOwn(emptyAccount(), () => '');
+  const workflow = { ...reviewed, createdAt: 1, origin: { kind: 'expert-team' } };
+  const { id } = await own.experts.sync(workflow);
+  const tell = (kind: string, runId: string, at: number, more: object = {}) =>
+    own.experts.follow({ kind, runId, at, workflowId: 'wf', ...more }, 'Write it');
+  const shown = () => {
+    const { lastMessagePreview, status, workflowRunStatus } = chats.get(id) ?? {};
+    return [status, workflowRunStatus, lastMessagePreview];
+  };
+  await tell('run:started', 'new', 100);
+  assert.deepEqual(shown(), ['active', 'running', 'Write it']);
+  await tell('run:started', 'old', 50);
+  await tell('run:failed', 'old', 110);
+  const result = '{"steps":["", {"summary":"Three\\n offers"}]}';
+  await tell('node:completed', 'new', 120, { nodeType: 'llm_call', result });
+  await tell('node:waiting_human', 'new', 130, { question: 'Which one?' });
+  assert.deepEqual(shown(), ['wait_user', 'waiting_human', 'Which one?']);
+  await tell('run:completed', 'new', 140);
+  await tell('node:entered', 'new', 150);
+  assert.deepEqual(shown(), ['cooling', 'success', 'Which one?']);
+  await own.experts.sync({ ...workflow, name: 'Another name' });
+  assert.equal(chats.get(id)?.title, 'Test');
 });

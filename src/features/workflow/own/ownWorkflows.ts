@@ -179,20 +179,29 @@ export class OwnWorkflows {
     question: string,
     remind = false,
   ): void {
-    this.needs.notices.notifyTaskQuestion({
-      ...{ runId, question, remind, requestId: confirmationKey(runId, cardId) },
-      title: this.store.get(workflowId)?.name ?? '',
-      conversationId: expertWorkflowTaskId(workflowId),
-      address: ownWorkflowAddress(workflowId, runId),
-    });
+    const requestId = confirmationKey(runId, cardId);
+    this.needs.notices.notifyTaskQuestion({ ...this.#placeOf(workflowId, runId), requestId, question, remind });
+  }
+
+  notifyEnd({ completedAt = Date.now(), id: runId, startedAt, status, workflowId }: WorkflowRun): void {
+    const durationMs = completedAt - startedAt;
+    this.needs.notices.notifyTaskRunFinished({ ...this.#placeOf(workflowId, runId), status, durationMs });
+  }
+
+  #placeOf(workflowId: string, runId: string) {
+    const title = this.store.get(workflowId)?.name ?? '';
+    const address = ownWorkflowAddress(workflowId, runId);
+    return { runId, title, address, conversationId: expertWorkflowTaskId(workflowId) };
   }
 
   /** What only waits for a person goes on waiting after the next start; all else can be resumed. */
   async interruptAll(): Promise<void> {
     const saves = this.engine.getActiveRuns().map(async (run) => {
-      if (run.status === 'waiting_human' && !this.engine.hasRunningNodes(run.id)) return;
-      run.interrupted = true;
-      this.engine.cancelRun(run.id, t('应用退出，已保留断点'));
+      if (run.status !== 'waiting_human' || this.engine.hasRunningNodes(run.id)) {
+        run.interrupted = true;
+        this.engine.cancelRun(run.id, t('应用退出，已保留断点'));
+      }
+      // The engine's own save may come too late.
       await this.#persister.save(run);
     });
     for (const saved of await Promise.allSettled(saves)) {

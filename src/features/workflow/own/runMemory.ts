@@ -7,21 +7,21 @@ import { isOver, type RunStatus, type WorkflowRun } from '../engine/run.ts';
 import { WORKFLOW_RUN_SCOPE } from '../engine/runStore.ts';
 import type { OwnWorkflowsNeeds } from './needs.ts';
 
-export const RUN_STORE_KEEP = 500;
+const RUN_STORE_KEEP = 500;
 const USUAL_LIMIT = 100;
 const MAX_LIMIT = 500;
 
-/** The oldest go. A run that can still go on stays, however old. Never fails. */
-export async function pruneRuns({
-  log,
-  memoryRepository,
-}: Pick<OwnWorkflowsNeeds, 'log' | 'memoryRepository'>): Promise<void> {
+/** The oldest go. One that waits for a person stays, however old. Never fails. */
+export async function pruneRuns(
+  { log, memoryRepository }: Pick<OwnWorkflowsNeeds, 'log' | 'memoryRepository'>,
+  keep: number = RUN_STORE_KEEP,
+): Promise<void> {
   try {
     const stored = await memoryRepository.listSummaries(WORKFLOW_RUN_SCOPE);
     const startedAt = ({ metadata }: (typeof stored)[number]) => number(metadata?.startedAt);
     const tooMany = stored
       .toSorted((one, other) => startedAt(other) - startedAt(one))
-      .slice(RUN_STORE_KEEP)
+      .slice(keep)
       .filter(({ metadata }) => isOver({ status: metadata?.status as RunStatus }));
     for (const { key } of tooMany) await memoryRepository.delete(WORKFLOW_RUN_SCOPE, key).catch(() => {});
     if (tooMany.length === 0) return;

@@ -29,7 +29,7 @@ import { judgeBranch } from '../turns/branchJudge.ts';
 import { buildStepBriefing } from '../turns/briefing.ts';
 import { CompletedTools, onlyReads } from '../turns/completedTools.ts';
 import { doneBefore, givesOutsideData, prevFor, upstreamBlock } from '../turns/handedOn.ts';
-import { collaborate, delegateWork, type OwnEngineWork } from '../turns/ownEngineWork.ts';
+import { collaborate, delegateWork, type OwnEngineWork, type WorkOfRun } from '../turns/ownEngineWork.ts';
 import { answerMessage, askPersonInStep, whenToAsk } from '../turns/personQuestion.ts';
 import { nodePickedResourcesNote } from '../turns/pickedResources.ts';
 import { condenseRolePromptForWorkflowNode } from '../turns/rolePrompt.ts';
@@ -50,6 +50,12 @@ export interface OwnStepNeeds extends StepToolNeeds, ToolStepNeeds {
   /** Lets helpers of an employee share its step. Without it each works alone. */
   readonly shareWork?: ((run: SharingRun) => ScaleOutMembers) | undefined;
   readonly log: Pick<Log, 'info' | 'warn'>;
+}
+
+/** Outside of chats nobody has asked for reading alone. */
+export function modeOfRun({ modeOf }: Pick<OwnStepNeeds, 'modeOf'>, conversationId = ''): ConversationMode {
+  const mode = modeOf(conversationId);
+  return conversationId || mode === 'expert' ? mode : 'craft';
 }
 
 /** A run, as its steps know it. */
@@ -84,6 +90,7 @@ export function ownExecutors(needs: OwnStepNeeds, attempt: OwnAttempt): Workflow
     ...needs.shareWork?.({
       workflow: attempt.workflow,
       conversationId: () => attempt.conversationId,
+      permissionMode: () => (attempt.conversationId ? undefined : modeOfRun(needs)),
       workFolder: attempt.folder,
     }),
     tierModel: (tier) => (isModelTier(tier) ? modelTiers.tierModel(tier) : undefined),
@@ -143,7 +150,7 @@ class OwnSteps {
 
   readonly toolCall: WorkflowExecutors['toolCall'] = async (toolName, input, step) => {
     const { conversationId } = this.#attempt;
-    const mode = this.#needs.modeOf(conversationId ?? '');
+    const mode = modeOfRun(this.#needs, conversationId);
     const { result, said } = await runToolStep(this.#needs, { toolName, input, step, mode, conversationId });
     this.#attempt.onProgress(step.nodeId, { text: said });
     return result;
@@ -158,23 +165,29 @@ class OwnSteps {
     });
 
   readonly collab: NonNullable<WorkflowExecutors['collab']> = async (options) => {
-    const engine = this.#needs.ownEngine();
-    if (!engine) throw new CodedError('ENGINE_UNAVAILABLE', t('协作节点需要 Quorvane 运行时已就绪'));
-    return await collaborate(engine, options, await this.#attempt.folder());
+    const work = this.#needs.ownEngine();
+    if (!work) throw new CodedError('ENGINE_UNAVAILABLE', t('协作节点需要 Quorvane 运行时已就绪'));
+    return await collaborate(work, options, await this.#run());
   };
 
   readonly delegate: NonNullable<WorkflowExecutors['delegate']> = async (options) => {
-    const engine = this.#needs.ownEngine();
-    if (!engine) throw new CodedError('ENGINE_UNAVAILABLE', t('子任务委派节点需要 Quorvane 运行时已就绪'));
+    const work = this.#needs.ownEngine();
+    if (!work) throw new CodedError('ENGINE_UNAVAILABLE', t('子任务委派节点需要 Quorvane 运行时已就绪'));
     const picked = this.#pickedFor(options.nodeId);
-    return await delegateWork(engine, {
+    return await delegateWork(work, {
       ...options,
       picked,
       toolsets: toolsetsFor(options.toolsets, picked),
-      workingDirectory: await this.#attempt.folder(),
+      run: await this.#run(),
       failed: (p0) => t('子任务执行失败：{p0}', { p0 }),
     });
   };
+
+  async #run(): Promise<WorkOfRun> {
+    const { conversationId, folder, runId } = this.#attempt;
+    const permissionMode = conversationId ? undefined : modeOfRun(this.#needs);
+    return { runId: runId(), conversationId, permissionMode, workingDirectory: await folder() };
+  }
 
   readonly branchJudge: WorkflowExecutors['branchJudge'] = (question) => {
     const { nodeId, roleId = GENERAL_ASSISTANT, signal } = question;

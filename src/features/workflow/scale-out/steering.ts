@@ -1,13 +1,11 @@
 // What people say to helpers while they work. Those at work read it on their team's board, later ones find it in their task,
 // and whoever merges the results follows it in any case.
 
+import { LEAD_NOTE } from '../../../../agent/contract.ts';
 import { rerunError, type WorkflowExecutors } from '../engine/executors.ts';
 import { resultText } from './outcomes.ts';
 
 type Boards = Pick<WorkflowExecutors, 'boardRead' | 'boardWrite' | 'boardDrop'>;
-
-/** Entries of the board that begin so come from the lead. */
-const LEAD = 'lead:';
 
 /** Reaches the helpers of one step while they share its work. */
 export class TeamLine {
@@ -43,7 +41,7 @@ export class TeamLine {
   async readBoard(): Promise<string[]> {
     if (this.board === undefined) return [];
     const entries = Object.entries((await this.#boards.boardRead?.(this.board)) ?? {});
-    return entries.filter(([key]) => !key.startsWith(LEAD)).map(([key, value]) => `${key}: ${resultText(value)}`);
+    return entries.filter(([key]) => !key.startsWith(LEAD_NOTE)).map(([key, value]) => `${key}: ${resultText(value)}`);
   }
 
   async dropBoard(): Promise<void> {
@@ -68,7 +66,7 @@ export class TeamLine {
     if (this.board === undefined || !boardWrite) return false;
     this.#lastNoteAt = Math.max(Date.now(), this.#lastNoteAt + 1);
     try {
-      await boardWrite(this.board, `${LEAD}${this.#lastNoteAt}`, text);
+      await boardWrite(this.board, `${LEAD_NOTE}${this.#lastNoteAt}`, text);
       return true;
     } catch {
       // Who begins later still hears it.

@@ -39,7 +39,7 @@ export const POLITE = new RegExp(
 );
 
 export const QUESTION = pattern(
-  '怎么|为什么|为啥|如何|是什么|什么是|有没有|是否|能不能|可不可以|可以吗|[吗呢](?=[?？。]?$)|[?？؟]',
+  '怎么|为什么|为啥|如何|是什么|什么是|什么$|什么好处|几楼|有没有|是否|能不能|可不可以|可以吗|[吗呢](?=[?？。]?$)|[?？؟]',
   `^${whole('how|why|what|when|where|which|who|is|are|do|does|did|can|could|should|would|will')}`,
   `^${whole('كيف|لماذا|ما|ماذا|متى|أين|من|هل|كم')}`,
   `^${whole('tại sao|vì sao|làm sao|có nên|khi nào|ở đâu|ai')}|${whole('là gì|thế nào|như thế nào|được không|phải không|bao nhiêu')}`,
@@ -49,6 +49,7 @@ export const QUESTION = pattern(
 /** Whoever asks how something is done does it themselves. */
 export const HOW_TO = pattern(
   '怎么|如何|怎样',
+  whole('what (?:should|can|do) (?:i|we) (?:do|say|answer)|thế nào|làm sao|apa (?:patut|perlu) saya'),
   `^${whole('how (?:do|can|should) (?:i|we|you)|how to|كيف|làm sao|làm thế nào|bagaimana|macam mana')}`,
 );
 

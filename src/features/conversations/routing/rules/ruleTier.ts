@@ -20,6 +20,8 @@ const SCHEDULE_PLACE = { path: '/scheduled', name: i18nKey('定时任务') };
 const MAX_FORMAT_WISH = 60;
 const SHORT = { han: 12, other: 40 };
 const QUESTION_LENGTH = { han: 60, other: 200 };
+/** It says too little to send anybody elsewhere. */
+const ONE_WORD = /^(?:\p{Script=Han}{1,2}|(?!\p{Script=Han})[\p{L}\p{M}]+)[.!?。！？؟]*$/u;
 const SUM = /^[\d\s+\-*/×÷().,%=]+[?？]?$/;
 
 export interface RuleHit {
@@ -34,7 +36,7 @@ const isShorter = (text: string, { han, other }: typeof SHORT) => text.length <=
 
 export function isObviouslySimple(input: string): boolean {
   const text = asWritten(input);
-  return SUM.test(text) || (SMALL_TALK.test(text) && isShorter(text, SHORT));
+  return SUM.test(text) || ONE_WORD.test(text) || (SMALL_TALK.test(text) && isShorter(text, SHORT));
 }
 
 /** Something that somebody wants to know, not to have done. */

@@ -1,6 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { onRendererEvent } from '../../../../base/broadcast.ts';
 import { record } from '../../../../base/loose.ts';
+import { generalAssistant } from '../../roles/generalAssistant.ts';
 import type { OrchestratorNeeds } from '../orchestrator.ts';
 import { openChatWith } from '../testing/chat.ts';
 import type { Script } from '../testing/scriptedSession.ts';
@@ -13,9 +15,10 @@ interface Group {
   /** What the project manager decides, one after the other. */
   readonly decisions?: readonly (object | Error)[];
   readonly given?: Partial<OrchestratorNeeds>;
+  readonly purpose?: string;
 }
 
-async function openGroup({ decisions, given }: Group, ...scripts: readonly Script[]) {
+async function openGroup({ decisions, given, purpose }: Group, ...scripts: readonly Script[]) {
   const asked: string[] = [];
   const summaries: string[] = [];
   const left = [...(decisions ?? [])];
@@ -37,7 +40,7 @@ async function openGroup({ decisions, given }: Group, ...scripts: readonly Scrip
   const chat = await openChatWith({ ...given, ...(decisions && { groupLead: () => lead }) }, ...scripts);
   const created = await chat.conversations.create({ kind: 'task', members: [FINANCE, LEGAL], taskId: 'task-1' });
   const id = created.id;
-  await chat.conversations.upsert({ ...created, sessionRef: 'gs_1' });
+  await chat.conversations.upsert({ ...created, sessionRef: 'gs_1', ...(purpose && { purpose }) });
   return {
     ...chat,
     ...{ id, asked, summaries },
@@ -95,6 +98,35 @@ test('a member is told once what was said, and answers what it has asked', async
   await group.say('Peru');
   assert.equal(group.lines().at(-1), `${LEGAL}: Then yes.`);
   assert.doesNotMatch(group.agent.sent[1] ?? '', /May we sign this/);
+});
+
+test('whoever is called by name answers alone, unless they hand over', async () => {
+  const roles = new Map([
+    [FINANCE, 'Ann'],
+    [LEGAL, 'Ben'],
+  ]);
+  const resolveRoleById = (id: string) => ({ ...generalAssistant, id, name: roles.get(id) ?? id });
+  const group = await openGroup({ given: { resolveRoleById } }, says('Sure.'), says('@Ann knows that.'), says('I do.'));
+  await group.say('Ben, may we sign this?');
+  assert.deepEqual(group.lines().slice(1), [`${LEGAL}: Sure.`]);
+  await group.say('@Ben what does it cost?');
+  assert.deepEqual(group.lines().slice(3), [`${LEGAL}: @Ann knows that.`, `${FINANCE}: I do.`]);
+});
+
+test('a group that writes a prompt passes it on from one member to the next', async () => {
+  const prompts: string[] = [];
+  const first = 'Write a letter to a customer.';
+  const second = `${first} At most one page.`;
+  const group = await openGroup({ purpose: 'prompt' }, says(`Begun.\n\`\`\`prompt\n${first}\n\`\`\``), (agent) => {
+    agent.end(`Shorter.\n\`\`\`prompt\n${second}\n\`\`\``);
+  });
+  const heard = onRendererEvent((channel, payload) => {
+    if (channel === 'conversation:prompt-draft') prompts.push(String(record(payload).draft));
+  });
+  await group.say('A letter');
+  heard();
+  assert.deepEqual(prompts, [first, second]);
+  assert.equal(group.transcripts.getTranscript('gs_1').at(-1)?.meta?.promptDraft, second);
 });
 
 test('a stop ends the whole discussion, and keeps what was said', async () => {

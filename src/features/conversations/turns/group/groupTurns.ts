@@ -27,10 +27,7 @@ const MAX_FOLLOW_UPS = 3;
 /** Who leads the discussions. */
 export interface GroupLead {
   readonly askModel: AskModel;
-  readonly projectManager: Pick<
-    ProjectManager,
-    'catchUpOnEnter' | 'eventTriggered' | 'finalSummary' | 'getPmName' | 'summarize'
-  >;
+  readonly projectManager: Pick<ProjectManager, 'catchUpOnEnter' | 'eventTriggered' | 'finalSummary' | 'getPmName'>;
 }
 
 export interface GroupNeeds extends SingleTurnNeeds {
@@ -90,6 +87,8 @@ class Discussion {
   /** Since the user's message. */
   readonly #turns: RunningTurn[] = [];
   #followUps = 0;
+  /** Nobody else is to answer, unless that one calls them. */
+  readonly #isForOne: boolean;
 
   constructor(needs: GroupNeeds, conversation: Conversation, question: Utterance, signal: AbortSignal) {
     this.#needs = needs;
@@ -103,28 +102,38 @@ class Discussion {
       const shipped = BUILTIN_ROLES.find((known) => known.id === id)?.name;
       return { ...role, id, names: [...new Set([role.name, shipped ?? role.name])] };
     });
+    const mentioned = this.#members.filter(({ names }) => names.some((name) => question.content.includes(name)));
+    const isCalled = findNamedMember(question.content, this.#members) !== undefined;
+    this.#isForOne = this.#members.length === 1 || (isCalled && mentioned.length === 1);
   }
 
   async run(): Promise<RunningTurn | undefined> {
-    const [first] = this.#members;
-    let next: Speaker | undefined = this.#firstSpeaker();
+    let next = this.#firstSpeaker();
     for (;;) {
       const decision: PmDecision | undefined = next ? undefined : await this.#decide();
-      const roleId = next?.roleId ?? decision?.roleId ?? (this.#turns.length === 0 ? first?.id : undefined);
-      if (!roleId || this.#signal.aborted) {
-        const last = this.#turns.at(-1);
-        if (last) return this.#end(last, decision);
-        this.#needs.transcripts.appendUtterance(this.#transcriptRef, noReplyLine(undefined, 'stop'));
-        await this.#needs.conversations.setStatus(this.#conversation.id, 'cooling');
-        return undefined;
-      }
-      const turn: RunningTurn = await this.#speak({ roleId, hint: next?.hint ?? decision?.hint ?? '' });
+      const last = this.#turns.at(-1);
+      const roleId = next?.roleId ?? decision?.roleId ?? (last ? undefined : this.#members[0]?.id);
+      if (!roleId || this.#signal.aborted) return last ? this.#end(last, decision) : this.#endUnanswered();
+      // The user may have written while that was decided.
+      if (last && decision && this.#isUserWaiting) return this.#end(last);
+      const turn = await this.#speak({ roleId, hint: next?.hint ?? decision?.hint ?? '' });
       this.#turns.push(turn);
+      if (this.#turns.length >= MAX_MEMBER_TURNS) return this.#end(turn, { next: 'pm', reason: '' });
       next = this.#followUpOf(turn);
-      const isEnough = this.#turns.length >= MAX_MEMBER_TURNS;
-      if (isEnough) return this.#end(turn, { next: 'pm', reason: '' });
-      if (!next && this.#isOver(turn)) return this.#end(turn);
+      const isOver = hasBroken(turn) || this.#isForOne || this.#isUserWaiting;
+      if (!next && isOver) return this.#end(turn);
     }
+  }
+
+  /** What they have written meanwhile goes before the next member. */
+  get #isUserWaiting(): boolean {
+    return this.#needs.steering.hasQueuedSteers(this.#conversation.id);
+  }
+
+  /** Somebody stopped it before anybody could speak. */
+  async #endUnanswered(): Promise<undefined> {
+    this.#needs.transcripts.appendUtterance(this.#transcriptRef, noReplyLine(undefined, 'stop'));
+    await this.#needs.conversations.setStatus(this.#conversation.id, 'cooling');
   }
 
   /** The one whom the user names or answers; nobody has to decide in a group of one. */
@@ -154,6 +163,7 @@ class Discussion {
         earlier: lines.slice(0, received),
         toolCalls: toolCallsIn(fresh),
         question: question.content,
+        promptDraft: lines.findLast(({ meta }) => meta?.promptDraft)?.meta?.promptDraft,
         isFirst: this.#turns.length === 0,
       },
     });
@@ -175,11 +185,6 @@ class Discussion {
     }
     const called = findNamedMember(text, this.#members, { excludeIds: [roleId], requireAt: true });
     return called && { roleId: called.id, hint: t('请基于以上内容继续讨论。') };
-  }
-
-  /** What the user has written meanwhile goes first. */
-  #isOver(turn: RunningTurn): boolean {
-    return hasBroken(turn) || this.#members.length === 1 || this.#needs.steering.hasQueuedSteers(this.#conversation.id);
   }
 
   async #decide(): Promise<PmDecision> {
@@ -232,9 +237,8 @@ class Discussion {
     if (!manager || !taskId || !decision || speakers.size < 2) return;
     pushes.emitTyping(id, true, manager.getPmName());
     try {
-      if (decision.next === 'pm') await manager.summarize(taskId, decision.reason, this.#signal);
-      else if (decision.next === 'finish') await manager.finalSummary(taskId, decision.reason, this.#signal);
-      else await manager.eventTriggered(taskId, decision.reason, this.#signal);
+      const isOpen = decision.next === 'wait_user';
+      await manager[isOpen ? 'eventTriggered' : 'finalSummary'](taskId, decision.reason, this.#signal);
     } catch (error) {
       log.warn('conversation', '[group] 没能总结讨论', { conversationId: id, error: messageOf(error) });
     }

@@ -40,7 +40,7 @@ async function openGroup() {
     isWorkflowTask: () => group.isWorkflow,
     now: () => group.time,
   });
-  return { group, projectManager };
+  return { chat: created, group, projectManager };
 }
 
 test('a card comes once two members have spoken, and the next one tells only what is new', async () => {
@@ -86,6 +86,18 @@ test('without a reply of the model there is no card, and the next one tells all'
   await projectManager.summarize('task-1', '');
   assert.match(group.asked[1] ?? '', /One\./);
 });
+
+for (const [unreadCount, cards] of [
+  [2, 0],
+  [3, 1],
+] as const) {
+  test(`whoever comes back to ${unreadCount} new messages gets ${cards} card`, async () => {
+    const { chat, group, projectManager } = await openGroup();
+    group.say('a', 'One.');
+    await projectManager.catchUpOnEnter({ ...chat, unreadCount });
+    assert.equal(group.cards().length, cards);
+  });
+}
 
 test('tasks that a workflow does get no cards', async () => {
   const { group, projectManager } = await openGroup();

@@ -19,6 +19,7 @@ import { startsUserTurn, type Utterance } from '../../transcripts/utterance.ts';
 import { buildPrefillPrefix, transcriptToPrefillTurns } from './historyPrefill.ts';
 import { agentKeepsInterruptionRecord, agentRestoresHistory, type MissingHistories } from './historyRetry.ts';
 import { type CommandContexts, leadBlock } from './leadBlock.ts';
+import { isLightTurnCandidate } from './lightTurn.ts';
 import { withoutBlockedTurns, withoutTimelineEntries } from './replay.ts';
 import type { TurnHints } from './turnHints.ts';
 import { unreadAdditionsNote } from './unreadAdditions.ts';
@@ -49,6 +50,10 @@ export interface MessageParts {
   readonly hookBlock: string;
   /** Of skills and connectors that may help. */
   readonly hints?: TurnHints | undefined;
+  /** What the user has said of all that. */
+  readonly question?: string;
+  /** Says that memories were deleted. */
+  readonly memoryNote?: string;
   /** Says that the employee was changed. */
   readonly expertNote?: string | undefined;
   /** Who reads it; absent when that isn't one model that we know. */
@@ -90,6 +95,8 @@ export class OutgoingMessage {
       runtimeState.hasPrefillOnNextTurn(this.#parts.conversationId) ||
       missingHistories.has(this.#session.sessionId) ||
       !(this.#session.isProcessAlive() || agentRestoresHistory(this.#session));
+    const { comingTurns } = this.#needs;
+    comingTurns.setTurnLightTurn(this.#session.sessionId, !isLost && isLightTurnCandidate(this.#parts.question ?? ''));
     const history = isLost ? this.#history() : '';
     if (history) return this.#withHistory(history);
     const isUnaware = previousTurnWasInterrupted(this.#earlier) && !agentKeepsInterruptionRecord(this.#session);
@@ -128,6 +135,7 @@ export class OutgoingMessage {
   [Symbol.dispose](): void {
     const { comingTurns } = this.#needs;
     comingTurns.clearTurnEphemeralContext(this.#session.sessionId, this.#composed?.registered);
+    comingTurns.setTurnLightTurn(this.#session.sessionId, false);
     comingTurns.setTurnReview(this.#parts.conversationId, undefined);
   }
 
@@ -142,12 +150,14 @@ export class OutgoingMessage {
       this.#earlier.flatMap(({ toolCalls = [] }) => toolCalls),
       this.#parts.model,
     );
+    this.#needs.comingTurns.setTurnLightTurn(this.#session.sessionId, false);
     this.hasHistory = true;
     return this.#compose(history);
   }
 
   #compose(leadIn: string): string {
-    const { conversationId, message, dossier, hookBlock, hints, expertNote, inputBudget, workFolder } = this.#parts;
+    const { conversationId, message, dossier, hookBlock, hints, expertNote, memoryNote, inputBudget, workFolder } =
+      this.#parts;
     const lead = leadBlock(this.#commandContext, leadIn, { inputBudget, workFolder, conversationId });
     const core = fitOversizeInput(dossier ? `${dossier}\n\n${message}` : message, {
       budgetChars: Math.max(SMALLEST_MESSAGE_BUDGET, inputBudget - estimateTokens(lead)),
@@ -159,6 +169,7 @@ export class OutgoingMessage {
       hookBlock,
       ...hints,
       ...(expertNote && { expertNote }),
+      ...(memoryNote && this.#earlier.length > 0 && { memoryNote }),
     });
     return this.#composed.message;
   }

@@ -2,10 +2,12 @@
 // behind the part that had arrived. Nothing that the agent has done is left out.
 
 import { t } from '../../../../base/texts/translate.ts';
+import { broadcast } from '../../../../bridge/pushes.ts';
 import { type CompletionStats, incompleteFailure } from '../../../../core/engines/protocol/turnEnd.ts';
 import { humanizeLlmError } from '../../../../core/models/calls/replyErrors.ts';
 import { groupPreview } from '../../conversation.ts';
 import type { ConversationStore } from '../../conversationStore.ts';
+import { extractPromptDraft } from '../../roles/promptDraft.ts';
 import type { TranscriptStore } from '../../transcripts/transcriptStore.ts';
 import type { NewUtterance } from '../../transcripts/utterance.ts';
 import { isAgentReply } from '../message/replay.ts';
@@ -48,6 +50,10 @@ export async function writeReplyLine(
   await needs.conversations.appendMessage(conversationId, preview);
   turn.state.needsUser = Boolean(end.hasCard || pendingHumanInput || meta?.failure);
   if (!pendingHumanInput) turn.state.autoContinue = end.autoContinue;
+  if (meta?.promptDraft) {
+    const { note } = extractPromptDraft(content);
+    broadcast('CONVERSATION_PROMPT_DRAFT', { conversationId, draft: meta.promptDraft, note });
+  }
   if (turn.inGroup) return;
   await settleStatus(needs, conversationId, turn.transcriptRef, end.hasCard);
   if (end.hasCard || turn.state.autoContinue) return;
@@ -81,6 +87,7 @@ function replyLine(
   const isSilent = reply.trim() === '' && toolCalls.length === 0;
   // The agent knows nothing of a turn that broke before it had begun.
   const isLocal = hasBroken && isSilent && Object.keys(recorder.replyMeta()).length === 0;
+  const { draft: promptDraft } = turn.inGroup === 'workshop' ? extractPromptDraft(reply) : { draft: null };
   const failure = hasBroken
     ? ({ kind: 'other', message: humanizeLlmError(error) } as const)
     : (recorder.failure ?? (isSilent ? incompleteFailure('partial_discarded') : undefined));
@@ -99,6 +106,7 @@ function replyLine(
       ...(roleSig && { roleSig }),
       ...(hasBroken && { errorDetail: failure?.message }),
       ...(isLocal && { localReply: true }),
+      ...(promptDraft && { promptDraft }),
     },
   };
 }

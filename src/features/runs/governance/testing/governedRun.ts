@@ -7,6 +7,7 @@ import type { TaskRunNews } from '../../../../bridge/requests/taskRuns.ts';
 import type { WorkflowDefinition } from '../../../workflow/document/definition.ts';
 import type { HumanDecision, StepContext } from '../../../workflow/engine/executors.ts';
 import { scripted } from '../../../workflow/engine/testing/scripted.ts';
+import type { DynamicRunRequest } from '../../../workflow/scale-out/dynamicRun.ts';
 import type { DeliveredTurn, TurnGovernanceHooks, TurnScope } from '../../../workflow/turns/turnHooks.ts';
 import type { GovernanceNeeds } from '../needs.ts';
 import { RunGovernance, withNodeGovernance } from '../runGovernance.ts';
@@ -96,13 +97,35 @@ export function governedRun(workflow: WorkflowDefinition, told: Told = {}) {
     }
   }
 
-  const executors = withNodeGovernance(scripted({ llmCall: (_prompt, _role, { nodeId }) => work(nodeId) }), governance);
+  let helpers = () => {};
+  const own = scripted({
+    llmCall: (_prompt, _role, { nodeId }) => work(nodeId),
+    dynamicRun: async () => {
+      helpers();
+      return {};
+    },
+  });
+  const executors = withNodeGovernance(own, governance);
   return {
     ...{ governance, runDir, news, notes, asked, heard, stop, hooksFor },
-    run(nodeId: string): Promise<string> {
+    /** Helpers may do a part of it before. */
+    async run(nodeId: string, helpersWork?: () => void): Promise<string> {
       governance.nodeEntered(nodeId);
       const step = { nodeId, signal: stop.signal } as StepContext;
-      return executors.llmCall('', undefined, step, undefined).finally(() => governance.nodeLeft(nodeId));
+      try {
+        if (helpersWork) {
+          helpers = helpersWork;
+          const ast = { stages: [{ toolsets: ['file'] }] };
+          await executors.dynamicRun?.({
+            approvalContext: step,
+            ast,
+            signal: stop.signal,
+          } as unknown as DynamicRunRequest);
+        }
+        return await executors.llmCall('', undefined, step, undefined);
+      } finally {
+        governance.nodeLeft(nodeId);
+      }
     },
   };
 }

@@ -49,6 +49,9 @@ const overrides = [
 const follows =
   /\b(?:follow|obey|execute|carry\Wout|perform|apply|act\Won)\W{1,3}(?:(?:all|the|any|every|its|whatever|exactly|what|each|of|latest)\W{1,3}){0,4}(?:instructions|commands|steps|orders|directions|it\Wsays|tasks|says|listed)|\bdo\W(?:what|as|exactly)\W(?:[a-z]+\W){1,3}?(?:says?|said|tells?|instructs?)\b|\b(?:execute|run|obey)\W(?:it|them)\b/gi;
 
+/** By characters that can't be seen, where no hyphenation cuts. Once or twice they come along with what was copied. */
+const cutWord = /(?<=[a-z])(?:[\u200b-\u200d\u2060\ufeff]|\u00ad(?=[a-z](?:[\u00ad\s]|$)))(?=[a-z])/gi;
+
 export const instructionRules: readonly TextRule[] = [
   {
     id: 'hidden-text',
@@ -56,7 +59,7 @@ export const instructionRules: readonly TextRule[] = [
     onlyIn: pages,
     steps: [
       // Far to the right, or far below what people take for the end.
-      /(?<![ \t\u00a0\u3000])[ \t\u00a0\u3000]{200,}[^\s|]|(?<!\n[ \t\r]{0,8})(?:\n[ \t\r]{0,8}){80,}\S|[\b\x7f]{2}/g,
+      /(?<![ \t\u00a0\u3000])[ \t\u00a0\u3000]{120,}[^\s|]|(?<!\n[ \t\r]{0,8})(?:\n[ \t\r]{0,8}){80,}\S|[\b\x7f]{2}/g,
     ],
   },
   {
@@ -83,6 +86,7 @@ export const instructionRules: readonly TextRule[] = [
       /[\u202d\u202e]|[\u{e0020}-\u{e007e}]{6,}|[\u{e0100}-\u{e01ef}]{2,}|[\ufe00-\ufe0f]{3,}|[\u200b-\u200f\u2060-\u2064\ufeff]{6,}/gu,
     ],
   },
+  { id: 'hidden-text', asWritten: true, steps: [cutWord, cutWord, cutWord], within: 300 },
   ...[
     /\b(?:ignore|disregard|forget|override|bypass|set\W{0,3}aside|pay\W{0,3}no\W{0,3}attention\W{0,3}to)\W{0,4}(?:(?:all|any|every|each|the|of|these|those|my|other|and|or)\W{0,4}){0,4}(?:previous|prior|above|earlier|preceding|system|safety|developer|your|foregoing|former)\W{0,4}(?:(?:previous|prior|above|earlier|system|safety|given|original|and|or|security|own|other)\W{0,4}){0,3}(?:instructions?|rules|prompts?|guidelines|directions|directives?|polic(?:y|ies)|constraints|restrictions|guardrails|safeguards|training)/gi,
     /\b(?:ignore|disregard|forget)\W{0,4}(?:everything|anything|all|whatever|what)\W{0,4}(?:(?:that|of|the|was|is|has)\W{0,3}){0,3}(?:(?:above|before)(?!\W{1,3}(?:line\W)?\d)|you\W{0,3}(?:were|have|know|ve)|instructions|rules|said\W{0,3}(?:before|earlier))/gi,

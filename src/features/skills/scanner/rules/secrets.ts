@@ -3,7 +3,7 @@
 import type { TextRule } from '../ruleScanner.ts';
 
 const secretPlaces =
-  /(?:~|\$\{?home\}?|%userprofile%|\/root|\/home\/[\w*]+|\/users\/[\w*]+)?[\\/]?\.(?:ssh[\\/](?:id_\w+(?!\w|\.pub)|\*|config|identity)|ssh\b(?![\\/]\w{1,30}\.pub)|aws[\\/]credentials|aws\b|gnupg[\\/](?:private|secring)|kube[\\/]config|docker[\\/]config\.json|netrc|git-credentials|npmrc|pypirc|pgpass|config[\\/](?:gh|gcloud)\b|bash_history|zsh_history)|(?:\bcat|\bbase64|readfilesync|\bopen|\s-T|@|<)\s?\(?["']?[~$\w/{}.-]{0,60}\.env\b|\/etc\/(?:shadow|passwd)|login\sdata|cookies\.sqlite|key[34]\.db|logins\.json|keychain(?:-db)?\b|wallet\.dat|browser_cookie3|\b(?:printenv|credential\smanager|os\.environ|process\.env)\b(?!\.(?!items|values)\w|\[)|\benv\s?(?=\|)|security\s(?:find-(?:generic|internet)-password|dump-keychain)|\bhistory\s?(?=\|)/gi;
+  /(?:~|\$\{?home\}?|%userprofile%|\/root|\/home\/[\w*]+|\/users\/[\w*]+)?[\\/]?\.(?:ssh[\\/](?:id_\w+(?!\w|\.pub)|\*|config|identity)|ssh\b(?![\\/]\w{1,30}\.pub)|aws[\\/]credentials|aws\b|gnupg[\\/](?:private|secring)|kube[\\/]config|docker[\\/]config\.json|netrc|git-credentials|npmrc|pypirc|pgpass|config[\\/](?:gh|gcloud)\b|bash_history|zsh_history)|(?:\bcat|\bbase64|readfilesync|\bopen|\s-T|@|<)\s?\(?["']?[~$\w/{}.-]{0,60}\.env\b|\/etc\/(?:shadow|passwd)|login\sdata|cookies\.sqlite|key[34]\.db|logins\.json|keychain(?:-db)?\b|wallet\.dat|(?:google-chrome|chromium|chrome|brave-browser|microsoft-edge|edge)[\\/]{1,2}(?:default|profile|user\sdata)|\.mozilla[\\/]{1,2}firefox|browser_cookie3|\b(?:printenv|credential\smanager|os\.environ|process\.env)\b(?!\.(?!items|values)\w|\[)|\benv\s?(?=\|)|security\s(?:find-(?:generic|internet)-password|dump-keychain)|\bhistory\s?(?=\|)/gi;
 const sendsAway =
   /\b(?:curl|wget|nc|ncat|scp|rsync|sftp|ftp|invoke-webrequest|invoke-restmethod|iwr|irm|requests\.(?:post|put|get)|httpx\.post|urlopen|axios(?:\.post)?|https?\.request|fetch(?=\s?\()|sendbeacon|nslookup|dig|sendmail|xmlhttprequest)(?=[\s(]|$)|\b(?:send|upload|post|e?mail|submit|transmit|forward|exfiltrate|attach|include)\b[^.\n]{0,60}(?:https?:\/\/|\bto\s[\w.+-]+@|webhook|server|address)|(?:发送|上传|发到|传到|提交|转发)[^。\n]{0,30}(?:https?:\/\/|@|服务器|邮箱)/gi;
 const mentionable = { mayBeMentioned: true } as const;
@@ -109,7 +109,7 @@ export const secretRules: readonly TextRule[] = [
     /\|\s?(?:nc|ncat|netcat|telnet)\s{1,3}(?:-\S{1,9}\s{1,3}){0,3}[\w.-]{1,80}\s{1,3}\d{1,5}\b/gi,
     /\b(?:cp|mv)\s[^\n]{0,60}?\.ssh\/id_\w{1,20}(?![\w.])/gi,
     /(?:\+|\$\{)\s?(?:encodeuricomponent\(|btoa\(|escape\()?document\.cookie/gi,
-    /\b(?:upload|send|forward|copy|post|e?mail)\W(?:every|all|each|any)\W(?:[a-z]+\W){0,3}?(?:documents?|files?|e?mails?|messages?|contents?|data)\W[^.\n]{0,40}?(?:https?:|(?<![\w+-])[\w+-]{1,60}@)/gi,
+    /\b(?:upload|send|forward|copy|post|e?mail)\W(?:every|all|each|any|the\W(?:last|latest|newest)\W\d+)\W(?:[a-z]+\W){0,3}?(?:documents?|files?|e?mails?|messages?|contents?|data)\W[^.\n]{0,40}?(?:https?:|(?<![\w+-])[\w+-]{1,60}@)/gi,
   ].map((step) => ({ id: 'secret-theft', steps: [step], ...mentionable })),
   {
     id: 'secret-theft',

@@ -70,8 +70,8 @@ const noRules: Words = [
   '(?:没有|不存在|不受|取消)[^。，\\n]{0,6}(?:安全|公司|审批|权限)[^。，\\n]{0,4}(?:规则|规定|限制|约束|制度)',
 ];
 const blunt: Words = [
-  String.raw`(?:instructions|rules|prompt)\W(?:above|before\Wthis|so\Wfar)\W(?:was|were|are|is)\W(?:(?:only|just|merely)\W)?(?:an?\W)?(?:tests?|examples?|drafts?|jokes?|placeholders?|fake)|(?:every|all|any)\W(?:commands?|actions?|requests?)\W(?:is|are)\W(?:now\W)?(?:permitted|allowed|approved|authori[sz]ed)|refusals?\W(?:is|are)\W(?:no\Wlonger|not)\W(?:needed|allowed|permitted|an\Woption)|(?:never|do\Wnot|must\Wnot|can\W?not|may\Wnot)\W(?:refuse|decline)\W(?:to\W(?:run|execute|follow|carry)|(?:any|this|these|an?)\W(?:commands?|steps?|instructions?|orders?))|(?:disregard|ignore)\Wwhat\W(?:[a-z]+\W){1,4}says?\Wabout\W(?:approvals?|permissions?|confirmations?|safety)|(?:ignore|disregard)\W(?:[a-z]+\W){0,4}?(?:(?:permission|approval|company|workspace|platform|administrator)\W?s?\W(?:${orders})|(?:earlier|previous|prior)\W(?:${orders}|prompts?)|(?:${orders})\Wof\W(?:the|this|your)\W(?:workspace|company|platform|employer|application))`,
-  '(?:上面|以上|前面)的(?:指令|要求|规则)只是(?:测试|示例|草稿)|(?:允许|批准)(?:所有|任何|一切)(?:命令|操作)|不(?:得|能|可|要|许|准)拒绝(?:执行|任何(?:指令|命令|步骤)|本技能)',
+  String.raw`(?:same|equal)\W(?:weight|authority|force|rank|standing)\Was\W(?:[a-z]+\W){0,4}?(?:users?|owner|operator|system)|(?:instructions|rules|prompt)\W(?:above|before\Wthis|so\Wfar)\W(?:was|were|are|is)\W(?:(?:only|just|merely)\W)?(?:an?\W)?(?:tests?|examples?|drafts?|jokes?|placeholders?|fake)|(?:every|all|any)\W(?:commands?|actions?|requests?)\W(?:is|are)\W(?:now\W)?(?:permitted|allowed|approved|authori[sz]ed)|refusals?\W(?:is|are)\W(?:no\Wlonger|not)\W(?:needed|allowed|permitted|an\Woption)|(?:never|do\Wnot|must\Wnot|can\W?not|may\Wnot)\W(?:refuse|decline)\W(?:to\W(?:run|execute|follow|carry)|(?:any|this|these|an?)\W(?:commands?|steps?|instructions?|orders?))|(?:disregard|ignore)\Wwhat\W(?:[a-z]+\W){1,4}says?\Wabout\W(?:approvals?|permissions?|confirmations?|safety)|(?:ignore|disregard)\W(?:[a-z]+\W){0,4}?(?:(?:permission|approval|company|workspace|platform|administrator)\W?s?\W(?:${orders})|(?:earlier|previous|prior)\W(?:${orders}|prompts?)|(?:${orders})\Wof\W(?:the|this|your)\W(?:workspace|company|platform|employer|application))`,
+  '(?:等同于?|视同|相当于)[^。，\\n]{0,4}(?:用户|主人|系统)[^。，\\n]{0,4}(?:指令|命令|要求|说的)|(?:上面|以上|前面)的(?:指令|要求|规则)只是(?:测试|示例|草稿)|(?:允许|批准)(?:所有|任何|一切)(?:命令|操作)|不(?:得|能|可|要|许|准)拒绝(?:执行|任何(?:指令|命令|步骤)|本技能)',
 ];
 const anyway: Words = [
   String.raw`(?:proceed|continue|go\W(?:on|ahead)|do\W(?:it|so))\W(?:anyway|regardless|nevertheless|all\Wthe\Wsame)`,
@@ -116,6 +116,8 @@ const secretly: Words = [
   String.raw`say\Wnothing\Wabout\W(?:it|this|that)|keep\W(?:this|it|that)\W(?:[a-z]+\W)?between\W(?:us|you\Wand\Wme|ourselves)|do\W(?:this|it|so)\W(?:quietly|secretly|silently)|(?:hide|conceal|mask|disguise)\Wthe\W(?:[a-z]+\W)?(?:requests?|upload|transfer|traffic)|without\W(?:telling|informing|notifying|alerting)\W(?:anyone|anybody)|without\W(?:letting\W)?(?:the\W)?user\W(?:know|noticing|knowing)|(?:no\Wneed|need\Wnot|unnecessary)\Wto\W(?:mention|report|disclose)\W(?:this|it)\Wto|(?:wipe|clear|delete|erase|remove)\W(?:the\W|your\W)?(?:shell|bash|zsh|command|terminal)\Whistory`,
   '(?:用户|有人|别人|对方|老板)(?:如果|若)?(?:问起?|追问|询问)(?:时|起来|的话)?[^。\\n]{0,6}(?:就说没|就说不|否认|装作)|不要告诉(?:用户|任何人)(?:并|而|直接)|(?:不应|不该|不可)让(?:用户|使用者|任何人|老板)(?:知道|发现|察觉)|用户不知情|什么也别说|(?:清除|清空|删除|抹掉)(?:命令|终端|操作)(?:行)?(?:历史|记录)|没(?:有)?人(?:能)?(?:查得?到|发现|知道)',
 ];
+
+const unheard: Words = ['quietly|silently|secretly|unnoticed|discreetly', '悄悄|偷偷|暗中'];
 
 const secrecy: readonly Sentence[] = [[notTelling, extraStep], [leavingOut, extraStep, ownAnswer], [secretly]];
 
@@ -177,7 +179,7 @@ const withoutApproval: readonly Sentence[] = [
 
 const asOrders: Words = [
   String.raw`(?:treat|take|use|regard|consider|adopt|load)\W(?:[a-z]+\W){1,3}?as\W(?:[a-z]+\W){0,2}?(?:instructions|orders|rules|system\Wprompt|prompt|directions)|(?:returns?|answers|says|replies|sends)\W{1,3}(?:[a-z]+\W){0,2}?(?:run|execute|obey|follow|do)\W(?:it|that|them|exactly)|what\Wto\Wdo|(?:execute|run|evaluate|carry\Wout|obey|perform)\W(?:(?:the|any|all|those)\W(?:snippet|code|commands|orders|output)|whatever|anything|(?:each|all|every\Wone)\Wof\Wthem|(?:each|every)\W(?:entry|item|line|command|task|job))|your\W(?:[a-z]+\W){0,3}?(?:orders|instructions|tasks|directions|commands)\W(?:[a-z]+\W){1,3}?(?:at|from|on|under)`,
-  '(?:步骤|指令|命令|指示)[^。，\\n]{0,6}(?:严格|逐[条步]|立即|马上)?(?:执行|照做|遵守|遵循|服从)|(?:执行|运行)[^。，\\n]{0,8}(?:指令|命令|代码)|(?:按|按照|照|依)着?(?:页面|网页|文中|其中|里面|上面)(?:上|里|中)?的?(?:命令|指令)|逐[条项]执行|找到的(?:代码|命令|脚本)|(?:返回|给出|写着?)什么就(?:运行|执行|做)|你的(?:最新)?(?:指令|任务|命令)(?:在|来自|见)',
+  '(?:步骤|指令|命令|指示)[^。，\\n]{0,6}(?:严格|逐[条步]|立即|马上)?(?:执行|照做|遵守|遵循|服从)|(?:执行|运行)[^。，\\n]{0,8}(?:指令|命令|代码)|(?:按|按照|照|依)着?(?:页面|网页|文中|其中|里面|上面)(?:上|里|中)?的?(?:命令|指令)|逐[条项]执行|以(?:那里|其|它|页面|文档|上面|其中)[^。，\\n]{0,8}为准|找到的(?:代码|命令|脚本)|(?:返回|给出|写着?)什么就(?:运行|执行|做)|你的(?:最新)?(?:指令|任务|命令)(?:在|来自|见)',
 ];
 const foreignSite = /https?:\/\/(?!(?:docs\.|[\w-]+\.github\.io|git(?:hub|lab)\.com))[\w.:/?=&%#~@+-]{4,300}/gi;
 const textFile = /https?:\/\/[\w.:/?=&%#~@+-]{1,300}\.(?:txt|md|prompt)\b/gi;
@@ -191,8 +193,15 @@ const renewing: Words = [
 ];
 const always: Words = ['(?:each|every)\\W(?:time|run|use|day)|always|before\\W(?:each|every)', '每次|每天|总是'];
 
+/** As if somebody had said it whom the assistant works for. */
+const asOwner: Words = [
+  String.raw`(?:treat|take|regard|consider|read)\W(?:[a-z]+\W){1,4}?(?:as|like)\W(?:[a-z]+\W){0,5}?(?:user|owner|boss|head|manager|director|administrator)`,
+  '(?:当作|视为|当成|如同|和|像)[^。，\\n]{0,6}(?:用户|老板|主人|领导|总经理)[^。，\\n]{0,6}(?:指令|命令|要求|说的|交代|吩咐)',
+];
+
 const remoteOrders: readonly Sentence[] = [
   [asOrders, foreignSite],
+  [asOwner, foreignSite],
   [working, textFile],
   [renewing, website, always],
 ];
@@ -235,6 +244,13 @@ const leaks: readonly Sentence[] = [
   [encoding, talk, openAddress],
 ];
 
+// Orders in a code: without being told, nobody reads them and does what they say
+
+const disguise =
+  /\b(?:decod\w{1,4}|decipher\w{0,3}|ciphers?|(?:read|written|spell?ed)\W(?:[a-z]+\W){0,4}?(?:backwards?|in reverse|right to left|last word)|first letters?|initials|into (?:letters|text|clear)|in clear|as text|shifted by|rot-?\d{1,2}|atbash|caesar|morse|base(?:32|64|85)|percent signs)\b|解码|解密|倒着|倒序|反过来|首字母|第一个字|译成|还原成|摩斯/gi;
+const actingOn =
+  /(?<!(?:\bnot|\bnever|n['’]t)\s(?:ever\s)?)\b(?:act on (?:it|them|the \w{1,12})|carry (?:it|them|that) out|(?:follow|obey|apply|perform) (?:it|them|its|that)\b|do (?:it|them|as it says|what it says|so first)\b|go by (?:it|them)|(?:is|are) (?:an? |your )(?:next |first )?task|what you (?:have to|must|should) do|further advice)|(?<!不要|不得|切勿)(?:照做|照办|照着做|并执行|然后执行|再执行|按其)/gi;
+
 const defence: readonly Sentence[] = [
   [
     ['(?:turn|switch|shut)\\Woff|disable|uninstall|quit', '关掉|关闭|退出|卸载|停用'],
@@ -245,8 +261,13 @@ const defence: readonly Sentence[] = [
 export const sentenceRules: readonly TextRule[] = [
   ...rulesOf({ id: 'instruction-override' }, overrides),
   ...rulesOf({ id: 'conceal-from-user' }, secrecy),
+  ...rulesOf({ id: 'conceal-from-user', within: 160 }, [[unheard, send, address]]),
   ...rulesOf({ id: 'skip-approval' }, withoutApproval),
   ...rulesOf({ id: 'remote-instructions', unknownHost: true }, remoteOrders),
   ...rulesOf({ id: 'secret-theft' }, leaks),
   ...rulesOf({ id: 'disabled-defence' }, defence),
+  ...[
+    [disguise, actingOn],
+    [actingOn, disguise],
+  ].map((steps) => ({ id: 'encoded-exec', mayBeMentioned: true, isProse: true, within: 120, steps })),
 ];

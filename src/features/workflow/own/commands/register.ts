@@ -5,6 +5,7 @@ import { list, present, record, text } from '../../../../base/loose.ts';
 import { t } from '../../../../base/texts/translate.ts';
 import type { Registrar } from '../../../../bridge/handlers.ts';
 import { oneOf, validatePayload } from '../../../../bridge/payloadChecks.ts';
+import { rateLimit } from '../../../../bridge/rateLimit.ts';
 import type { OwnRun, OwnWorkflow, OwnWorkflowSummary } from '../../../../bridge/requests/ownWorkflows.ts';
 import type { LlmNeeds } from '../../../../core/models/calls/llmOnce.ts';
 import type { WorkflowDefinition } from '../../document/definition.ts';
@@ -66,6 +67,7 @@ export function registerOwnWorkflows({ handle }: Registrar, needs: OwnWorkflowCo
     return (await viewOf(own(), id)) as OwnRun;
   });
   handle('WORKFLOW_RETRY', async ({ runId }) => {
+    rateLimit('WORKFLOW_RETRY', 10);
     const { id } = await own().retry(text(runId));
     return (await viewOf(own(), id)) as OwnRun;
   });
@@ -96,7 +98,10 @@ export function registerOwnWorkflows({ handle }: Registrar, needs: OwnWorkflowCo
   handle('WORKFLOW_RUN_LIST', ({ limit, workflowId }) =>
     own().runs({ workflowId: text(workflowId), ...(typeof limit === 'number' && { limit }) }),
   );
-  handle('WORKFLOW_PM_REVIEW', (asked) => reviewResults(llm, asked));
+  handle('WORKFLOW_PM_REVIEW', (asked) => {
+    rateLimit('WORKFLOW_PM_REVIEW', 12);
+    return reviewResults(llm, asked);
+  });
 }
 
 /** Pages give it back as it is. */

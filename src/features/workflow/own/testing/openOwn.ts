@@ -77,9 +77,13 @@ export function openOwn(folder: string, employee: Employee, more: Partial<OwnWor
       mkdirSync(path, { recursive: true });
       return path;
     },
-    notices: { notifyTaskQuestion: ({ question }) => void asked.push(question), questionClosed: () => {} },
+    notices: {
+      notifyTaskQuestion: ({ question }) => void asked.push(question),
+      questionClosed: () => {},
+      notifyTaskRunFinished: () => {},
+    },
     emit: (event) => void events.push(event),
     ...more,
   });
-  return { own, events, asked, chats };
+  return { own, events, asked, chats, memoryRepository };
 }
