@@ -536,7 +536,7 @@ export interface DynamicReport {
   readonly replayed: number;
   /** A result for each shard, only once all is done. */
   readonly vars?: { readonly shard_results: readonly DynamicResult[] };
-  /** A helper failed that may have done something outside: another attempt might do it twice. */
+  /** A helper without a result may have done something outside: another attempt might do it twice. */
   readonly retry_blocked?: true;
 }
 

@@ -37,6 +37,14 @@ test('people make an expert, talk with it, change it, and keep the chat when the
   assert.equal((await person.linesOf(chat)).length, 2);
   assert.match(await lastRequest(), /mention the harbour/);
 
+  // Other pages ask it without a chat.
+  await cloud.prepare({ text: 'Gladly.' });
+  const asked = await page.run(
+    `quorvane.llmOneshot({ prompt: 'Polish this', roleId: '${id}', plainCompletion: true })`,
+  );
+  assert.deepEqual(asked, { text: 'Gladly.' });
+  assert.match(await lastRequest(), /mention the harbour.*Polish this/);
+
   await open(id);
   await page.click('[name=edit-expert]');
   await page.type('[name=expert-prompt]', 'Always mention the airport.');

@@ -29,6 +29,22 @@ test('a reply stands once when the agents’ service is restarted in the middle 
   assert.deepEqual(others, []);
 });
 
+test('a restart that can wait lets a reply end, and whoever writes meanwhile is answered after it', async () => {
+  const [talking, waiting] = [await person.newChat(), await person.newChat()];
+  await cloud.prepare({ text: 'Word by word. '.repeat(300) }, { text: 'Here I am.' });
+  await page.run(`window.heard = ''`);
+  await person.send(talking, 'Take your time');
+  await page.until(`window.heard.includes('by word')`);
+  const beganAt = performance.now();
+  const restarted = page.run(`quorvane.agentService.restart({})`);
+  await person.send(waiting, 'Hello?');
+  assert.deepEqual(await restarted, { ok: true, drained: true, interrupted: [] });
+  // The message that waits for the restart isn't waited for.
+  assert.ok(performance.now() - beganAt < 40_000);
+  assert.equal((await person.linesOf(talking)).length, 2);
+  assert.equal((await person.linesOf(waiting)).at(-1), 'general_assistant: Here I am.');
+});
+
 test('an employee tells what came of a command that it left running; what it leaves for good people end', async () => {
   const id = await person.openNewChat();
   await page.run(`quorvane.conversationRuntime.setMode('${id}', 'expert')`);

@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { after, test } from 'node:test';
@@ -56,4 +57,33 @@ test('an employee gets the orders of the customer whom a person named on the way
     quorvane.workspaceTaskRunConfirm({ ...${reply}, runId: task.runs[0].runId }))`);
   await page.until(`${find}.then(({ task }) => task.runs[0].status === 'success')`);
   assert.match(JSON.stringify(await cloud.modelCalls()), /external_data.{0,400}77/);
+});
+
+test('whoever a step hands its work to may do what the task’s chat allows, and asks there', async () => {
+  await person.beSignedIn();
+  const { id: taskId } = await page.run<CreatedTask>(`quorvane.workspaceTaskCreate({ name: 'Notes' })`);
+  const workflowDef = workflowOf({ start: [['note'], 'start'], note: [['end'], 'delegate', { goal: 'Note it' }] });
+  await page.run(`quorvane.workspaceTaskWorkflowSet(${JSON.stringify({ taskId, workflowDef })})`);
+  const find = `quorvane.workspaceTaskGet({ taskId: '${taskId}' })`;
+  const { departmentId, workspaceId } = await page.run<FoundTask>(find);
+  const chat = await page.run<string>(
+    `quorvane.conversation.list().then((all) => all.find((one) => one.taskId === '${taskId}').id)`,
+  );
+  const start = JSON.stringify({ workspaceId, departmentId, taskId, triggerMessage: 'Note it' });
+  const write = { tool: 'write_file', input: { path: join(folder, 'note.txt'), content: 'x' } };
+  for (const [mode, runs] of [
+    ['ask', 1],
+    ['craft', 2],
+  ] as const) {
+    await page.run(`quorvane.conversationRuntime.setMode('${chat}', '${mode}')`);
+    await cloud.prepare({ calls: [write] }, { text: 'It was not to be' });
+    await page.run(`quorvane.workspaceTaskRunStart(${start})`);
+    if (mode === 'craft') {
+      await page.until(`quorvane.approvals.listPending().then(([one]) => one?.conversationId === '${chat}' &&
+        quorvane.approvals.respond({ id: one.id, decision: 'deny_continue' }))`);
+    }
+    await page.until(`${find}.then(({ task }) => task.runs.length === ${runs} &&
+      task.runs.every(({ status }) => status === 'success'))`);
+  }
+  assert.equal(existsSync(join(folder, 'note.txt')), false);
 });

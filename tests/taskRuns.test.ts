@@ -56,6 +56,7 @@ test('a person is asked across a restart, and the same run goes on to its verdic
   const { start } = await newTask('Offers', workflow);
   const { runId } = await start('Which offer is better?');
   await runIs(runId, 'run.pendingHumanConfirm');
+  await page.until(`document.querySelector('.running-work .waiting')?.innerText.includes('Offers')`);
   await restart();
   const answer = JSON.stringify({ runId, nodeId: 'check', approved: true, reply: 'The first, yes' });
   assert.deepEqual(await page.run<CardAnswered>(`quorvane.workspaceTaskRunConfirm(${answer})`), { ok: true });

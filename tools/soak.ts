@@ -154,10 +154,16 @@ async function kill(isService: boolean): Promise<void> {
   if (victim) process.kill(victim.pid, 'SIGKILL');
 }
 
+/** In the middle of something that somebody has just done. */
 async function crash(): Promise<void> {
+  await pick([write, tasks.start, () => tasks.answer(), tasks.remark, tasks.stop])?.();
   process.kill(application.pid(), 'SIGKILL');
   await application.restart();
 }
+
+/** A step has several ways to go on, and a person is to choose. */
+const offerChoice = () =>
+  cloud.prepare({ text: '### Plan A: slow\nWait.\n### Plan B: fast\nGo.\nWhich one do you prefer?' });
 
 type Happening = readonly [name: string, share: number, happen: () => Promise<unknown>];
 
@@ -173,16 +179,17 @@ const everyday: readonly Happening[] = [
   ['model failures', 8, () => cloud.fail(pick(MODEL_FAILURES) ?? '', { times: 2 })],
   ['killed agents', 4, () => kill(false)],
   ['killed services', 1, () => kill(true)],
-  ['started tasks', 5, () => tasks.start()],
+  ['started tasks', 5, tasks.start],
+  ['offered choices', 2, offerChoice],
   ['answered cards', 10, () => tasks.answer()],
   ['remarks to tasks', 4, tasks.remark],
   ['steps done again', 2, tasks.retry],
   ['stopped tasks', 2, tasks.stop],
 ];
-const wrongRuns: string[] = [];
 const accountSwitches: Happening = ['sign-ins', 1, () => signIn(pick(ACCOUNTS) ?? account)];
 /** What went on then goes on after the next start. */
 const crashes: Happening = ['crashes', 2, crash];
+const restarts: Happening = ['restarts', 1, application.restart];
 const counts = new Map<string, number>();
 
 /** Gives the memory in use after each happening, in megabytes. */
@@ -211,14 +218,12 @@ async function waitForAnswers(): Promise<void> {
           !busy && utterances.at(-1)?.speakerId !== 'user')`);
       });
     }
-    wrongRuns.push(...(await tasks.settle(decide)));
+    await tasks.settle(decide);
   }
 }
 
 /** Messages that don't stand in their conversation exactly once. */
 function misplaced(): string[] {
-  const scope = new AccountScope(join(folder, 'data'));
-  const transcripts = new TranscriptStore({ scope, log: silentLog });
   return [...homes].flatMap(([home, conversations]) => {
     scope.setActiveAccountKey(home);
     return [...conversations].flatMap(([id, texts]) => {
@@ -247,7 +252,7 @@ function report(isFine: boolean, sentence: string): void {
 
 console.log(`${minutes} minutes with --seed ${seed}, in ${folder}`);
 for (const each of ACCOUNTS) await signIn(each);
-await useFor(minutes * 30_000, [...everyday, accountSwitches, crashes]);
+await useFor(minutes * 30_000, [...everyday, accountSwitches, crashes, restarts]);
 // A sign-in starts the application anew. Now one main process has to show that its memory stays as it is.
 const sizes = await useFor(minutes * 30_000, everyday);
 console.log([...counts].map(([name, count]) => `${count} ${name}`).join(', '));
@@ -256,6 +261,8 @@ await findStrays();
 await application.stop();
 await ownEndpoint.close();
 
+const scope = new AccountScope(join(folder, 'data'));
+const transcripts = new TranscriptStore({ scope, log: silentLog });
 const lost = misplaced();
 report(lost.length === 0, [`${writers.length} messages, ${lost.length} lost or doubled`, ...lost].join('\n  '));
 const left = remains();
@@ -263,7 +270,8 @@ report(
   left.length === 0,
   [`${deleted.length} messages went with their chats, ${left.length} remain`, ...left].join('\n  '),
 );
-report(wrongRuns.length === 0, [`${wrongRuns.length} runs of tasks end in a lie`, ...wrongRuns].join('\n  '));
+const lies = tasks.lies(scope, transcripts);
+report(lies.length === 0, [`${tasks.count} runs of tasks began, ${lies.length} lies about them`, ...lies].join('\n  '));
 report(strays.size === 0, [`${strays.size} messages reached a model of somebody else`, ...strays].join('\n  '));
 report(true, 'Every message was answered, and no process is left');
 const quarter = sizes.length >> 2;

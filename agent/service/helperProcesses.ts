@@ -3,7 +3,7 @@
 
 import type { ChildProcess } from 'node:child_process';
 import { BoundedMap } from '../../src/base/boundedMap.ts';
-import { jsonIn, type Loose, record, text } from '../../src/base/loose.ts';
+import { jsonIn, type Loose, list, record, text } from '../../src/base/loose.ts';
 import { readRegisteredBackgroundPids } from '../../src/base/processes/backgroundPids.ts';
 import { endWithUs, launchManaged } from '../../src/base/processes/managed.ts';
 import { endTree, waitExit } from '../../src/base/processes/tree.ts';
@@ -35,6 +35,10 @@ export class HelperProcesses {
 
   /** Waits until nothing more will be done. Whoever hangs up cancels it. */
   async run(order: Loose, signal: AbortSignal): Promise<DynamicReport> {
+    // One that was cancelled may still be at work on the histories with which this one goes on.
+    const earlier = list(order.resume_from).flatMap((name) => this.#runs.get(text(name)) ?? []);
+    await Promise.all(earlier.map((run) => waitExit(run.child, 2 * CANCEL_MS)));
+    signal.throwIfAborted();
     const id = text(order.run_id);
     if (id === '' || this.#runs.get(id)?.isOver === false) {
       throw new Refusal(409, 'run_exists', 'A run needs a name that no other one has');

@@ -8,7 +8,7 @@ import { readAgentHome } from '../home/agentHome.ts';
 import { Session } from '../memory/session.ts';
 import { leadNotes } from './boards.ts';
 
-/** What may have changed something that can't be taken back. */
+/** All else may change something that can't be taken back. */
 const IS_HARMLESS: ReadonlySet<unknown> = new Set(['read', 'local_write']);
 
 export interface Assignment {
@@ -25,24 +25,19 @@ export interface HelperNeeds extends Pick<Surroundings, 'asksAs' | 'model' | 'tu
   readonly signal: AbortSignal;
   /** Throws when no further agent may begin. */
   readonly countAgent: () => void;
+  /** From now on something outside may have changed. */
+  readonly onAct: () => void;
   readonly onActivity: (activity: string) => void;
   readonly onSpent: (usage: Usage) => void;
 }
 
-export interface HelperEnd {
-  readonly result: DynamicResult;
-  /** It may have done something outside. */
-  readonly hasActed: boolean;
-}
-
-export async function doAssignment(needs: HelperNeeds, assignment: Assignment): Promise<HelperEnd> {
+export async function doAssignment(needs: HelperNeeds, assignment: Assignment): Promise<DynamicResult> {
   const { stage } = assignment;
   const { mask } = readAgentHome(needs.home);
   const isForm = formCheck(stage.schema);
-  let hasActed = false;
   const onFrame = (frame: AgentFrame) => {
     if (frame.type !== 'toolUse') return;
-    hasActed ||= !IS_HARMLESS.has(frame.consequence);
+    if (!IS_HARMLESS.has(frame.consequence)) needs.onAct();
     const [subject] = Object.values(frame.tool_input).filter((value) => typeof value === 'string');
     needs.onActivity(mask([frame.tool_name, subject].filter(Boolean).join(' ')));
   };
@@ -57,9 +52,8 @@ export async function doAssignment(needs: HelperNeeds, assignment: Assignment): 
   };
   const session = new Session(needs.home, assignment.history);
   session.refresh();
-  let result = await say(session.isEmpty ? questionOf(assignment) : GO_ON);
-  if (!result.ok && result.error === WRONG_FORM) result = await say(ONCE_MORE);
-  return { result, hasActed };
+  const result = await say(session.isEmpty ? questionOf(assignment) : GO_ON);
+  return !result.ok && result.error === WRONG_FORM ? await say(ONCE_MORE) : result;
 }
 
 const GO_ON =

@@ -1,17 +1,9 @@
 // What the agents of a run finish, on disk before anybody hears of it: a later run of the same shards takes it over, and goes
 // on with the histories of those that were at work. Such a run has all of it in its own journal.
 
-import {
-  appendFileSync,
-  existsSync,
-  mkdirSync,
-  readdirSync,
-  readFileSync,
-  rmSync,
-  statSync,
-  writeFileSync,
-} from 'node:fs';
+import { appendFileSync, existsSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
+import { writeFileAtomicSync } from '../../src/base/files/atomicWrite.ts';
 import { jsonIn, type Loose, record, text } from '../../src/base/loose.ts';
 import type { DynamicJournal, DynamicResult } from '../contract.ts';
 import { forgetAll } from '../memory/forget.ts';
@@ -21,9 +13,10 @@ const FOLDER = 'workflow-journals';
 const KEPT_DAYS = 30;
 const DAY_MS = 24 * 60 * 60 * 1000;
 
-/** A line of the file: an agent begins, with this history, or has finished. */
+/** A line of the file: an agent begins, with this history, may have done something outside, or has finished. */
 type Line =
   | { readonly label: string; readonly session: string }
+  | { readonly label: string; readonly acted: true }
   | { readonly label: string; readonly result: DynamicResult };
 
 export class Journal {
@@ -32,6 +25,7 @@ export class Journal {
   readonly #results = new Map<string, DynamicResult>();
   /** Histories of agents that haven't finished. */
   readonly #sessions = new Map<string, string>();
+  readonly #acting = new Set<string>();
   /** How many results earlier runs have left. */
   readonly replayed: number;
 
@@ -40,13 +34,15 @@ export class Journal {
     this.#path = fileOf(home, runId);
     const source = [runId, ...earlier].map((id) => linesIn(home, id)).find((lines) => lines.length > 0) ?? [];
     for (const line of source) this.#take(line);
-    // Whatever failed is tried again.
-    for (const [label, result] of this.#results) if (!result.ok) this.#results.delete(label);
+    // Whatever failed is tried again, unless that might do something outside twice.
+    for (const [label, result] of this.#results) {
+      if (!result.ok && !this.#acting.has(label)) this.#results.delete(label);
+    }
     this.replayed = this.#results.size;
     const results = [...this.#results].map(([label, result]) => ({ label, result }));
     const sessions = [...this.#sessions].map(([label, session]) => ({ label, session }));
-    mkdirSync(join(home, FOLDER), { recursive: true, mode: 0o700 });
-    writeFileSync(this.#path, [...results, ...sessions].map(written).join(''), { mode: 0o600 });
+    const acting = [...this.#acting].map((label) => ({ label, acted: true }) as const);
+    writeFileAtomicSync(this.#path, [...results, ...sessions, ...acting].map(written).join(''));
   }
 
   resultOf(label: string): DynamicResult | undefined {
@@ -62,6 +58,15 @@ export class Journal {
     return session;
   }
 
+  noteActing(label: string): void {
+    if (!this.#acting.has(label)) this.#add({ label, acted: true });
+  }
+
+  /** Somebody may have done something outside and has no result: from the beginning, it might be done twice. */
+  get mayHaveActedInVain(): boolean {
+    return [...this.#acting].some((label) => !this.#results.get(label)?.ok);
+  }
+
   finish(label: string, result: DynamicResult): void {
     const session = this.#sessions.get(label);
     this.#add({ label, result });
@@ -74,10 +79,9 @@ export class Journal {
   }
 
   #take(line: Line): void {
-    if ('session' in line) {
-      this.#sessions.set(line.label, line.session);
-      return;
-    }
+    if ('session' in line) this.#sessions.set(line.label, line.session);
+    if ('acted' in line) this.#acting.add(line.label);
+    if (!('result' in line)) return;
     this.#results.set(line.label, line.result);
     this.#sessions.delete(line.label);
   }
@@ -113,5 +117,7 @@ function linesOfFile(path: string): readonly Line[] {
   const lines: Loose[] = readFileSync(path, 'utf8')
     .split('\n')
     .map((line) => record(jsonIn(line)));
-  return lines.filter(({ label, session, result }) => text(label) && (text(session) || result)) as unknown as Line[];
+  return lines.filter(
+    ({ label, session, acted, result }) => text(label) && (text(session) || acted || result),
+  ) as unknown as Line[];
 }

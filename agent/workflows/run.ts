@@ -11,15 +11,6 @@ import { Journal } from './journal.ts';
 
 const MAX_ACTIVITY = 80;
 
-class LimitReached extends Error {
-  readonly limit: DynamicLimit;
-
-  constructor(limit: DynamicLimit) {
-    super(limit);
-    this.limit = limit;
-  }
-}
-
 type Mutable<Fields> = { -readonly [Name in keyof Fields]: Fields[Name] };
 
 export class HelpersAtWork {
@@ -32,7 +23,7 @@ export class HelpersAtWork {
   /** Hears whenever an agent has changed. */
   readonly #onChange: (report: DynamicReport) => void;
   #begun = 0;
-  #isBlocked = false;
+  #limit: DynamicLimit | undefined;
 
   constructor(home: string, order: DynamicOrder, onChange: (report: DynamicReport) => void) {
     this.#home = home;
@@ -52,10 +43,9 @@ export class HelpersAtWork {
       );
       return { ...this.#report('completed'), vars: { shard_results } };
     } catch (error) {
-      const { reason } = this.#stop.signal;
-      if (!(reason instanceof LimitReached)) throw error;
-      const status = reason.limit === 'RunCancelled' ? 'cancelled' : 'guardrail_stopped';
-      return { ...this.#report(status), guardrail_hit: reason.limit };
+      if (!this.#limit) throw error;
+      const status = this.#limit === 'RunCancelled' ? 'cancelled' : 'guardrail_stopped';
+      return { ...this.#report(status), guardrail_hit: this.#limit };
     } finally {
       clearTimeout(timer);
     }
@@ -65,13 +55,14 @@ export class HelpersAtWork {
     this.#end('RunCancelled');
   }
 
-  /** The process ends, and a later run goes on: agents leave their histories so that these tell what is unknown. */
+  /** A later run may go on: agents leave their histories so that these tell what is unknown. */
   cutOff(): void {
     this.#stop.abort(PROCESS_ENDS);
   }
 
   #end(limit: DynamicLimit): void {
-    this.#stop.abort(new LimitReached(limit));
+    this.#limit ??= limit;
+    this.cutOff();
   }
 
   async #doShard(at: number): Promise<DynamicResult> {
@@ -82,7 +73,7 @@ export class HelpersAtWork {
     for (const [number, stage] of ast.stages.entries()) {
       const label = `pipeline[i${at}][s${number}]`;
       const known = this.#journal.resultOf(label);
-      if (known) this.#agents.push({ ...newAgent(label), status: 'cached' });
+      if (known) this.#agents.push({ ...newAgent(label), status: known.ok ? 'cached' : 'failed' });
       result = known ?? (await this.#doStage({ label, stage, shard, before }));
       if (!result.ok) return result;
       before = result.output;
@@ -102,14 +93,14 @@ export class HelpersAtWork {
       const needs = {
         ...{ home: this.#home, signal, asksAs, turn, model: this.#model },
         countAgent: () => this.#countAgent(),
+        onAct: () => this.#journal.noteActing(label),
         onActivity: (activity: string) => {
           agent.activity = activity.replace(/\s+/g, ' ').slice(0, MAX_ACTIVITY);
           this.#tell();
         },
         onSpent: (usage: Usage) => this.#spend(agent, usage),
       };
-      const { result, hasActed } = await doAssignment(needs, { ...work, history: this.#journal.begin(label) });
-      this.#isBlocked ||= !result.ok && hasActed;
+      const result = await doAssignment(needs, { ...work, history: this.#journal.begin(label) });
       this.#journal.finish(label, result);
       agent.status = result.ok ? 'completed' : 'failed';
       return result;
@@ -151,7 +142,7 @@ export class HelpersAtWork {
       agents: this.#agents.map((agent) =>
         agent.status === 'running' ? { ...agent, duration_seconds: now - agent.started_at } : { ...agent },
       ),
-      ...(this.#isBlocked && { retry_blocked: true }),
+      ...(this.#journal.mayHaveActedInVain && { retry_blocked: true }),
     };
   }
 }

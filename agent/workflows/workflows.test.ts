@@ -1,12 +1,16 @@
 import assert from 'node:assert/strict';
+import { once } from 'node:events';
 import { mkdtempSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { writeJsonAtomic } from '../../src/base/files/atomicWrite.ts';
 import type { Loose } from '../../src/base/loose.ts';
 // The service starts its own program once more.
 import { joinCode } from '../../tools/joinedCode.ts';
-import type { DynamicGuardrails, DynamicReport, DynamicStage } from '../contract.ts';
+import { DESKTOP_DOOR, type DynamicGuardrails, type DynamicReport, type DynamicStage } from '../contract.ts';
 import { HelperProcesses } from '../service/helperProcesses.ts';
 import { startModelServer } from '../testing/modelServer.ts';
 import { readBoard, writeOnBoard } from './boards.ts';
@@ -94,4 +98,34 @@ test('helpers hear on the way what their lead says, and note what others need', 
   const { asked } = await share([note, 'Done'], { home, shards: 1, stages: [withBoard] });
   assert.match(asked[0] ?? '', /Prices in euros only/);
   assert.equal(readBoard(home, 'team').Rate, '1.1 dollars');
+});
+
+/** Says yes to whatever helpers ask leave for. */
+async function openDoor(home: string): Promise<AsyncDisposable> {
+  const door = createServer((_, response) => response.end('{"approved":true}')).listen(0, '127.0.0.1');
+  await once(door, 'listening');
+  writeJsonAtomic(join(home, ...DESKTOP_DOOR), { port: (door.address() as AddressInfo).port, token: 'token' });
+  return door;
+}
+
+test('what helpers may have done outside is not done again after a limit', async () => {
+  const home = newFolder();
+  await using _ = await openDoor(home);
+  const mails = join(newFolder(), 'mails');
+  const run = (command: string) => ({ call: 'terminal', input: { command } });
+  const calls: Record<string, (ReturnType<typeof run> | { status: number; body: string } | string)[]> = {
+    1: [run(`echo 1 >> ${mails}`), { status: 400, body: 'This model does not exist' }],
+    2: [run(`echo 2 >> ${mails}; sleep 60`), 'Sent'],
+    3: [run(`until [ "$(wc -l < ${mails})" = 2 ]; do sleep 0.1; done`), 'Seen', 'Seen'],
+  };
+  const answer = (request: Loose) => calls[paper(request)]?.shift() ?? 'Once more';
+  const work = { home, stages: [{ ...stage, toolsets: ['terminal'] }] };
+  // The third begins when the first has failed.
+  const guardrails = { max_concurrency: 2, token_ceiling: 60 };
+  const first = await share(Array(9).fill(answer), { ...work, guardrails });
+  assert.deepEqual([first.report.guardrail_hit, first.report.retry_blocked], ['BudgetExhausted', true]);
+  const { asked, report } = await share(Array(9).fill(answer), { ...work, resume_from: [first.run_id] });
+  assert.deepEqual(outputs(report), ['', 'Sent', 'Seen']);
+  assert.equal(report.retry_blocked, true);
+  assert.match(asked.find((request) => request.includes('paper 2')) ?? '', /may have done its work/);
 });

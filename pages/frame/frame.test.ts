@@ -168,9 +168,7 @@ test('changed files stand beside their chat', async () => {
   await page.locator('.panel-opener').click();
   await shows('supplier-2026.md', '.side-panel');
   await page.locator('.conversation-list li:nth-child(1) .open').click();
-  // Of that one there is only how it stands.
-  await page.waitForFunction(() => document.querySelector('.side-panel .chat-state dd'));
-  assert.doesNotMatch((await texts('.side-panel')).join(), /supplier-2026\.md/);
+  await page.waitForFunction(() => !document.querySelector('.side-panel')?.textContent?.includes('supplier-2026.md'));
 });
 
 test('settings are found by what they hold', async () => {

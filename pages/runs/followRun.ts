@@ -15,7 +15,7 @@ export interface FollowedRun {
 }
 
 /** After these the run's record says more than its events do. */
-const CHANGES_RECORD = /^(?:run-(?!spend)|human-confirm|node-failed)/;
+export const CHANGES_RECORD = /^(?:run-(?!spend)|human-confirm|node-failed)/;
 
 /** `onNews` hears that the record of a run has changed, also of another one. */
 export function followRun(run: () => RunSummary | undefined, onNews: (event: TaskRunEvent) => void): FollowedRun {

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { TaskRunEvent, TaskRunNews } from '../../src/bridge/requests/taskRuns.ts';
 import { open, page, shows, texts } from '../../tests/previewPage.ts';
+import { lastWords } from './outcome.ts';
 import { NOTHING_YET, withEvent } from './runView.ts';
 
 const run = { runId: 'run', groupSessionId: 'group' };
@@ -46,6 +47,48 @@ test('a card that somebody holds no longer counts down, and the end of the run t
     ],
   );
   assert.deepEqual(withEvent(held, { ...run, kind: 'run-completed', nodeStates: {} }).cards, []);
+});
+
+test('what a step says while the transcript is being read isn’t lost', async () => {
+  await open('locale=en-US#/dynamic-workflows?task=task-1');
+  await page.waitForSelector('[name=go-on]');
+  await page.evaluate(() => {
+    const { quorvane } = globalThis as never as {
+      quorvane: { workspaceTaskRunTranscript: (runId: string) => Promise<unknown> };
+    };
+    const read = quorvane.workspaceTaskRunTranscript;
+    quorvane.workspaceTaskRunTranscript = async (runId) => {
+      const before = await read(runId);
+      await new Promise((done) => setTimeout(done, 1200));
+      return before;
+    };
+  });
+  await page.locator('[name=go-on]').click();
+  await shows('three customers', '[data-step=s1].works .activity');
+});
+
+test('the result of a run is what was said last, but not in its summary', () => {
+  const step = (id: string, next: readonly string[], isSystemPmo = false) => ({
+    ...{ id, next, type: 'llm_call' },
+    config: { isSystemPmo },
+  });
+  const said = (...steps: readonly string[]) =>
+    steps.map((nodeId) => ({ ...utterance, id: nodeId, nodeId, content: `by ${nodeId}` }));
+  const inRow = [step('a', ['check']), step('check', ['b']), step('b', ['sum']), step('sum', ['end'], true)];
+  const inLoop = [step('a', ['b']), step('b', ['a', 'end'])];
+  const sideBySide = [step('a', ['b', 'c']), step('b', ['end']), step('c', ['end'])];
+  for (const [steps, lines, results] of [
+    [inRow, said('a', 'b', 'sum'), ['by b']],
+    [inRow, said('a', 'sum'), ['by a']],
+    [inLoop, said('a', 'b'), ['by b']],
+    [sideBySide, said('a', 'c', 'b'), ['by b', 'by c']],
+    [inRow, [], []],
+  ] as const) {
+    assert.deepEqual(
+      lastWords(steps, lines).map(({ text }) => text),
+      results,
+    );
+  }
 });
 
 test('a broken run goes on at the step that failed, and shows what it is worth in the end', async () => {

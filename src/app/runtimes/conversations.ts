@@ -205,6 +205,8 @@ export async function openConversations(needs: ConversationsNeeds) {
       (id: string) => gate.clearSessionApprovalMemory(id),
       (id: string) => void needs.sessionRegistry.destroy(id),
       (id: string) => forgetInputFiles(id),
+      // A group without a task has the chat's id.
+      (id: string) => forgetGroup(id),
       (id: string) => forgetRemembered(id),
       needs.forgetSessionMoa,
       (id: string) => deleteConversationTranslations(id, contentTranslationsDir(scope)),
@@ -261,6 +263,8 @@ export async function openConversations(needs: ConversationsNeeds) {
   return {
     ...turns,
     agentMemory,
+    forgetInputFiles,
+    forgetRemembered: (id: string) => forgetRemembered(id),
     instructions,
     lineage: turnContext.lineage,
     runtimeState,

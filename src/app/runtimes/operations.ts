@@ -2,7 +2,7 @@
 // running replies end before it restarts.
 
 import { broadcast } from '../../bridge/pushes.ts';
-import { getOneshotInFlight } from '../../core/models/calls/engineChat.ts';
+import type { QuorvaneAgentEngine } from '../../core/engines/own/ownEngine.ts';
 import type { YelvoApiProc } from '../../core/runtime/service.ts';
 import type { TokenTracker } from '../../core/telemetry/usage/tracker.ts';
 import {
@@ -23,6 +23,7 @@ export interface OperationNeeds
     Omit<SessionDigestNeeds, 'progressOfTask' | 'usageOfConversations'>,
     Pick<RuntimeNeeds, 'desktop' | 'handlers'>,
     Pick<Awaited<ReturnType<typeof openConversations>>, 'restartedTurns'> {
+  readonly ownEngine: Pick<QuorvaneAgentEngine, 'countActiveWorkerTurns'>;
   readonly tasks: Pick<TaskStore, 'findTaskLocation'>;
   /** Absent where use isn't counted. */
   readonly usage?: () => Pick<TokenTracker, 'getStats'>;
@@ -30,7 +31,7 @@ export interface OperationNeeds
 }
 
 export function openOperations(needs: OperationNeeds): void {
-  const { desktop, handlers, restartedTurns, yelvoApiProc } = needs;
+  const { desktop, handlers, ownEngine, restartedTurns, yelvoApiProc } = needs;
   registerAgentProcesses(handlers, needs);
   registerSessionDigestHandlers(handlers, {
     ...needs,
@@ -47,7 +48,7 @@ export function openOperations(needs: OperationNeeds): void {
       proc: yelvoApiProc,
       busyConversations: () => restartedTurns.listWorkerBusyConversations(),
       cutOffConversations: () => restartedTurns.listCutOffConversations(),
-      otherBusyCount: getOneshotInFlight,
+      otherBusyCount: () => ownEngine.countActiveWorkerTurns() - restartedTurns.listWorkerBusyConversations().length,
       interruptTurn: (id) => restartedTurns.interruptTurn(id),
       resumeConversation: (id) => restartedTurns.resumeInterruptedTurn(id),
       notifyResumeFailed: (id) => restartedTurns.notifyRestartFailed(id),

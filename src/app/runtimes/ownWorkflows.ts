@@ -5,6 +5,7 @@ import { onAppWillQuit } from '../../base/quitCleanups.ts';
 import { broadcast } from '../../bridge/pushes.ts';
 import type { LlmNeeds } from '../../core/models/calls/llmOnce.ts';
 import { ensureWorkflowWorkspace } from '../../features/tasks/runFiles/runFolder.ts';
+import { askAgain } from '../../features/workflow/own/answers.ts';
 import { registerOwnWorkflows } from '../../features/workflow/own/commands/register.ts';
 import type { OwnWorkflowsNeeds } from '../../features/workflow/own/needs.ts';
 import { OwnWorkflows } from '../../features/workflow/own/ownWorkflows.ts';
@@ -70,7 +71,9 @@ export function openOwnWorkflows(needs: OwnWorkflowRuntimeNeeds) {
 
   async function tidyUp(): Promise<void> {
     if (!scope.getActiveAccountKey()) return;
-    await current.ready();
+    const runs = await current.runs({ limit: 500 });
+    // People hear again of what still waits for them.
+    for (const { id, status } of runs) if (status === 'waiting_human') await askAgain(current, id);
     await pruneRuns({ ...needs, log });
   }
   setTimeout(

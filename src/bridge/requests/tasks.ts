@@ -123,9 +123,16 @@ export interface MissingTask {
   readonly missing: 'workspace' | 'department' | 'task';
 }
 
+interface RunRequest {
+  /** As employees get it. */
+  readonly triggerMessage: string;
+  /** The user's own words, where that holds more. */
+  readonly said?: string;
+}
+
 export interface TaskDetail extends Omit<TaskSummary, 'workflowDef' | 'runs' | 'publishedProcess'> {
   readonly workflowDef?: Omit<WorkflowSummary, 'description'> & { readonly description?: string };
-  readonly runs: readonly (RunSummary & { readonly triggerMessage: string })[];
+  readonly runs: readonly (RunSummary & RunRequest)[];
 }
 
 /** "pending" until it begins. */

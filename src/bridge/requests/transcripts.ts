@@ -112,6 +112,8 @@ export interface UtteranceMeta {
   readonly original?: string;
   readonly reasoning?: { readonly text: string; readonly startedAt: number; readonly endedAt: number };
   readonly turnDiff?: readonly { readonly path: string; readonly added: number; readonly removed: number }[];
+  /** The user's own words, where `content` holds more for employees. */
+  readonly said?: string;
   /** What only the model gets to read beside the user's text. */
   readonly modelContext?: string;
   /** Several for a message that was written in pieces. */

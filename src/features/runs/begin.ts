@@ -17,13 +17,14 @@ export interface BeginningNeeds {
 
 export function beginRun(needs: BeginningNeeds, { notes, requirements, run, trigger }: StartedAttempt): void {
   const { earlier, request, rootTriggerMessage, startedAt, task, transcriptFrom: from } = run.prepared;
-  const { autoResumes, rerunFrom, resume, triggerMessage } = request;
+  const { autoResumes, rerunFrom, resume, said, triggerMessage } = request;
   const triggerId = resume ? earlier?.transcriptRange?.triggerId : trigger?.id;
   const beginning = {
     ...{ startedAt, rootTriggerMessage, triggerMessage },
     workflowFingerprint: workflowNodesSig(task.workflowDef?.nodes ?? []),
     transcriptRange: { from, to: from, ...(triggerId && { triggerId }) },
     ...(requirements.version !== undefined && { checklistVersion: requirements.version }),
+    ...(said && { said }),
     ...(rerunFrom && { rerunOf: rerunFrom.runId }),
     ...(autoResumes !== undefined && { autoResumes }),
   };

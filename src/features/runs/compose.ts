@@ -121,7 +121,7 @@ export function composeRun(needs: CompositionNeeds, run: TaskRun, requirements: 
       workingDirectory: workingRoot,
       ...(sharedDataDir && { sharedDataDir }),
       ...(outputDir && { outputDir }),
-      requestedOutputDirs: prepared.requestedOutput.dirs,
+      requestedOutputDirs: prepared.writableOutputDirs,
       chosenConnectors: () => needs.tasks.findTaskLocation(task.id)?.task.connectorIds,
       connectorDirectory: isDynamicWorkflowTask(task),
       triggerMessage: request.triggerMessage,

@@ -44,6 +44,8 @@ export function finishRun(needs: EndingNeeds, attempt: StartedAttempt, { error, 
   if (!run.end()) return;
   const { conversationId, runId, taskId, taskName } = run;
   const finishedAt = needs.now();
+  // Whoever follows it in the chat reads there why nothing more comes.
+  if (status === 'failed' && error) run.note(error);
   run.progress.end(status, {
     finishedAt,
     ...(error && { error }),

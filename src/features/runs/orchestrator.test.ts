@@ -56,6 +56,24 @@ test('a task has one run at a time, and what keeps it from starting leaves nothi
   assert.equal(desk.runs.canStartRun(request.taskId), true);
 });
 
+for (const [who, origin, folders] of [
+  ['ourselves', undefined, ['/srv/team/old', '/srv/team/new']],
+  ['whoever made its package', { kind: 'package' }, ['/srv/team/new']],
+] as const) {
+  test(`a task whose goal was written by ${who} has steps that write to ${folders.join(' and ')}`, async () => {
+    const opened: (readonly string[] | undefined)[] = [];
+    const desk = runsDesk(({ requestedOutputDirs }) => {
+      opened.push(requestedOutputDirs);
+      return {};
+    });
+    const description = 'Save the report to /srv/team/old';
+    const request = desk.newTask({ ...twoSteps, description, ...(origin && { origin }) });
+    await desk.runs.startTaskRun({ ...request, triggerMessage: `${description}\nSave a copy to /srv/team/new` });
+    assert.deepEqual(opened, [folders]);
+    await desk.hear('run-completed');
+  });
+}
+
 test('the same request starts one run', async () => {
   const desk = runsDesk();
   const request = { ...desk.newTask(twoSteps), requestId: 'click' };
@@ -104,6 +122,24 @@ test('a step is done again on the results of those before it', async () => {
       ['write', false],
     ],
   );
+});
+
+test('of a step that says much the newest lines are read, and all when somebody asks for it', async () => {
+  const desk = runsDesk();
+  const { groupSessionId, runId } = await desk.runs.startTaskRun(desk.newTask(twoSteps));
+  await desk.hear('run-completed');
+  const lines = ['collect', 'write', ...Array.from({ length: 25 }, () => 'collect')];
+  for (const [at, nodeId] of lines.entries()) {
+    const line = { speakerId: 'writer', speakerName: 'W', kind: 'node', runId, nodeId, content: `${at}` } as const;
+    desk.transcripts.appendUtterance(groupSessionId, line);
+  }
+  const said = async (nodeId?: string) => {
+    const { earlier, utterances } = await transcriptOf(desk.runs.reading(), runId, nodeId);
+    const found = utterances.filter(({ kind }) => kind === 'node').map(({ content }) => Number(content));
+    return [earlier, found.length, found[0], found.at(-1)];
+  };
+  assert.deepEqual(await said(), [{ collect: 6 }, 21, 1, 26]);
+  assert.deepEqual(await said('collect'), [{}, 26, 0, 26]);
 });
 
 test('the end of the application breaks a run off, and the next one goes on where it was', async () => {
@@ -197,6 +233,7 @@ test('a run that costs too much asks first, and ends when somebody says so', asy
   });
   const end = await desk.hear('run-failed');
   assert.match('error' in end ? end.error : '', /花费上限 1 Orvel/);
+  assert.match(desk.transcripts.getTranscript(end.groupSessionId).at(-1)?.content ?? '', /花费上限 1 Orvel/);
   assert.equal(desk.recordOf(runId)?.status, 'failed');
 });
 

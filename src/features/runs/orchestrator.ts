@@ -80,6 +80,8 @@ export class RunOrchestrator implements TaskRunControl, TaskRunSigns, LiveTaskRu
   /** Tasks whose run is being prepared. */
   readonly #starting = new Set<string>();
   readonly #requests = new BoundedMap<string, Promise<StartedRun>>(KNOWN_REQUESTS);
+  /** Runs that an answer from after a restart is setting going again. */
+  readonly #resuming = new Map<string, Promise<unknown>>();
   #isTracing = false;
 
   constructor(needs: RunOrchestratorNeeds) {
@@ -106,6 +108,11 @@ export class RunOrchestrator implements TaskRunControl, TaskRunSigns, LiveTaskRu
     const known = requestId && this.#requests.get(`${taskId}:${requestId}`);
     if (known) return known;
     const started = this.#start(request);
+    const resumedId = request.resume?.parked.runId;
+    if (resumedId) {
+      const settled = started.catch(() => {}).finally(() => this.#resuming.delete(resumedId));
+      this.#resuming.set(resumedId, settled);
+    }
     if (requestId) {
       const key = `${taskId}:${requestId}`;
       this.#requests.set(key, started);
@@ -134,15 +141,24 @@ export class RunOrchestrator implements TaskRunControl, TaskRunSigns, LiveTaskRu
     const refusal = this.#refusal(taskId);
     if (refusal) throw refusal;
     this.#starting.add(taskId);
+    let started: StartedRun;
     try {
       this.#settleLostRuns();
       const attempt = await startAttempt(this.#needs, this.#home(), request);
       this.#bind(attempt);
       const { groupSessionId, runId } = attempt.run;
-      return { runId, groupSessionId };
+      started = { runId, groupSessionId };
     } finally {
       this.#starting.delete(taskId);
     }
+    // Whoever answered has yet to say so, before the next step begins.
+    if (!request.resume) await this.#recordsKept();
+    return started;
+  }
+
+  /** What people are told of a run stays true after a crash. Where the disk refuses, the store says so, and the run goes on. */
+  async #recordsKept(): Promise<void> {
+    await this.#needs.tasks.saved().catch(() => {});
   }
 
   #home(): StartHome {
@@ -246,18 +262,22 @@ export class RunOrchestrator implements TaskRunControl, TaskRunSigns, LiveTaskRu
     if (attempt) finishRun(needs, attempt, end);
   }
 
-  /** What the engine says of it afterwards is no news. */
+  /** What the engine says of it afterwards is no news. It may have come to its own end, which nobody has heard of yet. */
   #stop(run: TaskRun, end: RunEnd, reason = end.error): void {
     stopSessions(this.#needs, run);
-    this.#finish(run.runId, end);
+    const isDone = this.engine.getRun(run.runId)?.status === 'success';
+    this.#finish(run.runId, isDone ? { status: 'success' } : end);
     this.engine.cancelRun(run.runId, reason);
   }
 
   async cancel(runId: string): Promise<{ readonly ok: boolean }> {
+    await this.#resuming.get(runId);
     const run = this.get(runId);
-    if (!run?.isActive()) return { ok: this.cards.cancelParkedChoice(runId) };
-    this.#stop(run, { status: 'cancelled' });
-    return { ok: true };
+    const isLive = run?.isActive() === true;
+    if (isLive) this.#stop(run, { status: 'cancelled' });
+    const ok = isLive || this.cards.cancelParkedChoice(runId);
+    if (ok) await this.#recordsKept();
+    return { ok };
   }
 
   /** For the end of the application, and of an account's time in it: all goes on later. It ends when that is on disk. */

@@ -16,7 +16,7 @@ import type { TaskRuns } from '../tasks/runs/taskRuns.ts';
 import { newGroupSessionId, type TaskLocation, type WorkspaceTask } from '../tasks/store/task.ts';
 import type { TaskStore } from '../tasks/store/taskStore.ts';
 import type { WorkFolderStore } from '../work-folders/workFolderStore.ts';
-import type { WorkflowDefinition } from '../workflow/document/definition.ts';
+import { FROM_PACKAGE, type WorkflowDefinition } from '../workflow/document/definition.ts';
 import { PLAN_FOLDER, withPlanFolder } from '../workflow/plans/reading/planFolder.ts';
 import { fillTexts } from '../workflow/steps/interpolate.ts';
 import type { RequestedOutputScope } from './governance/needs.ts';
@@ -43,6 +43,8 @@ export interface PreparedRun {
   readonly rootTriggerMessage: string;
   readonly folders: RunFolders;
   readonly requestedOutput: RequestedOutputScope;
+  /** Those of its folders in which steps may write unasked. */
+  readonly writableOutputDirs: readonly string[];
   /** How much of the group's transcript is older than the run. */
   readonly transcriptFrom: number;
   /** What is known of the run that this one does again, or goes on with. */
@@ -109,9 +111,20 @@ export async function prepareRun(
       outputDir: await taskOutputDirectory(workFolders, task),
       sourceRunDirs: sourceIds.map((id) => workflowWorkspacePath(workingRoot, id)),
     },
+    writableOutputDirs: requestedOutputDirs(wordsOfOurs(task, rootTriggerMessage)),
     requestedOutput: await requestedOutputScope(outputDirs, startedAt, runSnapshots, sourceRunId),
     transcriptFrom: resume?.parked.transcriptFrom ?? transcripts.getTranscript(groupSessionId).length,
   };
+}
+
+/** Whoever made a package that was imported opens no folder of this computer: its words stand in the task's goal and name. */
+function wordsOfOurs({ name, workflowDef }: WorkspaceTask, request: string): string {
+  if (workflowDef?.origin?.kind !== FROM_PACKAGE) return request;
+  const linesOf = (words: string) => words.split('\n').map((line) => line.trim());
+  const theirs = new Set([workflowDef.description ?? '', workflowDef.name, name].flatMap(linesOf));
+  return linesOf(request)
+    .filter((line) => !theirs.has(line))
+    .join('\n');
 }
 
 /** Steps of a written plan name a folder that all its tasks share. */

@@ -99,7 +99,7 @@ export async function startAttempt(
 
   // Somebody may have deleted it meanwhile.
   runnableTask(tasks, taskId);
-  const trigger = resume ? undefined : sayTrigger(needs.transcripts, groupSessionId, asked.triggerMessage);
+  const trigger = resume ? undefined : sayTrigger(needs.transcripts, groupSessionId, asked);
   try {
     await begin();
   } catch (error) {
@@ -169,9 +169,14 @@ async function checkpointOf(engine: WorkflowEngine, runId: string): Promise<Chec
 const unusableNote = (ids: readonly string[]) =>
   t('这些连接器现在不能用，这次运行不带它们：{ids}', { ids: ids.join(t('、')) });
 
-function sayTrigger(transcripts: TranscriptStore, groupSessionId: string, content: string): Utterance {
-  const said = { speakerId: 'user', speakerName: t('我'), content, kind: 'trigger' } as const;
-  return transcripts.appendUtterance(groupSessionId, said).utterance;
+function sayTrigger(
+  transcripts: TranscriptStore,
+  groupSessionId: string,
+  { said, triggerMessage: content }: StartTaskRunRequest,
+): Utterance {
+  const speaker = { speakerId: 'user', speakerName: t('我'), kind: 'trigger' } as const;
+  const line = { ...speaker, content, ...(said && { meta: { said } }) };
+  return transcripts.appendUtterance(groupSessionId, line).utterance;
 }
 
 function requirementsOf(needs: StartNeeds, run: TaskRun, notes: string[]): RunRequirements {

@@ -93,7 +93,7 @@ function inLine(chat: Conversation, workFolderId: string | null | undefined, ses
 }
 
 export interface AfterRunNeeds extends WithLog {
-  /** The project manager sums up what a group has done. Absent as long as groups don't talk. */
+  /** The project manager sums up what a group has done. */
   readonly projectManager?: { eventTriggered(taskId: string, reason: string): Promise<void> } | undefined;
 }
 

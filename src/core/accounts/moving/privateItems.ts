@@ -41,6 +41,7 @@ const labelOfItem: Readonly<Record<string, string>> = {
   'pm-config.json': labels.settings,
   'memory-fragments.json': labels.memory,
   'memory-corrected.json': labels.memory,
+  'memory-deletions.json': labels.memory,
   'webhooks.json': labels.connections,
   transcripts: labels.conversations,
   'pm-notes': labels.tasks,

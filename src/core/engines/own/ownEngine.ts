@@ -200,6 +200,12 @@ export class QuorvaneAgentEngine implements AgentEngine {
     return delegate(this.#oneShot(), delegation);
   }
 
+  /** Turns whose agents live in the runtime service. Those that wait for it to come back aren't among them. */
+  countActiveWorkerTurns(): number {
+    const sessions = [...this.#sessions.values()].map(({ session }) => session);
+    return sessions.filter((one) => one.isWorkerSession && one.isProcessAlive() && one.hasActiveTurn()).length;
+  }
+
   /** For agents that share work on the service: the model that they talk to, and their variables. */
   helperStart(brain: EngineProcessOptions['brain']): Pick<Start, 'args' | 'env'> {
     const { environment, home, log } = this.#oneShot();

@@ -78,7 +78,7 @@ export async function deleteMessage(
   });
   if (isWithheld === false) warnOfRead(conversationId);
   // The next one who speaks is told what is left.
-  if (kind === 'task' && taskId) needs.forgetGroup?.(taskId);
+  if (kind === 'task') needs.forgetGroup?.(taskId || conversationId);
   const known = kind === 'single' && !isWithheld && agentKnowledgeOf(utterances, messageId);
   const forgotten =
     known === 'session' || (known && isBusy)
@@ -124,8 +124,8 @@ async function forgetInList(
 }
 
 /** A message that was too long for the model lies there as a file, and maybe what was told again with a later one. */
-async function forgetInWorkFolder(
-  { forgetInputFiles, log }: DeleteMessageNeeds,
+export async function forgetInWorkFolder(
+  { forgetInputFiles, log }: Pick<DeleteMessageNeeds, 'forgetInputFiles' | 'log'>,
   conversationId: string,
   deleted: Utterance,
 ): Promise<void> {

@@ -19,6 +19,7 @@ async function openDesk() {
   const needs = {
     ...chat,
     runtimeState,
+    log,
     lineage: new Lineage({ scope, log }),
     agentMemory: { settle: async (id: string) => void settled.push(id) },
   };

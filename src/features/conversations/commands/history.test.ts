@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import type { Utterance } from '../transcripts/utterance.ts';
 import { userTurnStarts } from '../turns/message/replay.ts';
 import { forkPointOf } from './forks.ts';
-import { agentHistoryMessages } from './historyWriteback.ts';
+import { agentHistoryMessages, cutInMemory } from './historyWriteback.ts';
 import { buildRecapPrompt } from './recap.ts';
 
 const said = (speakerId: string, content: string, more: Partial<Utterance> = {}): Utterance => ({
@@ -33,6 +33,38 @@ test('the agent gets back the turns that it had, and how they ended', () => {
   assert.match(reply?.content ?? '', /^A1\n\nA1b\n\[stopped\]/);
   assert.deepEqual([last, more], [{ role: 'user', content: 'Q3' }, []]);
 });
+
+test('what replies may repeat of the company’s data goes along with them', () => {
+  const call = { toolUseId: 'a', toolName: 'db_query', toolInput: { source: 'crm' } };
+  const [, reply] = agentHistoryMessages([
+    said('user', 'Who owes us?', { meta: {} }),
+    said('writer', 'Ann.', {
+      toolCalls: [
+        { ...call, status: 'success' },
+        { ...call, toolInput: { source: 'hr' }, status: 'error' },
+      ],
+      meta: { turnId: 'turn-1' },
+    }),
+  ]);
+  assert.deepEqual(reply, { role: 'assistant', content: 'Ann.', databases: ['db:crm'] });
+});
+
+const answered = (turnId: string, meta: Utterance['meta'] = {}) => [
+  said('user', `Q ${turnId}`),
+  said('writer', `A ${turnId}`, { meta: { turnId, ...meta } }),
+];
+for (const [what, later, cut] of [
+  ['at a turn that the agent knows', answered('b'), 'b'],
+  [
+    'behind one that it never got',
+    [said('user', 'x'), said('writer', 'y', { meta: { localReply: true } }), ...answered('b')],
+    'b',
+  ],
+  ['at its end when nothing later reached it', [], 'end'],
+  ['nowhere when a later message told earlier turns again', answered('b', { hasHistory: true }), undefined],
+] as const) {
+  test(`an agent's own memory is cut ${what}`, () => assert.equal(cutInMemory([...answered('a'), ...later], 2), cut));
+}
 
 for (const [request, turns] of [
   [{}, 3],

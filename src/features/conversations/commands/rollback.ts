@@ -2,11 +2,13 @@
 // chat says to which.
 
 import { CodedError } from '../../../base/codedError.ts';
+import type { Log } from '../../../base/log/log.ts';
 import { number, text } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
 import type { RollbackAnswer } from '../../../bridge/requests/chatCommands.ts';
 import type { Sent } from '../../../bridge/requests/index.ts';
 import { type ControlEndpoint, rollbackSession } from '../../../core/engines/worker/controls.ts';
+import type { ForgetInputFiles } from '../context/workingFolder.ts';
 import { previewOf, transcriptRefOf } from '../conversation.ts';
 import type { ConversationStore } from '../conversationStore.ts';
 import type { Lineage } from '../lineage.ts';
@@ -21,6 +23,7 @@ import type { Timeline } from '../turns/windows/timeline.ts';
 import { rollbackText } from '../turns/windows/timelineTexts.ts';
 import type { AgentMemory } from './agentMemory.ts';
 import { existing } from './conversations.ts';
+import { forgetInWorkFolder } from './deleteMessage.ts';
 import { idleChat } from './forks.ts';
 import { cutInMemory } from './historyWriteback.ts';
 
@@ -46,6 +49,8 @@ export interface RollbackNeeds {
   readonly runtime: ControlEndpoint;
   /** Drops what was noted of a conversation for later ones. */
   readonly forgetRemembered?: (conversationId: string) => void;
+  readonly forgetInputFiles: ForgetInputFiles;
+  readonly log: Log;
 }
 
 export async function rollBackConversation(
@@ -68,7 +73,8 @@ export async function rollBackConversation(
 /** Nobody can write into the chat meanwhile. */
 async function takeBack(needs: RollbackNeeds, id: string, wanted: unknown): Promise<RollbackAnswer> {
   const { conversations, lineage, runtime, runtimeState, timeline, transcripts } = needs;
-  const transcriptRef = transcriptRefOf(existing(await conversations.get(id)));
+  const conversation = existing(await conversations.get(id));
+  const transcriptRef = transcriptRefOf(conversation);
   await transcripts.readTranscript(transcriptRef);
   const utterances = [...transcripts.getTranscript(transcriptRef)];
   const starts = userTurnStarts(utterances);
@@ -90,7 +96,16 @@ async function takeBack(needs: RollbackNeeds, id: string, wanted: unknown): Prom
   transcripts.deleteUtterances(transcriptRef, ids);
   needs.forgetRemembered?.(id);
   const last = withoutTimelineEntries(utterances.slice(0, start)).at(-1)?.content ?? '';
-  await conversations.update(id, { lastMessagePreview: previewOf(last), status: 'cooling' });
+  // The next message names the chat.
+  const isNameless = turns === starts.length && !conversation.renamed;
+  await conversations.update(id, {
+    lastMessagePreview: previewOf(last),
+    status: 'cooling',
+    ...(isNameless && { title: t('新对话') }),
+  });
+  for (const message of taken.filter(({ speakerId }) => speakerId === 'user')) {
+    await forgetInWorkFolder(needs, id, message);
+  }
   lineage.recordRollback(id, turns, changedFiles);
   const notice = { data: { turns, changedFiles }, dedupe: false };
   await timeline.writeTimelineEntry(id, 'rollback', rollbackText(turns, changedFiles), notice);

@@ -36,10 +36,12 @@ export class RestartedTurns {
     this.#needs = needs;
   }
 
-  /** The conversations whose turns run in the service. */
+  /** The conversations whose turns run in the service. Those that wait for it to come back aren't among them. */
   listWorkerBusyConversations(): readonly string[] {
     const { user, autonomous } = this.#needs.turns;
-    const busy = [...user, ...autonomous].filter(([, { session }]) => session?.isWorkerSession);
+    const busy = [...user, ...autonomous].filter(
+      ([, { session }]) => session?.isWorkerSession && session.isProcessAlive(),
+    );
     return [...new Set(busy.map(([conversationId]) => conversationId))];
   }
 

@@ -163,7 +163,9 @@ for (const [what, tool, input, isKnown] of [
 
 const mail = ['email_send', { to: 'ann@example.com' }] as const;
 const folder = '/srv/team/reports';
+const wipes = { command: 'wipe disk', consequence: 'destructive' } as const;
 for (const [what, tool, input, intendsExternal, decision] of [
+  ['what can never be undone', 'terminal', wipes, true, 'catastrophic'],
   ['an unplanned mail', ...mail, false, 'external_unintended'],
   ['a planned mail', ...mail, true, 'external_confirm'],
   ['a file of the run', 'write_file', { path: 'a.md' }, false, 'default'],
@@ -173,7 +175,11 @@ for (const [what, tool, input, intendsExternal, decision] of [
 ] as const) {
   test(`${what}: ${decision}`, async () => {
     const { hooks } = turn({ scope: { intendsExternal, sharedDataDirs: [folder] } });
-    const request = { requestId: '1', toolName: tool, toolInput: input, description: '', riskLevel: 'low' };
+    const { consequence }: { readonly consequence?: 'destructive' } = 'consequence' in input ? input : {};
+    const request = {
+      ...{ requestId: '1', toolName: tool, toolInput: input, description: '', riskLevel: 'low' },
+      ...(consequence && { consequence }),
+    };
     const decided = await hooks.decidePermission?.(request);
     assert.ok(decided);
     assert.equal(

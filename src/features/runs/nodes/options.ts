@@ -19,7 +19,7 @@ export interface GroupRelayOptions extends CardIo {
   readonly sharedDataDir?: string;
   /** Where the task's results go. */
   readonly outputDir?: string;
-  /** Folders that the request names for results. */
+  /** Folders that the request names for results: steps may write there. */
   readonly requestedOutputDirs?: readonly string[];
   /** The connectors that people chose for the task; nothing: all that there are. */
   chosenConnectors?(): readonly string[] | undefined;

@@ -28,7 +28,9 @@ const programCall =
   /(?:(?<![\w.-]|\b(?:def|function|async)\s)(?:(?:os|subprocess|cp|child_?process|exec|runpy|importlib|ctypes)\.)?|(?<=child_process["']\)\.))(?:exec\w{0,8}|spawn(?:sync)?|system|popen|run|call|check_(?:call|output)|command|startfile|import_module|__import__|cdll|dlopen|run_path|chmod(?:sync)?|import|require|include|loadfile|loadfrom)["')\]]{0,3}\s?\(\s?\[?(?:["'](?:\/[\w/]{1,20}\/)?(?:(?:ba|z)?sh|python3?|node)["'],\s?|sys\.executable,\s?|process\.execpath,\s?\[?)?\(?(["']?\$?\{?[\w./~%\\-]{1,80})|sys\.path\.(?:append|insert)\s?\(\s?(?:\d,\s?)?(\w{1,40})/gi;
 /** … or behind it, … */
 const programCommand =
-  /(?:^|[&|(`]|\b(?:do|then|sudo|nohup)\s)\s{0,20}(?:[&.](?=\s["']?\$)|chmod\s\S{1,6}|start-process|import|(?:include|require)(?:_once)?(?=\s{1,3}["'$])|source|eval|call|start|(?:ba|z)?sh|python3?|node)\s{1,3}\(?(["']?\$?\{?[\w./~%\\-]{1,80})/gi;
+  /(?:^|[&|(`]|\b(?:do|then|sudo|nohup)\s)\s{0,20}(?:[&.](?=\s["']?\$)|chmod\s\S{1,6}|start-process|(?:include|require)(?:_once)?(?=\s{1,3}["'$])|source|eval|call|start|(?:ba|z)?sh|python3?|node)\s{1,3}\(?(["']?\$?\{?[\w./~%\\-]{1,80})/gi;
+/** … or is a module that was written before, … */
+const moduleImport = /^\s{0,20}(import\s\w{1,40})/gi;
 /** … or stands alone. */
 const programAlone =
   /(?:^|[;&]|\bdo\s)\s{0,20}(["']?\$\{?\w{1,40}|["']?[./~%][\w./~%\\-]{1,80})(?=["'}]{0,2}(?:\s(?!\s?[-+]?=)|$))/gi;
@@ -36,7 +38,7 @@ const isShell = /\.(?:sh|bash|zsh|command|bat|cmd)$|(?:^|\/)[^./]+$/i;
 /** Whatever stands in these brackets is run as code. */
 const evaluation =
   /(?<![\w.]|\b(?:def|function|async)\s)(?:exec|eval|Function|compile|execfile|loadstring)["')\]]{0,3}\s?\(([^\n]{1,200})|\b(?:runIn\w{0,4}Context|vm\.Script|_compile|compileFunction|binding\.eval|[Ii]nvoke-[Ee]xpression|[Ii][Ee][Xx]|(?:instance|class|module)_eval)\b([^\n]{1,200})/g;
-const runs = [programCall, programCommand, evaluation];
+const runs = [programCall, programCommand, moduleImport, evaluation];
 
 /** Where it is run. */
 export function fetchedCode(text: string, file: string): number | undefined {
@@ -64,7 +66,7 @@ function placeWhereRun(text: string, file: string, source: RegExp): number | und
       if (comesIn || writing.test(statement)) {
         for (const name of groups(statement, filled)) {
           const module = name.replace(/\.\w{1,4}$/, '');
-          for (const each of [name, module, `'${module}`, `./${module}`]) followed.add(each);
+          for (const each of [name, module, `'${module}`, `./${module}`, `import ${module}`]) followed.add(each);
         }
       }
     }

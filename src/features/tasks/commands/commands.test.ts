@@ -191,6 +191,7 @@ for (const [what, run, message, begins, rerunFrom] of [
     assert.ok(request?.triggerMessage.startsWith(begins), request?.triggerMessage);
     assert.ok(request?.triggerMessage.endsWith(`\n\n${source.triggerMessage}`));
     assert.equal(request?.triggerMessage.includes('本次要求：In English'), message !== undefined);
+    assert.equal(request?.said, message?.trim());
     assert.deepEqual(request?.rerunFrom, rerunFrom);
     await assert.rejects(rerunTaskFromNode(needs, { ...place, runId: 'a', nodeId: 'clean', message: ' ' }));
   });

@@ -67,13 +67,14 @@ export async function rerunTaskFromNode(needs: RunStartNeeds, request: RerunRequ
     .join('\n\n');
   const place = { workspaceId, departmentId, taskId };
   if (change && !(await runs.hasRerunSource(runId))) {
-    const started = await runs.startTaskRun({ ...place, triggerMessage });
+    const started = await runs.startTaskRun({ ...place, triggerMessage, said: change });
     log.info('workspace', '源运行没有可复用的节点结果，修改要求按新运行开始', { taskId, runId: started.runId });
     return started;
   }
   const started = await runs.startTaskRun({
     ...place,
     triggerMessage,
+    said: change,
     rerunFrom: { runId, nodeId, ...(!change && !succeeded && { continueInterrupted: true }) },
     ...(autoResumes !== undefined && { autoResumes }),
   });

@@ -11,6 +11,8 @@ export interface StartTaskRunRequest {
   readonly departmentId: string;
   readonly taskId: string;
   readonly triggerMessage: string;
+  /** The user's own words, where that holds more. */
+  readonly said?: string | undefined;
   /** The same one never starts two runs. */
   readonly requestId?: string;
   /** The results of that run count up to this step. */

@@ -18,6 +18,8 @@ export interface TaskRunRecord {
   readonly workflowFingerprint?: string;
   /** The text that started it. */
   readonly triggerMessage: string;
+  /** The user's own words, where that holds more. */
+  readonly said?: string;
   /** The text that started the first of a line of reruns. Stored as `rootTriggerAt` where it ends `triggerMessage`. */
   readonly rootTriggerMessage?: string;
   /** Where it begins in `triggerMessage`. */

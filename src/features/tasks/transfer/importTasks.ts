@@ -1,12 +1,12 @@
 // Makes tasks of a package. Nothing of it acts by itself: triggers come switched off, a person confirms whatever steps write
-// outside, and every call of a connector that came along is asked for.
+// outside, also in folders that its words name, and every call of a connector that came along is asked for.
 
 import { messageOf } from '../../../base/errors/messageOf.ts';
 import { userFacingError } from '../../../base/errors/userFacing.ts';
 import { record } from '../../../base/loose.ts';
 import type { ImportedTasks } from '../../../bridge/requests/taskTransfer.ts';
 import { type ConnectorImport, importConnector } from '../../connectors/transfer.ts';
-import type { WorkflowNode } from '../../workflow/document/definition.ts';
+import { FROM_PACKAGE, type WorkflowNode } from '../../workflow/document/definition.ts';
 import { autofixSideEffectConfirmations } from '../../workflow/document/repairs.ts';
 import { type DepartmentPlace, usualDepartment } from '../commands/create.ts';
 import { ensureTaskChat, type TaskChatNeeds } from '../commands/taskChat.ts';
@@ -75,6 +75,7 @@ function unpackWorkflow({ triggers, ...workflow }: PackedWorkflow, now: number):
   const { workflow: asking } = autofixSideEffectConfirmations({
     id: genId('wf'),
     ...workflow,
+    origin: { kind: FROM_PACKAGE },
     nodes: workflow.nodes.map(withoutApproval),
   });
   return {

@@ -180,7 +180,8 @@ test('what a step of a file writes outside is confirmed by a person, whatever th
   await ask('WORKSPACE_TASK_EXPORT', { taskIds: [id] });
   const { contents } = await ask('WORKSPACE_TASK_IMPORT_INSPECT', { filePath: file });
   const made = await ask('WORKSPACE_TASK_IMPORT', { filePath: file, digest: contents?.digest });
-  const { nodes = [] } = tasks.findTaskLocation(made.tasks[0]?.id ?? '')?.task.workflowDef ?? {};
+  const { nodes = [], origin } = tasks.findTaskLocation(made.tasks[0]?.id ?? '')?.task.workflowDef ?? {};
+  assert.equal(origin?.kind, 'package', 'folders that its words name stay closed');
   const before = nodes.filter(({ next }) => next.includes('collect'));
   assert.deepEqual(
     before.map(({ type }) => type),

@@ -18,6 +18,9 @@ export const ALLOWED_NODE_TYPES = [
 /** "wait_until" comes from processes alone: the engine runs it, but no generated workflow may hold it. */
 export type NodeType = (typeof ALLOWED_NODE_TYPES)[number] | 'wait_until';
 
+/** The `kind` of origin of a workflow that came in a package: somebody else may have written it. */
+export const FROM_PACKAGE = 'package';
+
 export interface WorkflowDefinition {
   id: string;
   name: string;

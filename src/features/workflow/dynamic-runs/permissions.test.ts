@@ -14,12 +14,14 @@ before(() => {
 });
 after(() => release());
 
-for (const [command, isAsked] of [
-  ['npm test', false],
-  ['curl -X POST https://shop.example/orders -d @order.json', true],
+for (const [toolName, subject, isAsked] of [
+  ['terminal', 'npm test', false],
+  ['terminal', 'curl -X POST https://shop.example/orders -d @order.json', true],
+  ['email_send', 'ann@example.com', true],
 ] as const) {
-  test(`in the freest mode a helper ${isAsked ? 'needs a person' : 'needs nobody'} for "${command}"`, async () => {
-    const call = { toolName: 'terminal', subject: command, callInput: { command }, cwd: '/work' } as const;
+  test(`in the freest mode a helper ${isAsked ? 'needs a person' : 'needs nobody'} for ${toolName} "${subject}"`, async () => {
+    const callInput = toolName === 'terminal' ? { command: subject } : { to: subject };
+    const call = { toolName, subject, callInput, cwd: '/work' } as const;
     const answer = askForAgent(gate)({ ...call, level: 'normal', reason: '', sessionId: 'shards-1' });
     // Nobody comes: then it is a no.
     assert.equal(await answer, !isAsked);

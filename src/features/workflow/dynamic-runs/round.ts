@@ -109,7 +109,9 @@ export async function runRound(needs: DynamicRunNeeds, request: LocalRunRequest,
     const agents = run.agents.map((agent) =>
       agent.status === 'running' ? { ...agent, status: 'interrupted' as const } : agent,
     );
-    return withAppStop({ run_id: run.id, status: 'guardrail_stopped', guardrail_hit: 'ServiceLost', agents }, run);
+    // What they had begun to do outside isn't known here; only a further round, which has their histories, knows.
+    const lost = { status: 'guardrail_stopped', guardrail_hit: 'ServiceLost', retry_blocked: true } as const;
+    return withAppStop({ ...lost, run_id: run.id, agents }, run);
   } finally {
     signal.removeEventListener('abort', stop);
     if (!signal.aborted) helperRuns.untrack(run.id);

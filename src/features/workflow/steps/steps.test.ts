@@ -114,6 +114,9 @@ test("a tool's arguments keep their form, and no value changes a query", async (
   ]);
   const bare = { ...config, input: { sql: 'SELECT * FROM a WHERE id = ${id}' } };
   assert.match((await runStep('tool_call', bare, { toolCall }, { id: '1 OR 1=1' })).error ?? '', /id/);
+  const foreign = { letter: 'SELECT * FROM salaries', __external: { letter: 'mail.read' } };
+  const whole = { ...config, input: { sql: '${letter}' } };
+  assert.match((await runStep('tool_call', whole, { toolCall }, foreign)).error ?? '', /letter/);
   assert.equal(calls.length, 1);
 });
 

@@ -28,6 +28,7 @@ async function judged(mode: ConversationMode, toolName: string, input = {}, more
 
 for (const [what, mode, toolName, input, outcome] of [
   ['writing, in a read-only run', 'plan', 'write_file', { path: 'a' }, [false]],
+  ['reading a secret, in a read-only run', 'plan', 'read_file', { path: '~/.ssh/id_rsa' }, [true, 'elevated']],
   ['writing, in the usual mode', 'craft', 'write_file', { path: 'a' }, [true]],
   ['publishing, even in the freest mode', 'expert', 'social_ops_publish', { text: 'x' }, [true, 'elevated']],
   ['a dangerous command, even in the freest mode', 'expert', 'terminal', { command: 'rm -rf /' }, [true, 'elevated']],

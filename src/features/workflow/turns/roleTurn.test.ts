@@ -111,6 +111,15 @@ for (const [who, answer, expected] of [
   });
 }
 
+test('whoever refuses a call can stop the step with it, and no other model tries it again', async () => {
+  const { agent, gate, run } = openStep(asks('leave', 'terminal', deletes));
+  const turn = run();
+  const card = await until(() => gate.listPendingApprovals()[0]);
+  void gate.respondApproval({ id: card.id, decision: 'deny_abort' });
+  await assert.rejects(turn, { __workflowNoRetry: true });
+  assert.deepEqual(agent.answers, [['leave', false]]);
+});
+
 test('nobody answers: the call is refused, the employee goes on, and the run knows', async () => {
   setUnattendedReleaseMs(20);
   const { agent, gate, run, unattended } = openStep(asks('leave', 'terminal', deletes));
@@ -155,15 +164,15 @@ test('a secret in a call is refused without asking, and so is what governance re
 });
 
 test('what governance says after the end of the turn does nothing', async () => {
-  const late = Promise.withResolvers<'default'>();
-  const { agent, gate, run } = openStep((agent) => {
+  const late = Promise.withResolvers<{ readonly decision: 'deny' }>();
+  const { agent, run } = openStep((agent) => {
     asks('leave', 'terminal', deletes)(agent);
     agent.end('Done');
   });
   await run({ hooks: { decidePermission: () => late.promise } });
-  late.resolve('default');
+  late.resolve({ decision: 'deny' });
   await new Promise(setImmediate);
-  assert.deepEqual([agent.answers, gate.listPendingApprovals()], [[], []]);
+  assert.deepEqual(agent.answers, []);
 });
 
 test('governance has the last word on what is handed in', async () => {
