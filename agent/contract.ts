@@ -683,6 +683,9 @@ export interface ConnectorEntry {
   readonly tools?: { readonly include?: readonly string[]; readonly exclude?: readonly string[] };
 }
 
+/** In the agent's home: the way to the company's data. Passwords and keys in them are sealed (`src/base/localSeal`). */
+export const COMPANY_DATA_FILES = { databases: 'databases.json', erp: 'erp.json' } as const;
+
 /** In the agent's home: what it leaves there about its connectors. */
 export const CONNECTOR_FILES = {
   /** `ParkedConnectors`. */

@@ -14,6 +14,7 @@ import { controlService } from './services/control.ts';
 import { enterpriseProfileService } from './services/enterpriseProfile.ts';
 import { connectorFeed } from './services/feeds/connectors.ts';
 import { skillFeed } from './services/feeds/skills.ts';
+import { updateFeed } from './services/feeds/updates.ts';
 import { policyService } from './services/policy.ts';
 import { profileService } from './services/profile.ts';
 import { relayService } from './services/relay.ts';
@@ -70,6 +71,7 @@ export async function startCloud({
     announcementService(folder),
     connectorFeed(join(CATALOGUE, 'connectors')),
     skillFeed(CATALOGUE),
+    updateFeed(folder),
     policyService(folder, accounts, sessions),
     billingService(sessions),
     brandChannelService(sessions),

@@ -19,7 +19,7 @@ import { PATIENCE_MS, until } from './until.ts';
 
 const MAX_SHOWN_OUTPUT = 5000;
 /** Whoever runs tests builds it first. */
-const program = join(dirname(import.meta.dirname), 'dist', 'app', 'start.cjs');
+const ownProgram = join(dirname(import.meta.dirname), 'dist', 'app', 'start.cjs');
 
 export interface ApplicationOptions {
   /** By default a new one, which goes when the application stops. */
@@ -27,6 +27,8 @@ export interface ApplicationOptions {
   readonly cloud?: Pick<CloudOptions, 'pace' | 'upstream' | 'control'>;
   /** A cloud that runs already; by default the application gets its own. */
   readonly cloudUrl?: string | undefined;
+  /** The file to run, of another installation than this one. */
+  readonly program?: string;
 }
 
 export interface Application {
@@ -51,7 +53,7 @@ export interface RunningProcess {
 }
 
 export async function startApplication(options: ApplicationOptions = {}): Promise<Application> {
-  const { folder = mkdtempSync(join(tmpdir(), 'quorvane-')), cloudUrl } = options;
+  const { folder = mkdtempSync(join(tmpdir(), 'quorvane-')), cloudUrl, program = ownProgram } = options;
   const isOurs = options.folder === undefined;
   const home = join(folder, 'home');
   mkdirSync(home, { recursive: true });
@@ -65,12 +67,13 @@ export async function startApplication(options: ApplicationOptions = {}): Promis
     QUORVANE_BROWSER: process.env.QUORVANE_BROWSER ?? '/usr/bin/chromium',
     QUORVANE_USER_DATA_DIR: join(folder, 'data'),
     ...cloudVariables(cloud.url),
+    QUORVANE_HOT_UPDATE_FEED: `${cloud.url}/v2/hot/hot-manifest.json`,
     QUORVANE_TEST_CHANNEL: '1',
   };
 
   let running: Running;
   const start = (args: readonly string[] = ['--headless'], kept?: KeptWindow) => {
-    running = new Running(args, variables, start, kept);
+    running = new Running([program, ...args], variables, start, kept);
     return running.ready;
   };
   const processes = () => processesWith(`=${folder}/`);
@@ -134,11 +137,11 @@ class Running {
   constructor(
     args: readonly string[],
     env: NodeJS.ProcessEnv,
-    startAgain: (args: readonly string[], kept: KeptWindow | undefined) => void,
+    startAgain: (args: readonly string[], kept: KeptWindow | undefined) => Promise<void>,
     kept: KeptWindow | undefined,
   ) {
     const child = startWithWindow(kept, ['ignore', 'pipe', 'pipe', 'ipc'], (stdio, added) =>
-      spawn(process.execPath, [program, ...args], { env: { ...env, ...added }, stdio: [...stdio] }),
+      spawn(process.execPath, [...args], { env: { ...env, ...added }, stdio: [...stdio] }),
     );
     const keptWindow = windowKeptBy(child);
     for (const stream of [child.stdout, child.stderr]) {
@@ -156,9 +159,9 @@ class Running {
     });
     this.#ended = once(child, 'exit').then(() => {
       const failure = this.#failure('has ended');
-      ready.reject(failure);
       for (const { reject } of this.#waiting.values()) reject(failure);
-      if (relaunchWith) startAgain(relaunchWith, keptWindow());
+      if (relaunchWith) ready.resolve(startAgain(relaunchWith, keptWindow()));
+      else ready.reject(failure);
     });
     this.ready = ready.promise.finally(() => clearTimeout(tooLate));
     this.ready.catch(() => {}); // whoever waits for it hears of it

@@ -59,8 +59,15 @@ test('a goal becomes a workflow, which is kept and run', async () => {
   await page.click('[name=keep-workflow]');
   await page.until(`document.querySelector('[name=start-workflow]')`);
   await page.type('[name=workflow-input]', 'The meeting of Monday');
-  await page.click('[name=start-workflow]');
+  // Whoever holds the key down still wants one run.
+  await page.run(`void ['first', 'second'].forEach(() => document.activeElement.dispatchEvent(
+    new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true })))`);
   await page.until(`document.querySelector('[name=sum-up]')`);
   await page.click('[name=sum-up]');
   await page.until(`document.querySelector('.result-summary .markdown')`);
+  const workflowId = `new URLSearchParams(location.hash.split('?')[1]).get('workflow')`;
+  assert.equal(
+    await page.run(`quorvane.workflowRunList({ workflowId: ${workflowId} }).then(({ length }) => length)`),
+    1,
+  );
 });

@@ -52,6 +52,8 @@ test('helpers share twelve files, and a crash of the application costs nothing t
   await person.beSignedIn();
   const taskId = await startReading();
   await allowAll();
+  await page.run(`location.hash = '#/dynamic-workflows?task=${taskId}'`);
+  await page.until(`document.querySelector('.run-step .activity')?.textContent.includes('helpers at work')`);
   const agentHome = join(application.folder, 'data', 'accounts', person.accountHome(), 'quorvane-agent');
   const journals = join(agentHome, 'workflow-journals');
   /** What is noted of the helpers who read, but not of those who plan. */

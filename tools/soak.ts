@@ -270,8 +270,15 @@ report(
   left.length === 0,
   [`${deleted.length} messages went with their chats, ${left.length} remain`, ...left].join('\n  '),
 );
-const lies = tasks.lies(scope, transcripts);
-report(lies.length === 0, [`${tasks.count} runs of tasks began, ${lies.length} lies about them`, ...lies].join('\n  '));
+const { lies, runs, succeeded } = tasks.judge({
+  scope,
+  transcripts,
+  places: [join(folder, 'home'), join(folder, 'data', 'accounts')],
+});
+report(
+  lies.length === 0,
+  [`${succeeded} of ${runs} runs of tasks succeeded, ${lies.length} lies about them`, ...lies].join('\n  '),
+);
 report(strays.size === 0, [`${strays.size} messages reached a model of somebody else`, ...strays].join('\n  '));
 report(true, 'Every message was answered, and no process is left');
 const quarter = sizes.length >> 2;

@@ -1,20 +1,16 @@
 // Tasks in the soak: people start them, answer their cards, throw in remarks and stop them, while agents, services and the
-// application itself go away beneath them. At the end each run has one honest end: its record, its transcript and what people
-// were told agree, and nothing that was finished or said is lost.
+// application itself go away beneath them. At the end each run has one honest end, and nothing that was finished or said is
+// lost (`soakedRuns.ts`).
 
-import { silentLog } from '../src/base/log/log.ts';
 import type { ControlResult } from '../src/bridge/requests/agents.ts';
 import type { CreatedTask, StartedRun } from '../src/bridge/requests/taskCommands.ts';
 import type { CardAnswered } from '../src/bridge/requests/taskRuns.ts';
 import type { FoundTask } from '../src/bridge/requests/tasks.ts';
-import type { AccountScope } from '../src/core/accounts/accountScope.ts';
-import type { TranscriptStore } from '../src/features/conversations/transcripts/transcriptStore.ts';
-import { isFinished, openCards, type TaskRunRecord } from '../src/features/tasks/runs/runRecord.ts';
-import type { WorkspaceTask } from '../src/features/tasks/store/task.ts';
-import { TaskStore } from '../src/features/tasks/store/taskStore.ts';
+import { isFinished, type TaskRunRecord } from '../src/features/tasks/runs/runRecord.ts';
 import { workflowOf } from '../src/features/workflow/engine/testing/scripted.ts';
 import type { Page } from '../tests/page.ts';
 import { until } from '../tests/until.ts';
+import { judgeRuns, type SoakedRuns, type ToldOfRun } from './soakedRuns.ts';
 
 const TASKS_PER_ACCOUNT = 3;
 
@@ -27,14 +23,6 @@ const workflow = workflowOf({
   advice: [['letter'], 'llm_call', step('Advise')],
   letter: [['end'], 'llm_call', step('Write a file letter.txt with the text "Dear all"')],
 });
-const SPEAKING = workflow.nodes.filter(({ type }) => type === 'llm_call').map(({ id }) => id);
-
-/** What people were told of a run. */
-interface Told {
-  readonly taskId: string;
-  readonly words: string[];
-  isStopped: boolean;
-}
 
 export class SoakedTasks {
   readonly #page: Page;
@@ -43,17 +31,13 @@ export class SoakedTasks {
   /** By account. */
   readonly #tasks = new Map<string, string[]>();
   /** By run, of those that have begun. */
-  readonly #told = new Map<string, Told>();
+  readonly #told = new Map<string, ToldOfRun>();
   #wordsSaid = 0;
 
   constructor(page: Page, pick: <T>(from: readonly T[]) => T | undefined, account: () => string) {
     this.#page = page;
     this.#pick = pick;
     this.#account = account;
-  }
-
-  get count(): number {
-    return this.#told.size;
   }
 
   get #known(): readonly string[] {
@@ -138,55 +122,9 @@ export class SoakedTasks {
     }
   }
 
-  /** For after the end of the application: whatever of the runs isn't right, a sentence each. */
-  lies(scope: Pick<AccountScope, 'accountPath' | 'setActiveAccountKey'>, transcripts: TranscriptStore): string[] {
-    return [...this.#tasks].flatMap(([account, taskIds]) => {
-      scope.setActiveAccountKey(account);
-      const tasks = new TaskStore({ scope, log: silentLog });
-      return taskIds.flatMap((taskId) => {
-        const task = tasks.findTaskLocation(taskId)?.task;
-        if (!task) return `${taskId} is gone`;
-        const runs = [...tasks.archive.readArchivedRuns(taskId), ...task.runs];
-        const lost = [...this.#told].filter(
-          ([id, told]) => told.taskId === taskId && !runs.some((r) => r.runId === id),
-        );
-        const untrue = runs.flatMap((run) => this.#liesOf(run, runs, task, transcripts));
-        return [...lost.map(([runId]) => `${runId} had begun and is gone`), ...untrue].map(
-          (lie) => `${account}: ${lie}`,
-        );
-      });
-    });
-  }
-
-  #liesOf(
-    run: TaskRunRecord,
-    runs: readonly TaskRunRecord[],
-    { groupSessionId }: WorkspaceTask,
-    transcripts: TranscriptStore,
-  ): string[] {
-    const { interrupted, nodeStates, runId, status } = run;
-    const { isStopped, words = [] } = this.#told.get(runId) ?? {};
-    const lines = transcripts.getTranscript(groupSessionId);
-    const all = lines.map(({ content }) => content).join('\n');
-    const wentOn = runs.find(({ rerunOf }) => rerunOf === runId);
-    const line = lineOf(run, runs);
-    const hasSpoken = (id: string) =>
-      lines.some(({ content, kind, nodeId, runId: of }) => {
-        return kind === 'node' && nodeId === id && of !== undefined && line.has(of) && content !== '';
-      });
-    const isDone = (id: string) => nodeStates[id] === 'done';
-    return [
-      ...(isFinished(run) ? [] : ['isn’t over']),
-      ...(openCards(run).length > 0 ? ['is over and still asks'] : []),
-      ...(Object.values(nodeStates).includes('running') ? ['is over, and a step of it still runs'] : []),
-      ...(status === 'success' && workflow.nodes.some(({ id }) => !isDone(id)) ? ['succeeded with steps undone'] : []),
-      ...(status === 'cancelled' && isDone('end') ? ['did all and counts as stopped'] : []),
-      ...(isStopped && (interrupted || wentOn) ? ['was stopped and went on'] : []),
-      ...SPEAKING.filter((id) => isDone(id) && !hasSpoken(id)).map((id) => `has lost what ${id} said`),
-      ...words
-        .filter((word) => all.split(word).length !== 2)
-        .map((word) => `has “${word}” ${all.split(word).length - 1} times`),
-    ].map((lie) => `${runId} (${status}) ${lie}`);
+  /** For after the end of the application. */
+  judge(places: Parameters<typeof judgeRuns>[2]): SoakedRuns {
+    return judgeRuns(this.#tasks, this.#told, places);
   }
 
   async #runs(taskId: string | undefined): Promise<readonly TaskRunRecord[]> {
@@ -197,15 +135,4 @@ export class SoakedTasks {
   #find(taskId: string): Promise<FoundTask> {
     return this.#page.run(`quorvane.workspaceTaskGet({ taskId: '${taskId}' })`);
   }
-}
-
-/** The run with all those whose results it goes on with. */
-function lineOf(run: TaskRunRecord, runs: readonly TaskRunRecord[]): ReadonlySet<string> {
-  const line = new Set<string>();
-  for (let next: TaskRunRecord | undefined = run; next && !line.has(next.runId); ) {
-    line.add(next.runId);
-    const { rerunOf }: TaskRunRecord = next;
-    next = runs.find(({ runId }) => runId === rerunOf);
-  }
-  return line;
 }

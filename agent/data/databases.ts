@@ -10,6 +10,7 @@ import {
 } from '../../src/base/localSeal.ts';
 import { type Loose, list, number, present, record, text } from '../../src/base/loose.ts';
 import { SQL_DIALECTS, type SqlDialect } from '../../src/base/readOnlySql.ts';
+import { COMPANY_DATA_FILES } from '../contract.ts';
 import { Refusal } from '../service/refusal.ts';
 
 export interface Database {
@@ -30,7 +31,7 @@ export interface OpenedDatabase extends Database {
 }
 
 const fileOf = (home: string) =>
-  new StateFile(join(home, 'databases.json'), (stored): readonly Loose[] =>
+  new StateFile(join(home, COMPANY_DATA_FILES.databases), (stored): readonly Loose[] =>
     list(stored)
       .map(record)
       .filter(({ name }) => text(name) !== ''),

@@ -10,11 +10,12 @@ import {
   isLocalConfigEncEnvelope,
 } from '../../src/base/localSeal.ts';
 import { type Loose, record, text } from '../../src/base/loose.ts';
+import { COMPANY_DATA_FILES } from '../contract.ts';
 import { Refusal } from '../service/refusal.ts';
 
 const LONGEST_MS = 110_000;
 
-const fileOf = (home: string) => new StateFile(join(home, 'erp.json'), record);
+const fileOf = (home: string) => new StateFile(join(home, COMPANY_DATA_FILES.erp), record);
 
 export function erpStatus(home: string): Loose {
   const { provider, address, key } = fileOf(home).read();

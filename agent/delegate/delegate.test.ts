@@ -36,7 +36,8 @@ function documentOf(text: string): string {
 
 const write: Answer = { call: 'write_file', input: { path: 'a.txt', content: 'hi' } };
 
-test('a goal is pursued with tools that the desktop allows, and leaves no conversation behind', async () => {
+/** A desktop that says yes to everything. */
+async function openDesktop() {
   const asked: Loose[] = [];
   const home = newFolder();
   const door = await startLoopbackServer({
@@ -48,9 +49,14 @@ test('a goal is pursued with tools that the desktop allows, and leaves no conver
   const [doorFolder, doorFile] = DESKTOP_DOOR;
   mkdirSync(join(home, doorFolder));
   writeFileSync(join(home, doorFolder, doorFile), JSON.stringify({ port: door.port, token: door.token }));
+  return { asked, home, [Symbol.asyncDispose]: () => door.stop() };
+}
+
+test('a goal is pursued with tools that the desktop allows, and leaves no conversation behind', async () => {
+  await using desktop = await openDesktop();
+  const { asked, home } = desktop;
   const args = ['delegate', '--goal', 'Write it', '--json', '--context', 'In English'];
   const { code, result, folder, requests } = await run([write, 'Done'], args, home);
-  await door.stop();
   assert.deepEqual([code, result.status, result.final_output, result.error_count], [0, 'ok', 'Done', 0]);
   assert.equal(readFileSync(join(folder, 'a.txt'), 'utf8'), 'hi');
   assert.deepEqual([asked.length, asked[0]?.toolName], [1, 'write_file']);
@@ -58,6 +64,23 @@ test('a goal is pursued with tools that the desktop allows, and leaves no conver
   assert.match(JSON.stringify(requests[0]?.messages), /Write it.*In English/);
   assert.deepEqual(readdirSync(join(home, 'conversations')), []);
 });
+
+for (const [mode, askers] of [
+  ['rule_based', ['step-1']],
+  ['read_only', []],
+] as const) {
+  test(`a team asks for the step that it works for, in the mode "${mode}"`, async () => {
+    await using desktop = await openDesktop();
+    const worksFor = documentOf(JSON.stringify({ asks_as: 'step-1', turn: { approval_policy: { mode } } }));
+    const args = ['collab', 'run', documentOf('steps: [{goal: Write it}]'), '--json', '--for', worksFor];
+    const { folder } = await run([write, 'Done'], args, desktop.home);
+    assert.deepEqual(
+      desktop.asked.map(({ sessionId }) => sessionId),
+      askers,
+    );
+    assert.equal(existsSync(join(folder, 'a.txt')), mode !== 'read_only');
+  });
+}
 
 test('without a desktop nothing is written, and a failure is told', async () => {
   const alone = await run([write, 'I could not'], ['delegate', '--goal', 'Write it', '--json']);

@@ -59,6 +59,16 @@ test('without a summary an excerpt takes its place', async () => {
   assert.match(textOf(session), /We agreed on blue/);
 });
 
+test('a summary that is longer than what was said takes its place nowhere', async () => {
+  const session = new Session(emptyFolder(), 's1');
+  session.add({ role: 'user', content: 'Apples' });
+  session.add({ role: 'assistant', content: 'Noted.' });
+  session.add({ role: 'user', content: 'Pears' });
+  const before = textOf(session);
+  assert.equal(await makeRoom(session, window, true, async () => 'The user spoke of fruit. '.repeat(20)), undefined);
+  assert.equal(textOf(session), before);
+});
+
 test('the newest message is shortened when the provider counts more than fits', () => {
   const session = new Session(emptyFolder(), 's1');
   session.add({ role: 'user', content: `First line ${'1234567890 '.repeat(5000)} last line` });

@@ -128,11 +128,14 @@ export async function makeRoom(
   const size = () => window.overhead + totalOf(historyFor(session, window));
   const before = size();
   if (!isRefused && before * density <= window.tokens * window.threshold) return undefined;
-  const { messages } = session.recent;
+  const { messages, summary: known } = session.recent;
   const count = oldestToDrop(messages, Math.min(window.tokens / density, before) * KEPT_SHARE);
   if (count <= 0) return undefined;
 
-  session.summarise(await summaryOf(session, count, window, summarise), count);
+  const summary = await summaryOf(session, count, window, summarise);
+  // Little was said: its summary would only take more room.
+  if (tokensIn(summary) >= tokensIn(known) + totalOf(messages.slice(0, count))) return undefined;
+  session.summarise(summary, count);
   return {
     before_tokens: Math.round(before * density),
     after_tokens: Math.round(size() * density),

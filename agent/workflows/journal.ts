@@ -94,14 +94,19 @@ export function readJournal(home: string, runId: string): DynamicJournal | undef
   return { journal: finished.map(({ label, result }) => ({ result: { label, ...result } })) };
 }
 
-/** With the histories of whoever never finished. */
+/** With the histories of whoever never finished. What can't be read or removed stays. */
 export function dropOldJournals(home: string, now = Date.now()): void {
   const folder = join(home, FOLDER);
-  for (const name of existsSync(folder) ? readdirSync(folder) : []) {
+  const isThere = statSync(folder, { throwIfNoEntry: false })?.isDirectory();
+  for (const name of isThere ? readdirSync(folder) : []) {
     const path = join(folder, name);
-    if (statSync(path).mtimeMs > now - KEPT_DAYS * DAY_MS) continue;
-    for (const line of linesOfFile(path)) if ('session' in line) forgetAll(home, line.session);
-    rmSync(path, { force: true });
+    try {
+      if (statSync(path).mtimeMs > now - KEPT_DAYS * DAY_MS) continue;
+      for (const line of linesOfFile(path)) if ('session' in line) forgetAll(home, line.session);
+      rmSync(path, { force: true });
+    } catch (error) {
+      console.error(`${error}`);
+    }
   }
 }
 

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
-import { mkdtempSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -80,6 +80,17 @@ test('a run that reached a limit is gone on with: nothing is done twice', async 
   assert.equal(second.report.replayed, kept);
   assert.equal(second.journal.length, 3);
   assert.deepEqual(states(second.report)[0], 'pipeline[i0][s0] cached');
+});
+
+test('old journals go, and one that cannot be read keeps nobody from working', () => {
+  const home = newFolder();
+  const journals = join(home, 'workflow-journals');
+  mkdirSync(join(journals, 'a.jsonl', 'inside'), { recursive: true });
+  writeFileSync(join(journals, 'b.jsonl'), '{"label":"x","session":"helper-1"}');
+  symlinkSync('/nowhere', join(journals, 'c.jsonl'));
+  for (const name of ['a.jsonl', 'b.jsonl']) utimesSync(join(journals, name), 1, 1);
+  new HelperProcesses(home);
+  assert.deepEqual(readdirSync(journals), ['a.jsonl', 'c.jsonl']);
 });
 
 test('a result of the wrong form is asked for once more', async () => {

@@ -26,7 +26,7 @@ export async function goBackBefore(chat: OpenChat, { id, content }: Utterance): 
       : t('撤回这条消息和它的回复？AI 也会忘掉它们。已经改动的文件不会还原。');
   const other = { action: t('另开一个分支'), take: () => void branchFrom(chat, id) };
   if (!(await confirmed(question, t('撤回'), other))) return;
-  const isTaken = await succeeds(quorvane.conversationRuntime.rollback(chat.id, n));
+  const isTaken = await succeeds(quorvane.conversationRuntime.rollback(chat.id, n, id));
   if (!isTaken) return;
   chat.putBack(content);
   document.querySelector<HTMLElement>('[name=message]')?.focus();

@@ -8,6 +8,7 @@ import type { Attachment } from '../../src/bridge/vocabulary/attachments.ts';
 import { quorvane, type RuntimeEvent, type Utterance } from '../bridge.ts';
 import { sentenceOf, succeeds, tell } from '../notices.ts';
 import { ChatFiles, offerFiles } from './chatFiles.ts';
+import { delayOf } from './delays.ts';
 import { Draft } from './draft.ts';
 import { LiveReply } from './liveReply.ts';
 import { type Subtask, withSubtask } from './subtasks.ts';
@@ -297,16 +298,7 @@ export class OpenChat {
     }
     if (event.kind === 'request-closed') this.closeForm(event.requestId);
     if (event.kind === 'timeline-entry') await succeeds(this.read());
-    if (event.kind === 'waiting-network') this.delay.value = t('网络断开了，恢复后会继续回复');
-    if (event.kind === 'network-restored') this.delay.value = '';
-    if (event.kind === 'retry-status') {
-      const { attempt, maxAttempts, reasonKind, waitSeconds } = event;
-      const values = { seconds: Math.ceil(waitSeconds), attempt, maxAttempts };
-      this.delay.value =
-        reasonKind === 'rate_limit'
-          ? t('模型服务限制了请求频率，{seconds} 秒后继续（第 {attempt} 次，共 {maxAttempts} 次）', values)
-          : t('模型暂时没有回应，{seconds} 秒后重试（第 {attempt} 次，共 {maxAttempts} 次）', values);
-    }
+    this.delay.value = event.kind === 'network-restored' ? '' : delayOf({ ...event }) || this.delay.value;
     if (event.kind === 'turn-finished') {
       const ended = this.live.value;
       this.isBusy.value = false;

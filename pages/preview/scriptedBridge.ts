@@ -22,6 +22,7 @@ import { scriptedChatCommands } from './chatCommands.ts';
 import { scriptedCompanyData } from './companyData.ts';
 import { scriptedConnectors, scriptedImport } from './connectors.ts';
 import { scriptedCouncil, scriptedTiers } from './council.ts';
+import { scriptedDataMoves } from './dataMoves.ts';
 import { scriptedEngines } from './engines.ts';
 import { everyToolCall } from './everyTool.ts';
 import { scriptedExperts } from './experts.ts';
@@ -289,7 +290,7 @@ const { searchChats, ...behindTheWindow } = windowServices({
   approvals: () => [...approvals.values()].map(({ request }) => request),
 });
 
-const superTasks = scriptedSuperTasks(
+const { stopTaskRun, ...superTasks } = scriptedSuperTasks(
   Number(wishes.get('tasks') ?? 6),
   { hear, push, wait },
   Number(wishes.get('steps') ?? 0),
@@ -350,6 +351,7 @@ const bridge = {
     onStatusChanged: hear('connector'),
   },
   assistantImport: scriptedImport,
+  dataMigration: scriptedDataMoves(hear('data-move')),
   hooks: scriptedHooks(),
   pm: scriptedManager,
   knowledge: scriptedKnowledge({ hear, push }, wishes.has('papers')),
@@ -474,7 +476,7 @@ const bridge = {
   },
   control: {
     cancel: async ({ conversationId = '', runId }: { conversationId?: string; runId?: string }) => {
-      if (runId) superTasks.stopTaskRun();
+      if (runId) stopTaskRun();
       running.get(conversationId)?.abort();
       return { ok: true };
     },

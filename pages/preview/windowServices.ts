@@ -9,6 +9,7 @@ import type { ApprovalRequest, Conversation } from '../bridge.ts';
 import { scriptedOperations } from './operations.ts';
 import { scriptedPrompts } from './prompts.ts';
 import { scriptedTasks } from './tasks.ts';
+import { scriptedUpdates } from './updates.ts';
 import { quota, usage } from './usage.ts';
 
 export interface Surroundings {
@@ -99,6 +100,7 @@ export function windowServices({ hear, push, conversations, running, approvals }
     promptStudio: scriptedPrompts({ hear, push }),
     notifications: { onNavigate: hear('navigate'), pending: async () => [], onPendingChanged: hear('pending') },
     telemetry: scriptedTasks(),
+    appUpdate: scriptedUpdates({ hear, push }),
     sessionDigest: operations.sessionDigest,
     ...usage(hear),
     showAppMenu: async () => {},

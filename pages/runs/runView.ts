@@ -1,11 +1,13 @@
 // What a page knows of a run. It begins with what stands in the transcript and follows what the main process tells.
 
+import type { Loose } from '../../src/base/loose.ts';
 import { applyTextDelta } from '../../src/base/textDelta.ts';
 import type {
   DependencyRequest,
   NodeMeter,
   NodeStates,
   NodeVerdict,
+  StepSharing,
   TaskRunEvent,
   UtteranceDelta,
 } from '../../src/bridge/requests/taskRuns.ts';
@@ -23,8 +25,10 @@ export interface RunView {
   /** By step, as all maps here. */
   readonly meters: Readonly<Record<string, NodeMeter>>;
   readonly verdicts: Readonly<Record<string, NodeVerdict>>;
-  /** Steps that wait for the network. */
-  readonly offline: ReadonlySet<string>;
+  /** Steps that helpers share. */
+  readonly sharing: Readonly<Record<string, StepSharing>>;
+  /** What holds a step up, such as the network. */
+  readonly delays: Readonly<Record<string, Loose>>;
   /** They wait for a person; nothing until one has come or gone. */
   readonly cards?: readonly HumanConfirmRequest[];
   readonly dependencies: readonly DependencyRequest[];
@@ -38,9 +42,12 @@ export const NOTHING_YET: RunView = {
   nodeStates: {},
   meters: {},
   verdicts: {},
-  offline: new Set(),
+  sharing: {},
+  delays: {},
   dependencies: [],
 };
+
+const HOLDS_UP: ReadonlySet<string> = new Set(['waiting-network', 'retry-status']);
 
 /** Those that wait for a person now. */
 export function openCards(run: RunSummary, view: RunView): readonly HumanConfirmRequest[] {
@@ -65,7 +72,9 @@ export function withEvent(view: RunView, event: TaskRunEvent, cards: readonly Hu
     case 'utterance':
       return { ...told, utterances: withUtterance(view.utterances, event.utterance) };
     case 'utterance-delta':
-      return { ...told, utterances: withDelta(view.utterances, event.delta), offline: offlineAfter(view, event) };
+      return { ...told, utterances: withDelta(view.utterances, event.delta), delays: delaysAfter(view, event) };
+    case 'node-shared':
+      return { ...told, sharing: { ...view.sharing, [event.nodeId]: event.sharing } };
     case 'utterance-dropped':
       return { ...told, utterances: view.utterances.filter(({ id }) => id !== event.delta.utteranceId) };
     case 'human-confirm-requested':
@@ -92,7 +101,7 @@ export function withEvent(view: RunView, event: TaskRunEvent, cards: readonly Hu
     case 'run-completed':
     case 'run-failed':
     case 'run-cancelled':
-      return { ...told, cards: [], dependencies: [], offline: new Set() };
+      return { ...told, cards: [], dependencies: [], delays: {} };
     default:
       return told;
   }
@@ -123,14 +132,13 @@ function grown(utterance: Utterance, { content, text, offset, toolCalls }: Utter
 }
 
 /** Whatever else a step tells shows that it works again. */
-function offlineAfter(
-  { offline }: RunView,
+function delaysAfter(
+  { delays }: RunView,
   { nodeId = '', delta }: Extract<TaskRunEvent, { kind: 'utterance-delta' }>,
-) {
-  const isOffline = delta.runtimeEvent?.kind === 'waiting-network';
-  if (offline.has(nodeId) === isOffline) return offline;
-  const steps = new Set(offline);
-  if (isOffline) steps.add(nodeId);
-  else steps.delete(nodeId);
-  return steps;
+): RunView['delays'] {
+  const event = delta.runtimeEvent;
+  if (event && HOLDS_UP.has(event.kind)) return { ...delays, [nodeId]: event };
+  if (!delays[nodeId]) return delays;
+  const { [nodeId]: _, ...others } = delays;
+  return others;
 }

@@ -34,6 +34,17 @@ test('a text grows by its pieces, calls change in place, and the finished one ta
   assert.deepEqual(after(...news, { kind: 'utterance-dropped', delta: { utteranceId: 'u1' } }).utterances, []);
 });
 
+test('what holds a step up is known until the step works again', () => {
+  const tell = (delta: object): TaskRunNews => ({
+    kind: 'utterance-delta',
+    nodeId: 's1',
+    delta: { utteranceId: 'u1', ...delta },
+  });
+  const retry = tell({ runtimeEvent: { kind: 'retry-status', waitSeconds: 4 } });
+  assert.equal(after(retry).delays.s1?.waitSeconds, 4);
+  assert.deepEqual(after(retry, tell({ offset: 0, text: 'On' })).delays, {});
+});
+
 test('a card that somebody holds no longer counts down, and the end of the run takes all away', () => {
   const card = { nodeId: 's1', question: 'Which one?', autoReleaseAt: 1 };
   const asked: TaskRunNews = { kind: 'human-confirm-requested', nodeId: 's2', humanConfirm: { ...card, nodeId: 's2' } };
@@ -101,4 +112,8 @@ test('a broken run goes on at the step that failed, and shows what it is worth i
   assert.deepEqual(await texts('.run-steps .run-state'), ['Done', 'Done', 'Done', 'Done']);
   await page.locator('.run-result .redo button').click();
   await page.waitForSelector('[data-step=s1] .redo-step');
+  await page.keyboard.press('Tab');
+  await page.keyboard.press('Enter');
+  await page.waitForFunction(() => document.activeElement?.matches('.run-bar [name=run-words]'));
+  await shows('Working', '.run-bar');
 });

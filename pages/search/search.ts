@@ -50,7 +50,14 @@ watch([isSearchOpen, sought], async ([isOpen, words], _before, onCleanup) => {
       if (words.trim() === '') return;
       // While somebody types, the chats aren't read for every letter.
       await new Promise((resolve) => setTimeout(resolve, PAUSE_MS));
-      if (!isStale) show([...places, ...(await findChats(words))]);
+      // What is found at once is shown at once.
+      for (const quick of [true, false]) {
+        if (isStale) return;
+        const { chats, isAll } = await findChats(words, quick);
+        show([...places, ...chats]);
+        if (!isStale) isFoundInPart.value = !isAll && !quick;
+        if (isAll) return;
+      }
     })(),
   );
 });
@@ -69,14 +76,19 @@ async function findPlaces(words: string): Promise<readonly Found[]> {
   }));
 }
 
-async function findChats(words: string): Promise<readonly Found[]> {
-  const { hits, truncated } = await quorvane.conversationRuntime.search({ query: words, limit: MAX_CHATS });
-  isFoundInPart.value = truncated;
-  return hits.map(({ conversationId, title, field, match, snippet, utteranceId }) => ({
-    id: `${conversationId} ${utteranceId ?? ''}`,
-    icon: 'thought',
-    name: title || t('对话'),
-    ...(field === 'message' && { detail: snippet, match }),
-    open: async () => openPlace(chatAddress(conversationId, { line: utteranceId })),
-  }));
+async function findChats(
+  words: string,
+  quick: boolean,
+): Promise<{ readonly chats: readonly Found[]; readonly isAll: boolean }> {
+  const { hits, truncated } = await quorvane.conversationRuntime.search({ query: words, limit: MAX_CHATS, quick });
+  const chats = hits.map(
+    ({ conversationId, title, field, match, snippet, utteranceId }): Found => ({
+      id: `${conversationId} ${utteranceId ?? ''}`,
+      icon: 'thought',
+      name: title || t('对话'),
+      ...(field === 'message' && { detail: snippet, match }),
+      open: async () => openPlace(chatAddress(conversationId, { line: utteranceId })),
+    }),
+  );
+  return { chats, isAll: !truncated };
 }

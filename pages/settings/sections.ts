@@ -8,8 +8,10 @@ import { placeAt } from '../../src/bridge/vocabulary/places.ts';
 import { SETTINGS, settingsIn } from '../../src/bridge/vocabulary/settings.ts';
 import { hasOwnModels } from '../brand.ts';
 import ConnectorSettings from '../connectors/ConnectorSettings.vue';
+import DataMoves from '../data-moves/DataMoves.vue';
 import HookSettings from '../hooks/HookSettings.vue';
 import OperationsPage from '../operations/OperationsPage.vue';
+import UpdateSettings from '../updates/UpdateSettings.vue';
 import AccountSettings from './AccountSettings.vue';
 import AuditSettings from './AuditSettings.vue';
 import ConnectionSettings from './ConnectionSettings.vue';
@@ -48,7 +50,10 @@ const modelChoices: readonly Section[] = [
 export const groups: readonly SectionGroup[] = [
   {
     name: i18nKey('账号'),
-    sections: [{ id: 'account', page: AccountSettings, holds: [i18nKey('退出登录')] }],
+    sections: [
+      { id: 'account', page: AccountSettings, holds: [i18nKey('退出登录')] },
+      { id: 'data-migration', page: DataMoves, holds: [i18nKey('导出我的数据'), i18nKey('导入数据')] },
+    ],
   },
   {
     name: i18nKey('模型'),
@@ -84,6 +89,7 @@ export const groups: readonly SectionGroup[] = [
       { id: 'general' },
       { id: 'keys', page: KeySettings, holds: keyActions },
       { id: 'experimental' },
+      { id: 'updates', page: UpdateSettings, holds: [i18nKey('检查更新')] },
       {
         id: 'operations',
         page: OperationsPage,

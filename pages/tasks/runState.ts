@@ -26,7 +26,7 @@ export function runState(run: RunSummary | undefined): RunState {
   return waits ? waiting : working;
 }
 
-const ofStep: Readonly<Record<TaskNodeState, RunState>> = {
+export const ofStep: Readonly<Record<TaskNodeState, RunState>> = {
   pending: notBegun,
   running: working,
   done,

@@ -1,8 +1,9 @@
 // A run of one of the account's own workflows, in the form in which pages show runs of tasks.
 
 import { onUnmounted, type ShallowRef, shallowRef, watch } from 'vue';
+import { t } from '../../src/base/texts/translate.ts';
 import type { OwnRun, OwnRunSummary, OwnWorkflow, WorkflowRunEvent } from '../../src/bridge/requests/ownWorkflows.ts';
-import type { RunSummary } from '../../src/bridge/requests/tasks.ts';
+import type { RunSummary, StepSummary } from '../../src/bridge/requests/tasks.ts';
 import { quorvane, type Utterance } from '../bridge.ts';
 import { succeeds } from '../notices.ts';
 import { NOTHING_YET, type RunView } from '../runs/runView.ts';
@@ -73,14 +74,24 @@ export function asTaskRun(run: OwnRun): RunSummary {
   };
 }
 
-/** `doerOf` names whoever does a step. */
-export function asRunView({ startedAt, steps }: OwnRun, doerOf: (nodeId: string) => string): RunView {
-  const utterances = Object.entries(steps).flatMap(([nodeId, { text, toolCalls }]): Utterance[] => {
+/** `doerOf` names whoever does a step. What people said to the run is no result of it. */
+export function asRunView(
+  { startedAt, steps }: OwnRun,
+  all: readonly StepSummary[],
+  doerOf: (step: StepSummary) => string,
+): RunView {
+  const utterances = all.flatMap((step): Utterance[] => {
+    const { text = '', toolCalls } = steps[step.id] ?? {};
     if (text === '' && !toolCalls?.length) return [];
-    const said = { id: nodeId, nodeId, kind: 'node', speakerId: '', timestamp: startedAt } as const;
-    return [{ ...said, speakerName: doerOf(nodeId), content: text, ...(toolCalls && { toolCalls }) }];
+    const said = { id: step.id, nodeId: step.id, content: text, timestamp: startedAt, ...(toolCalls && { toolCalls }) };
+    return step.type === 'human_confirm'
+      ? [{ ...said, kind: 'interjection', speakerId: 'user', speakerName: t('你') }]
+      : [{ ...said, kind: 'node', speakerId: '', speakerName: doerOf(step) }];
   });
-  return { ...NOTHING_YET, utterances };
+  const shared = Object.entries(steps).flatMap(([nodeId, { sharing }]) =>
+    sharing ? [[nodeId, sharing] as const] : [],
+  );
+  return { ...NOTHING_YET, utterances, sharing: Object.fromEntries(shared) };
 }
 
 /** In the words that are used for all runs. */

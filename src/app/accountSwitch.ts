@@ -66,7 +66,6 @@ export class AccountSwitch {
 
   async #startAnew(): Promise<void> {
     const { desktop, mainWindow } = this.#needs;
-    const args = globalThis.__QUORVANE_LOADER__?.health.relaunchArgs() ?? [];
     // The page that asked for the sign-in gets its answer first.
     await wait(RELOAD_AFTER_MS);
     const window = mainWindow.current();
@@ -76,6 +75,6 @@ export class AccountSwitch {
     );
     const isFresh = await Promise.race([reloaded, wait(RELOAD_PATIENCE_MS, false)]);
     await wait(RELAUNCH_AFTER_MS); // the page asks who is coming
-    await relaunch(desktop.host, args, isFresh ? window : undefined);
+    await relaunch(desktop.host, process.argv.slice(2), isFresh ? window : undefined);
   }
 }

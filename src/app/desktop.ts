@@ -17,10 +17,11 @@ import { formatterLocale } from '../base/texts/uiLocale.ts';
 import { giveToStarter, type Host, type HostOptions, type KeptWindow, openHost } from '../host/index.ts';
 import { readDeviceLocale } from './deviceLocale.ts';
 import { explainHostFailure } from './hostFailures.ts';
-import { findInstallation, installedFolder, isPackagedApp, resourcesFolder } from './installation.ts';
+import { findInstallation, hotFolder, installedFolder, isPackagedApp, resourcesFolder } from './installation.ts';
 import { LogPush } from './logPush.ts';
 import { brandImageAddress, serveOwnPage } from './ownPages.ts';
 import { quitInOrder } from './quitSweep.ts';
+import { chosenInTests } from './testChannel.ts';
 
 const DATA_FOLDER = 'Quorvane';
 
@@ -34,7 +35,8 @@ export interface Desktop {
 }
 
 export async function openDesktop(): Promise<Desktop> {
-  openDictionaries(['src', 'pages', 'agent'].map((folder) => join(installedFolder, folder)));
+  const ownTexts = ['src', 'pages', 'agent'].map((folder) => join(installedFolder, folder));
+  openDictionaries(hotFolder ? [...ownTexts, join(hotFolder, 'main')] : ownTexts);
   applyBrandEarly({
     isPackaged: isPackagedApp,
     resourcesPath: resourcesFolder,
@@ -64,6 +66,7 @@ export async function openDesktop(): Promise<Desktop> {
     browser: process.env.QUORVANE_BROWSER ?? '',
     profile: join(userDataDir, 'windows'),
     headless,
+    pick: chosenInTests,
     // Tests leave the keyring of whoever runs them alone.
     ...(!headless && { keyNameFile: join(userDataDir, 'keyring-entry') }),
     language: getLocale,

@@ -5,8 +5,10 @@ import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import type { Installation } from '../base/places/resources.ts';
 
-/** The folder with the application's own code and files. */
-export const installedFolder = dirname(dirname(import.meta.dirname));
+/** The folder with the application's own code and files. Downloaded code lies elsewhere. */
+export const installedFolder = globalThis.__QUORVANE_LOADER__?.installedFolder ?? dirname(dirname(import.meta.dirname));
+/** Where the downloaded code that runs lies, with its pages and texts. */
+export const hotFolder = globalThis.__QUORVANE_LOADER__?.active?.dir;
 export const resourcesFolder = join(installedFolder, 'resources');
 /** Only a development run has the tools beside it. */
 export const isPackagedApp = !existsSync(join(installedFolder, 'tools'));

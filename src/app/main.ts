@@ -26,6 +26,7 @@ main().catch(async (error) => {
   if (error.code === 'ALREADY_RUNNING') {
     // That one shows its window.
     process.stderr.write(`${error.message}\n`);
+    globalThis.__QUORVANE_LOADER__?.health.markCleanExit();
     process.exit();
   }
   process.stderr.write(`${error.stack}\n`);

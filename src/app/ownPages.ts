@@ -6,9 +6,9 @@ import { brandAssetPath } from '../base/brand/current.ts';
 import { contentTypeOf } from '../base/contentTypes.ts';
 import { isPathInside } from '../base/files/insideRoot.ts';
 import { OWN_ORIGIN } from '../host/index.ts';
-import { installedFolder } from './installation.ts';
+import { hotFolder, installedFolder } from './installation.ts';
 
-const pages = join(installedFolder, 'dist', 'pages');
+const pages = hotFolder ? join(hotFolder, 'renderer') : join(installedFolder, 'dist', 'pages');
 const BRAND_PATH = '/brand/';
 /** The build puts the hash of a file's content into its name here. */
 const ASSETS_PATH = '/assets/';

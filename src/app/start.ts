@@ -4,8 +4,10 @@
 import { installDialogParentGuard } from '../base/dialogs/dialogParent.ts';
 import { openAuditTrail } from '../base/log/auditTrail.ts';
 import { record } from '../base/loose.ts';
+import { codeVersion } from '../base/places/resources.ts';
 import { installIpcHandlerRegistry } from '../bridge/handlers.ts';
 import { AccountScope } from '../core/accounts/accountScope.ts';
+import { registerDataMoves } from '../core/accounts/commands/dataMoves.ts';
 import { registerAuthHandlers } from '../core/accounts/commands/index.ts';
 import { SealedFields } from '../core/accounts/sealedFields.ts';
 import { ResidencyPolicies } from '../core/company-data/residency.ts';
@@ -24,6 +26,7 @@ import { MainWindow } from './mainWindow/mainWindow.ts';
 import { openOfflineEdition } from './offlineEdition.ts';
 import { tellOfPolicyProblem } from './policyProblem.ts';
 import { initRuntimes } from './runtimes/initRuntimes.ts';
+import { openUpdates } from './runtimes/updates.ts';
 import { watchStart } from './startTrouble.ts';
 import { checkBuild } from './steps/checkBuild.ts';
 import { openAccount } from './steps/openAccount.ts';
@@ -76,6 +79,7 @@ export async function start(desktop: Desktop): Promise<void> {
     registerSettings(handlers, settings.settingsStore);
     registerAppMenu(handlers, quitByHand, log);
     openUiLanguage(handlers, { ...account, ...settings });
+    registerDataMoves(handlers, { ...account, sealedFields, appVersion: codeVersion(installation) });
     const company = { policyKey, offline, residency };
     const needs = {
       desktop,
@@ -89,12 +93,14 @@ export async function start(desktop: Desktop): Promise<void> {
       account,
       handlers,
     };
+    const updates = openUpdates(needs);
     const { accountModels } = await initRuntimes(needs);
     shutUntilKeysArrive(registerAuthHandlers(handlers, { ...account, models: accountModels }));
     done('运行时');
 
     await mainWindow.show();
     await watch.succeeded();
+    updates?.confirmHealthyStartup();
     void openLoginItem({ system: host.system, scope, settingsStore: settings.settingsStore, log });
     const { appConfig } = settings;
     void createTray({ desktop, mainWindow, appConfig, quitByHand }).then((isThere) => {

@@ -22,6 +22,10 @@ export interface TestAnswer {
   readonly error?: string;
 }
 
+/** Without a display nobody can choose a file; tests name the one that is meant. */
+export const chosenInTests = async (): Promise<readonly string[]> =>
+  process.env.QUORVANE_TEST_CHANNEL === '1' && process.env.QUORVANE_TEST_FILE ? [process.env.QUORVANE_TEST_FILE] : [];
+
 export function openTestChannel(mainWindow: () => Window | undefined): void {
   if (process.env.QUORVANE_TEST_CHANNEL !== '1' || !process.argv.includes('--headless')) return;
   process.on('message', async ({ id, wish }: TestRequest) => {
@@ -40,8 +44,9 @@ async function grant(wish: TestWish, window: Window | undefined): Promise<unknow
   return wish === 'picture' ? (await window.picture()).toString('base64') : window.run(wish.script);
 }
 
-/** Without the garbage, which says nothing about a leak. */
+/** Without the garbage, which says nothing about a leak, and always with the names of all sources, which the first trace loads. */
 function memoryInUse(): number {
+  void new Error().stack;
   setFlagsFromString('--expose-gc');
   runInNewContext('gc')();
   const { heapUsed, external } = process.memoryUsage();

@@ -17,6 +17,8 @@ export interface BuildManifest {
   readonly region: BuildRegion | undefined;
   /** By which the vendor's service signs company policies: base64url of an Ed25519 public key. */
   readonly policyKey: string;
+  /** 64 hex digits; downloaded code must be made for them. Empty: this build takes none. */
+  readonly shellAbi: string;
   readonly bundledRoles: unknown;
   readonly bundledComponents: unknown;
 }
@@ -26,12 +28,13 @@ const manifestPath = (resourcesPath: string): string => join(resourcesPath, 'bui
 /** Throws when the file is missing or isn't JSON. */
 export function readBuildManifest(resourcesPath: string): BuildManifest {
   const file = record(JSON.parse(readFileSync(manifestPath(resourcesPath), 'utf8')));
-  const { brand, preset, region, policyKey, bundledRoles, bundledComponents } = file;
+  const { brand, preset, region, policyKey, shellAbi, bundledRoles, bundledComponents } = file;
   return {
     brand,
     preset: typeof preset === 'string' && preset !== '' ? preset : null,
     region: region === 'intl' || region === 'cn' ? region : undefined,
     policyKey: text(policyKey),
+    shellAbi: text(shellAbi),
     bundledRoles,
     bundledComponents,
   };

@@ -72,6 +72,13 @@ const employeesIn = (prompt: string): readonly string[] => {
   return Array.from(list.matchAll(/^([^\s(]\S*) \| /gm), ([, id = '']) => id);
 };
 
+/** Ends with a whole word, where there are blanks between words. */
+function titleOf(sentence: string): string {
+  if (sentence.length <= TITLE_CHARS) return sentence;
+  const short = sentence.slice(0, TITLE_CHARS);
+  return `${/^.{20,}(?=\s)/s.exec(short)?.[0] ?? short}…`;
+}
+
 export function workflowReply(request: ModelRequest): string {
   const prompt = lastText(request);
   const asked = /<request>\n([\s\S]*?)\n<\/request>/.exec(prompt)?.[1]?.trim() ?? '';
@@ -97,9 +104,9 @@ export function workflowReply(request: ModelRequest): string {
     ...steps,
     { id: 'end', type: 'end', next: [] },
   ];
-  const name = asked.split(/\n|[。！？]|[.!?] /, 1)[0]?.slice(0, TITLE_CHARS);
+  const [name = ''] = asked.split(/\n|[。！？]|[.!?] /, 1);
   const lines = nodes.map((node) => `  ${JSON.stringify(node)}`).join(',\n');
-  return `{"name": ${JSON.stringify(name)}, "description": ${JSON.stringify(result)}, "nodes": [\n${lines}\n]}`;
+  return `{"name": ${JSON.stringify(titleOf(name))}, "description": ${JSON.stringify(result)}, "nodes": [\n${lines}\n]}`;
 }
 
 /** One step for all that is missing, at the end of the work. */

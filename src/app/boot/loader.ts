@@ -1,72 +1,37 @@
-// The entry point of the application. Before any main code runs it publishes what that code must know about how it was
-// started; then it runs the main code that came with the installed application.
+// The entry point of the application: publishes how it was started, then runs the main code that was chosen. A downloaded
+// version that can't even be loaded is never tried again.
 
-import manifest from '../../../package.json' with { type: 'json' };
+import { spawn } from 'node:child_process';
+import { join } from 'node:path';
+import { installedFolder } from '../installation.ts';
+import { boot, type Started } from './boot.ts';
+import { createHealth } from './hotHealth.ts';
+import { linkPackages, runModuleFromBuffer } from './hotModules.ts';
+import { MAIN_ENTRY } from './hotVersions.ts';
 
-/** The layout of downloaded code that this loader understands. */
-const LAYOUT_VERSION = 1;
-/** Downloaded code must be built for this shell. Empty: the build takes none. */
-const SHELL_ABI = '';
-
-/** A downloaded version of the main code and the pages. */
-export interface HotVersion {
-  readonly version: string;
-  readonly dir: string;
-  /** Content hash of each group of files. */
-  readonly groups: Readonly<Record<string, string>>;
+function run({ loader, mainCode }: Started): void {
+  globalThis.__QUORVANE_LOADER__ = loader;
+  const { active, health, updater } = loader;
+  updater?.armRescueChecks();
+  if (!active || !mainCode || !updater) return void import('../main.ts');
+  try {
+    linkPackages(updater.root, join(installedFolder, 'node_modules'));
+    // Before its first line: that may end the process.
+    health.markLaunched();
+    runModuleFromBuffer(join(active.dir, MAIN_ENTRY), mainCode);
+  } catch (error) {
+    console.error('[hot-update] hot main failed to load', active.version, error);
+    health.reportFailure(true);
+    startWithout(createHealth(updater.root, active.version).relaunchArgs());
+  }
 }
 
-/** Where the running code notes how it fares, so that a version that keeps crashing isn't started again. */
-export interface Health {
-  markLaunched(): void;
-  confirm(): void;
-  markAlive(): void;
-  markCleanExit(): void;
-  markCrashed(): void;
-  reportFailure(permanent: boolean): void;
-  /** With these arguments the application starts again as it was. */
-  relaunchArgs(): string[];
+/** By whoever started the application in the foreground, else on its own. */
+function startWithout(args: readonly string[]): void {
+  if (process.send) return void process.send({ relaunch: args }, () => process.exit(0));
+  const [node = process.execPath, main = ''] = process.argv;
+  spawn(node, [...process.execArgv, main, ...args], { detached: true, stdio: 'ignore' }).unref();
+  process.exit(0);
 }
 
-export interface LoaderRecord {
-  readonly layout: number;
-  readonly abi: string;
-  /** Version of the installed application. */
-  readonly shellVersion: string;
-  /** The downloaded version that runs; absent for the code that was installed. */
-  readonly active?: HotVersion;
-  readonly rejected: readonly { readonly version: string; readonly reason: string; readonly detail?: string }[];
-  readonly health: Health;
-}
-
-declare global {
-  var __QUORVANE_LOADER__: LoaderRecord | undefined;
-}
-
-const nothing = () => {};
-
-/** The installed code is the last resort, so nothing is noted against it. */
-const healthOfInstalledCode: Health = {
-  markLaunched: nothing,
-  confirm: nothing,
-  markAlive: nothing,
-  markCleanExit: nothing,
-  markCrashed: nothing,
-  reportFailure: nothing,
-  relaunchArgs: () => process.argv.slice(2),
-};
-
-export function boot(): { readonly loader: LoaderRecord } {
-  return {
-    loader: {
-      layout: LAYOUT_VERSION,
-      abi: SHELL_ABI,
-      shellVersion: manifest.version,
-      rejected: [],
-      health: healthOfInstalledCode,
-    },
-  };
-}
-
-globalThis.__QUORVANE_LOADER__ = boot().loader;
-void import('../main.ts');
+run(boot());

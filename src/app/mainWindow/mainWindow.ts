@@ -10,6 +10,7 @@ import { send } from '../../bridge/pushes.ts';
 import type { Look, Window } from '../../host/index.ts';
 import { installContextMenu } from '../contextMenu/contextMenu.ts';
 import type { Desktop } from '../desktop.ts';
+import { hotFolder } from '../installation.ts';
 import { closeSplashWindow } from '../splash.ts';
 import { persistWindowBounds, resolveInitialWindowBounds } from './bounds.ts';
 import { openLinksOutside } from './ownAddress.ts';
@@ -67,7 +68,11 @@ export class MainWindow {
       bounds,
       maximized,
       hidden: true,
-      bridge: await bridgeScript('mainWindow', installation.isPackagedApp),
+      bridge: await bridgeScript(
+        'mainWindow',
+        installation.isPackagedApp,
+        hotFolder && join(hotFolder, 'main', 'bridge'),
+      ),
       args: [...brandWindowArguments(), `${BOOT_LOCALE_ARG_PREFIX}${getLocale()}`],
     };
     const window = await host.open(PAGE, look).catch(unlessBlocked);

@@ -7,10 +7,12 @@ import { parseJsonFile } from '../../base/files/jsonFile.ts';
 import type { Log } from '../../base/log/log.ts';
 import { record } from '../../base/loose.ts';
 import type { AccountScope } from '../../core/accounts/accountScope.ts';
+import { applyPendingImport } from '../../core/accounts/archive/pendingImport.ts';
 import { selfHealAccountHomes } from '../../core/accounts/homeHealing.ts';
 import { healMismatchedAccountLinks, mergePendingForCanonical } from '../../core/accounts/moving/aliasMerge.ts';
 import { migrateLegacyToAccountAtBoot } from '../../core/accounts/moving/movePass.ts';
 import { deriveAccountKey, isUserProfile, registryEntryForUser } from '../../core/accounts/userRecord.ts';
+import { joinAgentHomes } from '../../core/models/agentHome/joinHomes.ts';
 
 const SHOWN_KEY_DIGITS = 6;
 
@@ -31,6 +33,7 @@ export async function resolveAccount(scope: AccountScope, log: Log): Promise<voi
       return;
     }
     scope.setActiveAccountKey(found);
+    applyPendingImport(scope, log, joinAgentHomes);
     attempt('账号自愈失败（不致命）', () => selfHealAccountHomes(scope, log));
     const key = scope.getActiveAccountKey() ?? found;
     attempt('账号合并迁移失败（不致命）', () => mergePendingForCanonical(scope, key, log));

@@ -5,13 +5,19 @@ import { readFileSync, statSync } from 'node:fs';
 import { basename } from 'node:path';
 import { CodedError } from '../codedError.ts';
 import { t } from '../texts/translate.ts';
-import { writeJsonAtomic } from './atomicWrite.ts';
+import { writeFileAtomicSync } from './atomicWrite.ts';
 import { parseJsonFile, quarantineCorruptFile } from './jsonFile.ts';
 import { newRetryBudget, retryOnLock } from './lockRetry.ts';
+
+export interface StateFileOptions {
+  /** Each value on a line of its own, for people who edit the file by hand. */
+  readonly isForPeople?: boolean;
+}
 
 export class StateFile<T> {
   readonly #path: string;
   readonly #parse: (stored: unknown) => T;
+  readonly #indent: number;
   /** One for the file's whole life: a file that stays locked must not stop the application again at each look. */
   readonly #budget = newRetryBudget();
   #known: { readonly value: T; readonly stamp: string } | undefined;
@@ -19,9 +25,10 @@ export class StateFile<T> {
   #damaged = false;
 
   /** `parse` gets undefined when nothing is stored. When it throws, the file counts as damaged. */
-  constructor(path: string, parse: (stored: unknown) => T) {
+  constructor(path: string, parse: (stored: unknown) => T, { isForPeople = false }: StateFileOptions = {}) {
     this.#path = path;
     this.#parse = parse;
+    this.#indent = isForPeople ? 2 : 0;
   }
 
   /** While the file can't be read this is the state of an empty one, and the next call tries again. */
@@ -70,7 +77,7 @@ export class StateFile<T> {
       const message = t('暂时无法读取 {path}，为避免覆盖原有内容，这次修改没有保存', { path });
       throw new CodedError('STATE_FILE_UNREADABLE', message);
     }
-    writeJsonAtomic(this.#path, value);
+    writeFileAtomicSync(this.#path, JSON.stringify(value, undefined, this.#indent));
     this.#known = { value, stamp: this.#stamp() };
   }
 

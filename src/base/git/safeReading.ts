@@ -17,8 +17,8 @@ const safetyArguments: readonly string[] = [
   ...asArguments([
     'core.untrackedCache=false',
     'core.quotepath=false',
-    'diff.noprefix=false',
-    'diff.mnemonicPrefix=false',
+    // It may be a file without an end.
+    'diff.orderFile=/dev/null',
     'submodule.recurse=false',
     'color.ui=false',
   ]),
@@ -26,8 +26,20 @@ const safetyArguments: readonly string[] = [
 
 /** For "diff" and "status": whoever looks into a submodule runs what its own settings name. */
 export const IGNORE_SUBMODULES = '--ignore-submodules=dirty';
-/** They go behind "diff": no program of the repository makes the text. */
-export const DIFF_SAFETY: readonly string[] = ['--no-ext-diff', '--no-textconv', IGNORE_SUBMODULES];
+/**
+ * They go behind "diff": no program of the repository or of its submodules makes the text, and no setting gives it another
+ * form.
+ */
+export const DIFF_SAFETY: readonly string[] = [
+  '--no-ext-diff',
+  '--no-textconv',
+  IGNORE_SUBMODULES,
+  '--submodule=short',
+  '--no-color',
+  '--no-relative',
+  '--src-prefix=a/',
+  '--dst-prefix=b/',
+];
 
 /** What a repository lacks, git would get by a program that the repository may name. */
 const withoutFetching = (env: Readonly<Environment>): Environment => ({

@@ -2,6 +2,9 @@
 
 export const APP_CHANNELS = {
   LOCALE_SET: 'locale:set',
+  APP_UPDATE_STATUS: 'app-update:status',
+  APP_UPDATE_CHECK: 'app-update:check',
+  APP_UPDATE_APPLY: 'app-update:apply',
   APP_MENU_SHOW: 'app:show-menu',
   NOTIFICATION_PENDING_LIST: 'notification:pending-list',
   KEYMAP_GET: 'keymap:get',

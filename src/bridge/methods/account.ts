@@ -1,6 +1,6 @@
 // Signing in and out, and what is brought over from elsewhere: the user's data, other assistants' settings.
 
-import { ask, copied, fields, type MethodGroup, planned } from './row.ts';
+import { ask, copied, fields, hear, type MethodGroup, planned } from './row.ts';
 
 export const authMethods = {
   authStatus: ask('AUTH_STATUS'),
@@ -39,12 +39,12 @@ export const assistantImport = {
 } satisfies MethodGroup;
 
 export const dataMigration = {
-  categories: planned.ask('DATA_MIGRATION_CATEGORIES'),
-  exportData: planned.ask('DATA_MIGRATION_EXPORT', fields('categoryIds')),
-  inspect: planned.ask('DATA_MIGRATION_INSPECT'),
-  importData: planned.ask('DATA_MIGRATION_IMPORT', fields('file', 'migrationKey', 'verifyCode', 'verifyRequestId')),
-  sendVerifyCode: planned.ask('DATA_MIGRATION_SEND_VERIFY_CODE'),
-  history: planned.ask('DATA_MIGRATION_HISTORY'),
-  restart: planned.ask('DATA_MIGRATION_RESTART'),
-  onProgress: planned.hear('DATA_MIGRATION_PROGRESS'),
+  categories: ask('DATA_MIGRATION_CATEGORIES'),
+  exportData: ask('DATA_MIGRATION_EXPORT', fields('categoryIds')),
+  inspect: ask('DATA_MIGRATION_INSPECT'),
+  importData: ask('DATA_MIGRATION_IMPORT', fields('file', 'migrationKey', 'verifyCode', 'verifyRequestId')),
+  sendVerifyCode: ask('DATA_MIGRATION_SEND_VERIFY_CODE'),
+  history: ask('DATA_MIGRATION_HISTORY'),
+  restart: ask('DATA_MIGRATION_RESTART'),
+  onProgress: hear('DATA_MIGRATION_PROGRESS'),
 } satisfies MethodGroup;

@@ -16,7 +16,10 @@ export const appEvent = {
 } satisfies MethodGroup;
 
 export const appUpdate = {
-  onStatusChanged: planned.hear('APP_UPDATE_STATUS_CHANGED'),
+  status: ask('APP_UPDATE_STATUS'),
+  check: ask('APP_UPDATE_CHECK'),
+  apply: ask('APP_UPDATE_APPLY'),
+  onStatusChanged: hear('APP_UPDATE_STATUS_CHANGED'),
 } satisfies MethodGroup;
 
 export const commandPalette = {

@@ -39,7 +39,7 @@ export const conversationRuntime = {
   steer: ask('CONVERSATION_STEER', unchanged),
   openFile: ask('CONVERSATION_FILE_OPEN', fields('conversationId', 'path', 'reveal')),
   fork: ask('CONVERSATION_FORK', copied),
-  rollback: ask('CONVERSATION_ROLLBACK', fields('conversationId', 'turns')),
+  rollback: ask('CONVERSATION_ROLLBACK', fields('conversationId', 'turns', 'from')),
   getMode: ask('CONVERSATION_MODE_GET', fieldAndMore('conversationId')),
   setMode: ask('CONVERSATION_MODE_SET', fields('conversationId', 'mode')),
   getThinking: ask('CONVERSATION_THINKING_GET', fields('conversationId')),

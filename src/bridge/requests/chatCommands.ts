@@ -20,7 +20,14 @@ export interface ChatCommandRequests {
     gets: Conversation;
   };
   /** Takes the user's last turns back, with all that was said in them. What they did to files stays. */
-  CONVERSATION_ROLLBACK: { asks: InConversation & { readonly turns: number }; gets: RollbackAnswer };
+  CONVERSATION_ROLLBACK: {
+    asks: InConversation & {
+      readonly turns: number;
+      /** The message with which they begin: refused when the chat has gone on since the user saw it. */
+      readonly from?: string;
+    };
+    gets: RollbackAnswer;
+  };
   CONVERSATION_LINEAGE_GET: { asks: InConversation; gets: ConversationLineage };
 
   CONVERSATION_GOAL_GET: { asks: InConversation; gets: GoalAnswer };

@@ -34,7 +34,13 @@ export interface ConversationRequests {
 
   /** In titles and messages. */
   CONVERSATION_SEARCH: {
-    asks: { readonly query: string; readonly limit?: number; readonly includeArchived?: boolean };
+    asks: {
+      readonly query: string;
+      readonly limit?: number;
+      readonly includeArchived?: boolean;
+      /** People see at once what has been found by then. */
+      readonly quick?: boolean;
+    };
     gets: SearchAnswer;
   };
 

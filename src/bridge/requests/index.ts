@@ -17,6 +17,7 @@ import type { ConnectorMarketRequests } from './connectorMarket.ts';
 import type { ConnectorPushes, ConnectorRequests } from './connectors.ts';
 import type { ConversationPushes, ConversationRequests } from './conversations.ts';
 import type { CouncilPushes, CouncilRequests } from './council.ts';
+import type { DataMovePushes, DataMoveRequests } from './dataMoves.ts';
 import type { EngineRequests } from './engines.ts';
 import type { GovernanceRequests } from './governance.ts';
 import type { GroupPushes, GroupRequests } from './groups.ts';
@@ -47,6 +48,7 @@ import type { TaskRequests } from './tasks.ts';
 import type { TaskTransferRequests } from './taskTransfer.ts';
 import type { TelemetryRequests } from './telemetry.ts';
 import type { TranslationRequests } from './translations.ts';
+import type { UpdatePushes, UpdateRequests } from './updates.ts';
 import type { UsagePushes, UsageRequests } from './usage.ts';
 import type { WorkFolderPushes, WorkFolderRequests } from './workFolders.ts';
 import type { WorkflowPushes, WorkflowRequests } from './workflows.ts';
@@ -69,6 +71,7 @@ export interface Requests
     ConnectorRequests,
     ConversationRequests,
     CouncilRequests,
+    DataMoveRequests,
     EngineRequests,
     GovernanceRequests,
     GroupRequests,
@@ -98,6 +101,7 @@ export interface Requests
     TaskTransferRequests,
     TelemetryRequests,
     TranslationRequests,
+    UpdateRequests,
     UsageRequests,
     WorkFolderRequests,
     WorkflowRequests {}
@@ -113,6 +117,7 @@ export interface Pushes
     ConnectorPushes,
     ConversationPushes,
     CouncilPushes,
+    DataMovePushes,
     GroupPushes,
     KnowledgePushes,
     MemoryPushes,
@@ -125,6 +130,7 @@ export interface Pushes
     SharedMemoryPushes,
     SkillPushes,
     TaskRunPushes,
+    UpdatePushes,
     UsagePushes,
     WorkFolderPushes,
     WorkflowPushes {}

@@ -1,6 +1,6 @@
 // The account's own workflows, which people keep and run again and again, and their runs.
 
-import type { CardAnswered, CardReply, RunFile } from './taskRuns.ts';
+import type { CardAnswered, CardReply, RunFile, StepSharing } from './taskRuns.ts';
 import type { HumanConfirmRequest, TaskNodeState } from './tasks.ts';
 import type { ToolCallRecord } from './transcripts.ts';
 import type { DraftedWorkflow } from './workflows.ts';
@@ -117,6 +117,8 @@ export interface OwnStep {
   readonly toolCalls?: readonly ToolCallRecord[] | undefined;
   readonly error?: string | undefined;
   readonly usage?: StepUsage | undefined;
+  /** Where helpers of its employee share it. */
+  readonly sharing?: StepSharing | undefined;
 }
 
 export interface StepUsage {

@@ -47,7 +47,7 @@ export const places = [
   {
     address: SUPER_TASKS_PLACE,
     name: i18nKey('超级任务'),
-    spoken: ['任务', '任务列表', 'super tasks', 'tasks', 'المهام'],
+    spoken: ['任务', '任务列表', 'super tasks', 'tasks', 'المهام', 'nhiệm vụ', 'tugasan'],
   },
   {
     address: WORKFLOWS_PLACE,
@@ -92,7 +92,7 @@ export const places = [
     address: KNOWLEDGE_PLACE,
     name: i18nKey('知识库'),
     furtherNames: ['公司资料'],
-    spoken: ['资料库', '公司信息', 'knowledge', 'company papers', 'المعرفة'],
+    spoken: ['资料库', '公司信息', 'knowledge', 'company papers', 'knowledge base', 'المعرفة', 'قاعدة المعرفة'],
   },
   {
     address: USAGE_PLACE,
@@ -137,11 +137,17 @@ export const places = [
     spoken: ['我的账号', 'account', 'الحساب'],
   },
   {
+    address: '/settings?section=data-migration',
+    within: SETTINGS_PLACE,
+    name: i18nKey('数据迁移'),
+    spoken: ['备份', '换电脑', '导出数据', 'backup', 'data migration', 'نقل البيانات'],
+  },
+  {
     address: '/settings?section=ai-models',
     within: SETTINGS_PLACE,
     name: i18nKey('AI 模型'),
-    furtherNames: ['模型', '模型配置', '模型设置'],
-    spoken: ['大模型', 'models', 'النماذج'],
+    furtherNames: ['模型', '模型配置', '模型设置', '模型密钥', 'API 密钥', 'API key'],
+    spoken: ['大模型', 'models', 'النماذج', 'النموذج', 'mô hình', 'model'],
   },
   {
     address: CONNECTION_PLACE,
@@ -215,6 +221,12 @@ export const places = [
     within: SETTINGS_PLACE,
     name: i18nKey('实验功能'),
     spoken: ['实验', 'experiments', 'التجارب'],
+  },
+  {
+    address: '/settings?section=updates',
+    within: SETTINGS_PLACE,
+    name: i18nKey('软件更新'),
+    spoken: ['更新', '检查更新', '版本', 'updates', 'version', 'التحديثات'],
   },
   {
     address: '/settings?section=operations',

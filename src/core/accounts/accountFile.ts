@@ -1,20 +1,27 @@
 // A small JSON file in the active account's home: read once, read anew after an account switch. A damaged file is set
 // aside, and a file that can't be read now is never written over.
 
-import { StateFile } from '../../base/files/stateFile.ts';
+import { StateFile, type StateFileOptions } from '../../base/files/stateFile.ts';
 import type { AccountScope } from './accountScope.ts';
 
 export class AccountFile<T> {
   readonly #scope: Pick<AccountScope, 'accountPath'>;
   readonly #name: string;
   readonly #parse: (stored: unknown) => T;
+  readonly #options: StateFileOptions | undefined;
   #open: { readonly path: string; readonly file: StateFile<T> } | undefined;
 
   /** The name may lead into a folder. `parse` gets undefined when nothing is stored; when it throws, the file is damaged. */
-  constructor(scope: Pick<AccountScope, 'accountPath'>, name: string, parse: (stored: unknown) => T) {
+  constructor(
+    scope: Pick<AccountScope, 'accountPath'>,
+    name: string,
+    parse: (stored: unknown) => T,
+    options?: StateFileOptions,
+  ) {
     this.#scope = scope;
     this.#name = name;
     this.#parse = parse;
+    this.#options = options;
   }
 
   read(): T {
@@ -43,7 +50,7 @@ export class AccountFile<T> {
 
   #current(): StateFile<T> {
     const path = this.#scope.accountPath(this.#name);
-    if (this.#open?.path !== path) this.#open = { path, file: new StateFile(path, this.#parse) };
+    if (this.#open?.path !== path) this.#open = { path, file: new StateFile(path, this.#parse, this.#options) };
     return this.#open.file;
   }
 }

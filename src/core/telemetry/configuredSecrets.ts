@@ -1,9 +1,13 @@
 // Every secret that is configured on this computer, and a text without them. What leaves the computer is masked by these, too:
 // a password may look like any word. Nothing here fails: a source that can't be read adds nothing.
 
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { COMPANY_DATA_FILES } from '../../../agent/contract.ts';
 import { literally } from '../../base/literally.ts';
+import { decryptLocalConfigString, isLocalConfigEncEnvelope } from '../../base/localSeal.ts';
 import { isSecretKeyName } from '../../base/log/redaction.ts';
-import { text } from '../../base/loose.ts';
+import { isRecord, text } from '../../base/loose.ts';
 import type { AppConfig } from '../accounts/appConfig.ts';
 import { readAgentEnv } from '../models/agentHome/envFile.ts';
 import { readQuorvaneModelConfig } from '../models/agentHome/modelBlock.ts';
@@ -26,6 +30,7 @@ export function configuredSecretValues(sources: SecretSources): string[] {
     () => secretsAmong(env),
     () => (agentHome ? secretsAmong(readAgentEnv(agentHome)) : []),
     () => (agentHome ? [readQuorvaneModelConfig(agentHome)?.apiKey] : []),
+    ...Object.values(COMPANY_DATA_FILES).map((name) => () => (agentHome ? sealedIn(agentHome, name) : [])),
     () => {
       const { brain, globalApiKey, workerApiKeys = {} } = buildBrainConfigPatch(appConfig);
       return [brain?.apiKey, globalApiKey, ...Object.values(workerApiKeys)];
@@ -43,6 +48,18 @@ export function configuredSecretValues(sources: SecretSources): string[] {
 
 const secretsAmong = (variables: Variables) =>
   Object.entries(variables).flatMap(([name, value]) => (isSecretKeyName(name) ? [value] : []));
+
+function sealedIn(agentHome: string, name: string): string[] {
+  const open = (value: unknown): string[] => {
+    if (!isLocalConfigEncEnvelope(value)) return isRecord(value) ? Object.values(value).flatMap(open) : [];
+    try {
+      return [decryptLocalConfigString(value, agentHome)];
+    } catch {
+      return []; // nobody can use it either
+    }
+  };
+  return [JSON.parse(readFileSync(join(agentHome, name), 'utf8'))].flat().flatMap(open);
+}
 
 function unquoted(value: unknown): string {
   const written = text(value).trim();

@@ -10,7 +10,7 @@ import { RunBudget } from './budget.ts';
 import { raiseCard } from './cards/raise.ts';
 import type { GovState } from './governance/state.ts';
 import type { GroupRelayOptions } from './nodes/options.ts';
-import { transcriptOf } from './reads.ts';
+import { rollBack, transcriptOf } from './reads.ts';
 import { runsDesk } from './testing/runsDesk.ts';
 
 const twoSteps = workflowOf({ start: [['collect'], 'start'], collect: [['write']], write: [['end']] });
@@ -39,6 +39,20 @@ test('a run goes from its first step to its end, and its record with it', async 
   assert.equal(record?.status, 'success');
   assert.deepEqual(new Set(Object.values(record?.nodeStates ?? {})), new Set(['done']));
   assert.equal(desk.runs.canStartRun(request.taskId), true);
+});
+
+test('no file is taken back from under a run that goes on', async () => {
+  const desk = runsDesk(() => ({ llmCall: (_prompt, _role, { signal }) => never(signal) }));
+  const { runId } = await desk.runs.startTaskRun(desk.newTask(twoSteps));
+  const { error, ok } = await rollBack(desk.runs.reading(), {
+    runId,
+    nodeId: 'collect',
+    mode: 'retry_node',
+    dryRun: false,
+  });
+  assert.equal(ok, false);
+  assert.match(error ?? '', /^运行还没结束/);
+  await desk.runs.cancel(runId);
 });
 
 test('a task has one run at a time, and what keeps it from starting leaves nothing behind', async () => {
@@ -200,15 +214,16 @@ for (const [what, answers, rerun, mode] of [
 ] as const) {
   test(`a remark ${what}`, async () => {
     const handles = answers.map((answer): TurnHandle => ({ abort: () => true, steer: async () => answer }));
+    const atWork = Promise.withResolvers<void>();
     const desk = runsDesk((options) => ({
       llmCall: (_prompt, _role, { runId, signal }) => {
         for (const handle of handles) options.registerRerunAbort(runId, handle);
+        atWork.resolve();
         return never(signal);
       },
     }));
     const { groupSessionId, runId } = await desk.runs.startTaskRun(desk.newTask(twoSteps));
-    while (desk.runs.get(runId)?.currentNodeId !== 'collect') await wait(5);
-    await wait(20);
+    await atWork.promise;
     assert.deepEqual(await desk.runs.interject({ runId, message: ' Shorter ', rerun }), { ok: true, mode });
     const line = desk.transcripts.getTranscript(groupSessionId).at(-1);
     assert.deepEqual([line?.kind, line?.content, line?.nodeId], ['interjection', 'Shorter', 'collect']);

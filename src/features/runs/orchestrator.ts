@@ -14,6 +14,7 @@ import type { ParkedChoices } from '../tasks/parkedChoice.ts';
 import type { RunArtifactLedger } from '../tasks/runFiles/ledger.ts';
 import type { StartTaskRunRequest, TaskRunControl, TaskRunSigns } from '../tasks/runs/runControl.ts';
 import type { TaskRunRecord } from '../tasks/runs/runRecord.ts';
+import { allNodesDone } from '../tasks/runs/settle.ts';
 import type { TaskRuns } from '../tasks/runs/taskRuns.ts';
 import type { HelperRuns } from '../workflow/dynamic-runs/inFlight.ts';
 import type { WorkflowEngine } from '../workflow/engine/engine.ts';
@@ -80,8 +81,6 @@ export class RunOrchestrator implements TaskRunControl, TaskRunSigns, LiveTaskRu
   /** Tasks whose run is being prepared. */
   readonly #starting = new Set<string>();
   readonly #requests = new BoundedMap<string, Promise<StartedRun>>(KNOWN_REQUESTS);
-  /** Runs that an answer from after a restart is setting going again. */
-  readonly #resuming = new Map<string, Promise<unknown>>();
   #isTracing = false;
 
   constructor(needs: RunOrchestratorNeeds) {
@@ -108,11 +107,6 @@ export class RunOrchestrator implements TaskRunControl, TaskRunSigns, LiveTaskRu
     const known = requestId && this.#requests.get(`${taskId}:${requestId}`);
     if (known) return known;
     const started = this.#start(request);
-    const resumedId = request.resume?.parked.runId;
-    if (resumedId) {
-      const settled = started.catch(() => {}).finally(() => this.#resuming.delete(resumedId));
-      this.#resuming.set(resumedId, settled);
-    }
     if (requestId) {
       const key = `${taskId}:${requestId}`;
       this.#requests.set(key, started);
@@ -262,16 +256,14 @@ export class RunOrchestrator implements TaskRunControl, TaskRunSigns, LiveTaskRu
     if (attempt) finishRun(needs, attempt, end);
   }
 
-  /** What the engine says of it afterwards is no news. It may have come to its own end, which nobody has heard of yet. */
+  /** What the engine says of it afterwards is no news. All may be done, though nobody has heard of it yet. */
   #stop(run: TaskRun, end: RunEnd, reason = end.error): void {
     stopSessions(this.#needs, run);
-    const isDone = this.engine.getRun(run.runId)?.status === 'success';
-    this.#finish(run.runId, isDone ? { status: 'success' } : end);
+    this.#finish(run.runId, allNodesDone(run.progress) ? { status: 'success' } : end);
     this.engine.cancelRun(run.runId, reason);
   }
 
   async cancel(runId: string): Promise<{ readonly ok: boolean }> {
-    await this.#resuming.get(runId);
     const run = this.get(runId);
     const isLive = run?.isActive() === true;
     if (isLive) this.#stop(run, { status: 'cancelled' });

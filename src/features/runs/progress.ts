@@ -5,6 +5,7 @@ import { messageOf } from '../../base/errors/messageOf.ts';
 import type { Log } from '../../base/log/log.ts';
 import type { HumanConfirmRequest, TaskNodeState, TaskRunStatus } from '../../bridge/requests/tasks.ts';
 import type { RunPatch, TaskRunRecord } from '../tasks/runs/runRecord.ts';
+import { endedNodes } from '../tasks/runs/settle.ts';
 import type { TaskRuns } from '../tasks/runs/taskRuns.ts';
 import type { TaskStore } from '../tasks/store/taskStore.ts';
 import type { WorkflowDefinition } from '../workflow/document/definition.ts';
@@ -119,7 +120,7 @@ export class RunProgress {
   /** Nothing is written after it but what somebody patches on purpose. */
   end(status: TaskRunStatus, more: RunPatch): void {
     clearTimeout(this.#saving);
-    for (const [id, state] of Object.entries(this.#states)) if (state === 'running') this.#states[id] = 'cancelled';
+    Object.assign(this.#states, endedNodes(this.#states, status));
     this.#cards.clear();
     this.#enteredAt.clear();
     const { runId = '', startedAt = 0, triggerMessage = '' } = this.#beginning ?? {};

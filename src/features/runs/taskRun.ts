@@ -235,7 +235,8 @@ export class TaskRun implements LiveTaskRun {
         nodeStates: this.progress.nodeStates,
       });
     show(utterance);
-    const { content, kind } = utterance;
+    const { kind, meta } = utterance;
+    const content = meta?.said ?? utterance.content;
     if (kind !== 'system' && content) void this.#home.conversations.appendMessage(this.conversationId, content, false);
     void this.#home.restoreMasked(this.#runId, utterance).then((real) => real !== utterance && show(real));
   }

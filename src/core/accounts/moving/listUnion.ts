@@ -25,15 +25,20 @@ export function unionArrayStore(fromFile: string, toFile: string): number {
   const present = listIn(to, member);
   if (!present) return 0;
 
+  const union = unionOf(present, incoming);
+  if (union.length === present.length) return 0;
+  write(toFile, member === undefined ? union : { ...(to as Loose), [member]: union });
+  return union.length - present.length;
+}
+
+/** What is present, then what only the other list holds. */
+export function unionOf(present: readonly unknown[], incoming: readonly unknown[]): readonly unknown[] {
   const known = new Set(present.map(identityOf));
   const added = incoming.filter((element) => {
     const identity = identityOf(element);
     return !known.has(identity) && known.add(identity);
   });
-  if (added.length === 0) return 0;
-  const union = [...present, ...added];
-  write(toFile, member === undefined ? union : { ...(to as Loose), [member]: union });
-  return added.length;
+  return [...present, ...added];
 }
 
 /** Undefined without a file; null when it holds no JSON. */

@@ -29,14 +29,14 @@ export interface ChatCommandNeeds
     RecapNeeds,
     Omit<CompactNeeds, 'runtime'>,
     GitDiffNeeds {
-  readonly conversations: ForkNeeds['conversations'];
+  readonly conversations: ForkNeeds['conversations'] & RollbackNeeds['conversations'];
   readonly transcripts: ForkNeeds['transcripts'] & RollbackNeeds['transcripts'] & RecapNeeds['transcripts'];
   readonly runtimeState: ForkNeeds['runtimeState'] & RollbackNeeds['runtimeState'] & StatusNeeds['runtimeState'];
   readonly lineage: Lineage;
   readonly events: GoalNeeds['events'];
   readonly turns: RollbackNeeds['turns'] & GoalNeeds['turns'] & StatusNeeds['turns'];
   readonly runtime: CompactNeeds['runtime'];
-  readonly commandContexts: Pick<CommandContexts, 'add'>;
+  readonly commandContexts: Pick<CommandContexts, 'add' | 'forget'>;
   readonly gate: Pick<ApprovalGate, 'requestApproval'>;
   readonly log: Log;
 }

@@ -1,7 +1,7 @@
-// A conversation as a Markdown document: what was said, on wish with what the employees did and thought. Secrets in what
-// tools got and gave are masked.
+// A conversation as a Markdown document: what was said, on wish with what the employees did and thought. Secrets are masked
+// everywhere but in the messages themselves.
 
-import { redactSecrets } from '../../../base/log/redaction.ts';
+import { redactSecrets, redactValue } from '../../../base/log/redaction.ts';
 import { clipMiddle } from '../../../base/texts/clip.ts';
 import { getLocale, t } from '../../../base/texts/translate.ts';
 import type { ExportLevel } from '../../../bridge/requests/conversations.ts';
@@ -27,7 +27,7 @@ export function buildConversationMarkdown(
 
 function blocksOf(utterance: Utterance, level: ExportLevel): readonly string[] {
   const { content, kind, speakerId, speakerName, timestamp, toolCalls = [], meta = {} } = utterance;
-  if (kind === 'system') return [content.replace(/^/gm, '> ')];
+  if (kind === 'system') return [redactSecrets(content).replace(/\r\n?/g, '\n').replace(/^/gm, '> ')];
   const speaker = speakerId === 'user' ? t('我') : speakerName || speakerId || t('助手');
   const hasWork = level !== 'chat';
   return [
@@ -44,14 +44,14 @@ function thoughts({ reasoning }: UtteranceMeta): string {
   if (!reasoning?.text.trim()) return '';
   const seconds = Math.max(0, Math.round(((reasoning.endedAt || 0) - (reasoning.startedAt || 0)) / 1000));
   const summary = t('思考过程（{seconds} 秒）', { seconds });
-  return `<details><summary>${summary}</summary>\n\n${fenced(clipMiddle(reasoning.text, MAX_REASONING))}\n\n</details>`;
+  return `<details><summary>${summary}</summary>\n\n${fenced(clipMiddle(redactSecrets(reasoning.text), MAX_REASONING))}\n\n</details>`;
 }
 
 function callLines({ toolName, status, toolInput, output }: ToolCallRecord, hasWork: boolean): string {
   const ending = status === 'error' ? t('失败') : status === 'pending' ? t('未完成') : t('完成');
   const line = `- ${t('工具')} \`${toolName || 'tool'}\`（${ending}）`;
   if (!hasWork) return line;
-  const input = toolInput ? redactSecrets(JSON.stringify(toolInput, null, 2)) : '';
+  const input = toolInput ? redactSecrets(JSON.stringify(redactValue(toolInput), null, 2)) : '';
   const said = typeof output === 'string' ? redactSecrets(output) : '';
   return [
     line,

@@ -98,9 +98,9 @@ test('after a crash nothing tells of a deleted message that is gone from its con
   const watched = {
     readTranscript: (ref: string) => transcripts.readTranscript(ref),
     getTranscript: (ref: string) => transcripts.getTranscript(ref),
-    deleteUtterance: (ref: string, id: string) => {
+    eraseUtterances: (ref: string, ids: readonly string[]) => {
       list = readFileSync(chat.scope.accountPath('conversations.json'), 'utf8');
-      return transcripts.deleteUtterance(ref, id);
+      return transcripts.eraseUtterances(ref, ids);
     },
   };
   const messageId = transcripts.getTranscript(chat.id)[0]?.id ?? '';

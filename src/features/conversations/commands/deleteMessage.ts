@@ -36,7 +36,7 @@ const LONGEST_WAIT_MS = 3000;
 
 export interface DeleteMessageNeeds extends ControlEndpoint {
   readonly conversations: Pick<ConversationStore, 'forgetCopies' | 'get' | 'update'>;
-  readonly transcripts: Pick<TranscriptStore, 'deleteUtterance' | 'getTranscript' | 'readTranscript'>;
+  readonly transcripts: Pick<TranscriptStore, 'eraseUtterances' | 'getTranscript' | 'readTranscript'>;
   readonly orchestrator: Pick<ConversationOrchestrator, 'isBusy' | 'stop'>;
   readonly steering: Pick<Steering, 'takeBack'>;
   readonly forgetInputFiles: ForgetInputFiles;
@@ -66,7 +66,7 @@ export async function deleteMessage(
   const deleted = utterances.find(({ id }) => id === messageId);
   if (!deleted) return { ok: false };
   const title = await forgetInList(needs, conversationId, deleted);
-  if (!transcripts.deleteUtterance(sessionRef, messageId)) return { ok: false };
+  if (!transcripts.eraseUtterances(sessionRef, [messageId])) return { ok: false };
   needs.forgetRemembered?.(conversationId);
   audit({
     actor: 'user',

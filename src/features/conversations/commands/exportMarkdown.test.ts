@@ -20,13 +20,21 @@ const line = (
 const secret = 'sk-abcdefghijklmnopqrstuvwxyz0123456789';
 const transcript = [
   line('user', 'trigger', 'Look it up'),
-  line('system', 'system', 'One\nTwo'),
+  line('system', 'system', 'One\r\nTwo'),
   line('writer', 'node', 'Done', {
-    toolCalls: [{ toolUseId: 't', toolName: 'terminal', status: 'success', toolInput: { key: secret }, output: '```' }],
+    toolCalls: [
+      {
+        toolUseId: 't',
+        toolName: 'terminal',
+        status: 'success',
+        toolInput: { key: secret, pin_password: ['4711'] },
+        output: '```',
+      },
+    ],
     meta: {
       stopped: true,
       turnDiff: [{ path: 'a.txt', added: 2, removed: 0 }],
-      reasoning: { text: 'Hm', startedAt: 1000, endedAt: 3000 },
+      reasoning: { text: `Hm, ${secret}`, startedAt: 1000, endedAt: 3000 },
     },
   }),
 ];
@@ -37,7 +45,7 @@ for (const [level, holds, lacks] of [
     ['# A B\n', '> One\n> Two', '- 工具 `terminal`（完成）', '（本条回复被中途停止）'],
     ['"key"', 'a.txt', 'Hm'],
   ],
-  ['work', ['"key"', '  ````\n  ```\n  ````', '`a.txt` (+2 −0)'], [secret, 'Hm']],
+  ['work', ['"key"', '  ````\n  ```\n  ````', '`a.txt` (+2 −0)'], [secret, '4711', 'Hm']],
   ['thinking', ['思考过程（2 秒）', 'Hm'], [secret]],
 ] as const satisfies readonly (readonly [ExportLevel, readonly string[], readonly string[]])[]) {
   test(`an export at the level "${level}" holds what it promises and no secrets`, () => {

@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { readFileSync } from 'node:fs';
 import { test } from 'node:test';
 import { silentLog as log } from '../../../base/log/log.ts';
 import { noCompany } from '../../../core/accounts/companyRules.ts';
@@ -7,6 +8,7 @@ import { RuntimeState } from '../settings/runtimeState.ts';
 import { openChat } from '../turns/testing/chat.ts';
 import { forkConversation } from './forks.ts';
 import { rollBackConversation } from './rollback.ts';
+import { serviceSaying } from './testing/service.ts';
 
 /** A chat of three turns; the second wrote a long output. */
 async function openDesk() {
@@ -64,7 +66,9 @@ test('turns that are taken back are gone, and the chat says which files they cha
   } as const;
   const line = { speakerId: 'writer', speakerName: 'W', content: 'Written.', kind: 'node' } as const;
   transcripts.appendUtterance(id, { ...line, toolCalls: [written] });
+  needs.commandContexts.add(id, '$ ls');
   const answer = await rollBackConversation(needs, { conversationId: id, turns: 2 });
+  assert.equal(needs.commandContexts.takeCommandContext(id), '');
   assert.deepEqual(answer, { ok: true, turns: 2, changedFiles: ['/w/a.txt'] });
   assert.deepEqual(said(id).slice(0, -1), ['First', 'One.']);
   assert.match(said(id).at(-1) ?? '', /a\.txt/);
@@ -73,6 +77,42 @@ test('turns that are taken back are gone, and the chat says which files they cha
   // The agent learns of it, if need be after a restart.
   assert.deepEqual([runtimeState.listHistoryWritebackPending(), settled], [[id], [id]]);
   await assert.rejects(rollBackConversation(needs, { conversationId: id, turns: 2 }), { code: 'INVALID_PAYLOAD' });
+});
+
+for (const [knew, isPending] of [
+  ['the chat as it stands', false],
+  ['something that was deleted before', true],
+] as const) {
+  const how = isPending ? 'anew' : 'only to forget';
+  test(`an agent that knew ${knew} is told ${how} when the chat goes back or gets a branch`, async () => {
+    const { id, needs, runtimeState, transcripts } = await openDesk();
+    const runtime = await serviceSaying({ ok: true });
+    const line = { speakerName: '', content: 'Fourth' } as const;
+    transcripts.appendUtterance(id, { ...line, speakerId: 'user', kind: 'trigger' });
+    transcripts.appendUtterance(id, { ...line, speakerId: 'writer', kind: 'node', meta: { turnId: 'turn-4' } });
+    if (isPending) runtimeState.markHistoryWritebackPending(id);
+    const branch = await forkConversation({ ...needs, runtime }, { conversationId: id });
+    await rollBackConversation({ ...needs, runtime }, { conversationId: id, turns: 1 });
+    const outdated = runtimeState.listHistoryWritebackPending();
+    assert.deepEqual(
+      [id, branch.id].map((chat) => outdated.includes(chat)),
+      [isPending, isPending],
+    );
+  });
+}
+
+test('what was said in another window since the user was asked is not taken back, and what is leaves nothing on disk', async () => {
+  const { id, needs, said, scope, transcripts } = await openDesk();
+  const [second, third] = ['Second', 'Third'].map((words) => {
+    return transcripts.getTranscript(id).find(({ content }) => content === words)?.id ?? '';
+  });
+  const before = said(id);
+  const stale = rollBackConversation(needs, { conversationId: id, turns: 1, from: second });
+  await assert.rejects(stale, { code: 'CHAT_HAS_GONE_ON' });
+  assert.deepEqual(said(id), before);
+  await rollBackConversation(needs, { conversationId: id, turns: 1, from: third });
+  const files = [transcripts.transcriptFilePath(id), scope.accountPath('conversations.json')];
+  assert.doesNotMatch(files.map((file) => readFileSync(file, 'utf8')).join(), /Third|Three/);
 });
 
 test('a chat in which a turn runs is neither branched nor taken back', async () => {

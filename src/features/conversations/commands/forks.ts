@@ -51,7 +51,7 @@ export async function forkConversation(needs: ForkNeeds, request: Sent<'CONVERSA
   const end = starts[turns] ?? utterances.length;
   const kept = utterances.slice(0, end);
 
-  const { connectorIds, members, title, workFolderId = null } = source;
+  const { connectorIds, deletedRole, members, title, workFolderId = null } = source;
   const created = await conversations.create({
     kind: 'single',
     members,
@@ -69,6 +69,7 @@ export async function forkConversation(needs: ForkNeeds, request: Sent<'CONVERSA
   runtimeState.markHistoryWritebackPending(id);
   const fork = await conversations.update(id, {
     sessionRef: id,
+    ...(deletedRole && { deletedRole }),
     status: 'cooling',
     lastMessagePreview: previewOf(withoutTimelineEntries(kept).at(-1)?.content ?? ''),
   });

@@ -2,6 +2,7 @@
 // chat says to which.
 
 import { CodedError } from '../../../base/codedError.ts';
+import { flushCoalescedWritesSync } from '../../../base/files/coalescedWrite.ts';
 import type { Log } from '../../../base/log/log.ts';
 import { number, text } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
@@ -16,6 +17,7 @@ import type { RuntimeState } from '../settings/runtimeState.ts';
 import { writtenArtifactPaths } from '../transcripts/toolOutputs.ts';
 import type { TranscriptStore } from '../transcripts/transcriptStore.ts';
 import type { Utterance } from '../transcripts/utterance.ts';
+import type { CommandContexts } from '../turns/message/leadBlock.ts';
 import { userTurnStarts, withoutTimelineEntries } from '../turns/message/replay.ts';
 import type { RunningTurns } from '../turns/runningTurns.ts';
 import type { Steering } from '../turns/steering/steering.ts';
@@ -31,8 +33,8 @@ import { cutInMemory } from './historyWriteback.ts';
 export const MAX_ROLLBACK_TURNS = 200;
 
 export interface RollbackNeeds {
-  readonly conversations: Pick<ConversationStore, 'get' | 'update'>;
-  readonly transcripts: Pick<TranscriptStore, 'deleteUtterances' | 'getTranscript' | 'readTranscript'>;
+  readonly conversations: Pick<ConversationStore, 'forgetCopies' | 'get' | 'update'>;
+  readonly transcripts: Pick<TranscriptStore, 'eraseUtterances' | 'getTranscript' | 'readTranscript'>;
   readonly runtimeState: Pick<
     RuntimeState,
     | 'clearHistoryWritebackPending'
@@ -47,6 +49,7 @@ export interface RollbackNeeds {
   readonly steering: Pick<Steering, 'scheduleSteerFlush'>;
   readonly agentMemory: Pick<AgentMemory, 'settle'>;
   readonly runtime: ControlEndpoint;
+  readonly commandContexts: Pick<CommandContexts, 'forget'>;
   /** Drops what was noted of a conversation for later ones. */
   readonly forgetRemembered?: (conversationId: string) => void;
   readonly forgetInputFiles: ForgetInputFiles;
@@ -55,13 +58,13 @@ export interface RollbackNeeds {
 
 export async function rollBackConversation(
   needs: RollbackNeeds,
-  { conversationId, turns: wanted }: Sent<'CONVERSATION_ROLLBACK'>,
+  request: Sent<'CONVERSATION_ROLLBACK'>,
 ): Promise<RollbackAnswer> {
-  const { id } = idleChat(existing(await needs.conversations.get(text(conversationId))), needs);
+  const { id } = idleChat(existing(await needs.conversations.get(text(request.conversationId))), needs);
   const release = needs.turns.claim(id);
   if (!release) throw new CodedError('RUNTIME_BUSY', t('本轮还在进行中，请等它结束或先停止'));
   try {
-    return await takeBack(needs, id, wanted);
+    return await takeBack(needs, id, request);
   } finally {
     release();
     // What somebody wrote meanwhile waits for its turn.
@@ -71,7 +74,11 @@ export async function rollBackConversation(
 }
 
 /** Nobody can write into the chat meanwhile. */
-async function takeBack(needs: RollbackNeeds, id: string, wanted: unknown): Promise<RollbackAnswer> {
+async function takeBack(
+  needs: RollbackNeeds,
+  id: string,
+  { turns: wanted, from }: Sent<'CONVERSATION_ROLLBACK'>,
+): Promise<RollbackAnswer> {
   const { conversations, lineage, runtime, runtimeState, timeline, transcripts } = needs;
   const conversation = existing(await conversations.get(id));
   const transcriptRef = transcriptRefOf(conversation);
@@ -85,6 +92,9 @@ async function takeBack(needs: RollbackNeeds, id: string, wanted: unknown): Prom
     throw new CodedError('INVALID_PAYLOAD', t('撤回的轮数必须是 1 到 {max} 之间的整数', { max }));
   }
   const start = starts.at(-turns) ?? 0;
+  if (from !== undefined && utterances[start]?.id !== from) {
+    throw new CodedError('CHAT_HAS_GONE_ON', t('对话刚刚有了变化，请看过之后再撤回'));
+  }
   const cut = cutInMemory(utterances, start);
   const taken = utterances.slice(start);
   const changedFiles = changedIn(taken);
@@ -92,17 +102,23 @@ async function takeBack(needs: RollbackNeeds, id: string, wanted: unknown): Prom
 
   // First: whatever ends the application now, the agent will learn of it.
   runtimeState.markHistoryWritebackPending(id);
-  const ids = taken.map((utterance) => utterance.id);
-  transcripts.deleteUtterances(transcriptRef, ids);
-  needs.forgetRemembered?.(id);
   const last = withoutTimelineEntries(utterances.slice(0, start)).at(-1)?.content ?? '';
   // The next message names the chat.
   const isNameless = turns === starts.length && !conversation.renamed;
-  await conversations.update(id, {
+  const updated = conversations.update(id, {
     lastMessagePreview: previewOf(last),
     status: 'cooling',
     ...(isNameless && { title: t('新对话') }),
   });
+  // The list goes first, on disk too: no crash leaves there what the chat no longer has.
+  flushCoalescedWritesSync();
+  conversations.forgetCopies(id);
+  await updated;
+  const ids = taken.map((utterance) => utterance.id);
+  transcripts.eraseUtterances(transcriptRef, ids);
+  needs.forgetRemembered?.(id);
+  // What the user ran since then went with it, and isn't told with the next message.
+  needs.commandContexts.forget(id);
   for (const message of taken.filter(({ speakerId }) => speakerId === 'user')) {
     await forgetInWorkFolder(needs, id, message);
   }

@@ -67,6 +67,27 @@ test('once its time is over a search looks at titles only', async () => {
   assert.deepEqual([hits.map(({ field }) => field), truncated], [['title'], true]);
 });
 
+test('a whole text that somebody pastes is found by its beginning, at once', async () => {
+  const long = 'Dear Ann, the report 报表 '.repeat(40_000);
+  const { hits } = await searchIn([{ id: 'a', title: '', lines: [long] }], { query: long });
+  assert.equal(hits[0]?.match[0], 0);
+});
+
+test('a quick search leaves the older messages for later', async () => {
+  const found = async (quick: boolean) => {
+    let time = 0;
+    const { hits, truncated } = await searchIn(chats, { query: 'report', quick }, () => (time += 100));
+    return [hits.length, truncated];
+  };
+  assert.deepEqual(
+    [await found(true), await found(false)],
+    [
+      [1, true],
+      [2, false],
+    ],
+  );
+});
+
 test('a snippet begins and ends with whole characters', () => {
   const text = `${'😀'.repeat(9)}x${'😀'.repeat(9)}`;
   const { snippet, match } = buildSnippet(text, 18, 1, 3);

@@ -18,9 +18,12 @@ import { isTimelineUtterance } from '../turns/message/replay.ts';
 const SNIPPET_CONTEXT = 40;
 const DEFAULT_HITS = 50;
 const MAX_HITS = 200;
+/** Whoever pastes a whole text finds where it begins. */
+const MAX_QUERY = 300;
 const MAX_HITS_PER_CHAT = 5;
 const NEWEST_SEARCHED = 500;
 const TIME_BUDGET_MS = 2000;
+const QUICK_MS = 150;
 /** So long others may have to wait. */
 const LONGEST_STEP_MS = 5;
 
@@ -32,15 +35,16 @@ export interface SearchNeeds {
 
 export async function searchConversations(
   needs: SearchNeeds,
-  { query, limit, includeArchived }: Sent<'CONVERSATION_SEARCH'>,
+  { query, limit, includeArchived, quick }: Sent<'CONVERSATION_SEARCH'>,
 ): Promise<SearchAnswer> {
   if (typeof query !== 'string') throw new CodedError('INVALID_PAYLOAD', t('搜索内容必须是文字'));
-  const words = query.split(/\s+/).filter(Boolean);
+  const sought = query.trim();
+  const words = sought.slice(0, wholeCharacter(sought, MAX_QUERY)).split(/\s+/).filter(Boolean);
   if (words.length === 0) return { hits: [], truncated: false };
   const wanted = new RegExp(words.map(literally).join('\\s+'), 'iu');
   const most = Number.isFinite(limit) ? Math.min(Math.max(Math.floor(Number(limit)), 1), MAX_HITS) : DEFAULT_HITS;
   const { now = () => performance.now() } = needs;
-  const deadline = now() + TIME_BUDGET_MS;
+  const deadline = now() + (quick ? QUICK_MS : TIME_BUDGET_MS);
   const stored = new StoredWords(words);
   let stepEnd = now() + LONGEST_STEP_MS;
 

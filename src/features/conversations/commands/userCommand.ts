@@ -34,7 +34,7 @@ export async function runUserCommand(
 ): Promise<UserCommandResult> {
   const command = typed.replaceAll('\0', '').trim();
   if (command === '' || command.length > MAX_COMMAND) return { ok: false, message: t('命令为空或太长') };
-  if (cwd === '') return { ok: false, message: t('没有可用的工作目录') };
+  if (!existsSync(cwd)) return { ok: false, message: t('没有可用的工作目录') };
   const isApproved = await approve(command).catch(() => false);
   if (!isApproved) return { ok: false, message: t('这条命令没有被允许执行') };
   try {

@@ -74,6 +74,11 @@ test('an expert that is changed keeps what else its file says', async () => {
   );
 });
 
+test('an expert may have a name that no file could have', async () => {
+  const { ok, role } = await ask('EXPERT_CREATE', { ...draft, name: 'Con '.repeat(100).trim() });
+  assert.deepEqual([ok, role?.name.length], [true, 399]);
+});
+
 test('what is missing, and what belongs to the application, is refused', async () => {
   assert.partialDeepStrictEqual(await ask('EXPERT_CREATE', { ...draft, systemPrompt: ' ' }), { ok: false });
   assert.partialDeepStrictEqual(await ask('EXPERT_CREATE', { ...draft, department: '../x' }), { ok: false });

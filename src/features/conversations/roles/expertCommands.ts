@@ -29,7 +29,8 @@ export interface ExpertNeeds {
 }
 
 const USUAL_DIRECTION = 'my-custom';
-const MAX_DIRECTION = 64;
+/** Of a folder's or file's name: no system takes a very long one. */
+const MAX_NAME = 64;
 const unusableName = /[<>:"/\\|?*\0-\x1f\x7f]|^[\s[]|[\s.]$/;
 /** Of devices on Windows. */
 const reservedName = /^(?:con|prn|aux|nul|com[1-9]|lpt[1-9])(?:\.|$)/i;
@@ -61,7 +62,7 @@ function listed({ profileOf }: Pick<ExpertNeeds, 'profileOf'>, role: LoadedRole)
 /** As the name of a folder, on any system. */
 export const isValidExpertDirectionName = (name: string): boolean =>
   name !== '' &&
-  name.length <= MAX_DIRECTION &&
+  name.length <= MAX_NAME &&
   !unusableName.test(name) &&
   !reservedName.test(name) &&
   ![name, name.toLowerCase()].some(isSkippedFolder);
@@ -170,6 +171,7 @@ const slugOf = (name: string): string =>
   name
     .toLowerCase()
     .replace(/[^a-z0-9]+/g, '-')
+    .slice(0, MAX_NAME)
     .replace(/^-|-$/g, '') || 'emp';
 
 /** The file is what counts: what goes wrong here is put right at the next start. */

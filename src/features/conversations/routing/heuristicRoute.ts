@@ -73,7 +73,7 @@ const KEYWORDS = [
   /策划|筹备|统筹/,
   pattern(
     whole(
-      'launch|product launch|trade fair|conference|event|إطلاق|معرض|مؤتمر|فعالية|ra mắt|hội chợ|sự kiện|pelancaran|pameran|acara',
+      'launch|product launch|trade fair|conference|event|party|إطلاق|معرض|مؤتمر|فعالية|لحفل|حفل|ra mắt|hội chợ|sự kiện|pelancaran|pameran|acara',
     ),
   ),
   pattern(whole('project|campaign|مشروع|حملة|dự án|chiến dịch|projek|kempen')),

@@ -10,11 +10,13 @@ import { ModelRegistry } from '../../../core/models/catalog/registry.ts';
 import type { TextCompletion } from '../../../core/models/runtimeBridge/completions.ts';
 import { resolveEffectiveBrain } from '../../../core/models/settings/brain.ts';
 import { DecisionLog } from './decisionLog.ts';
+import { destinationOf, STUDIO } from './destinations.ts';
 import { parseSmartRouteOptions, routeGate } from './gate.ts';
 import { singleRoute } from './heuristicRoute.ts';
 import { type ModelRouteNeeds, parseRoute } from './modelRoute.ts';
 import { ModelTier } from './modelTier.ts';
 import { IntentRouter } from './router.ts';
+import { SemanticMatcher } from './semanticMatcher.ts';
 import { taskNameFromInput } from './taskName.ts';
 import { shippedRoles } from './testing/shippedRoles.ts';
 
@@ -66,6 +68,9 @@ test('a model decides what the words leave open, and never sends anybody to nobo
   const { router } = routerWith(modelThat(async () => reply));
   const { kind, members, decidedBy } = await router.routeSmart(OPEN);
   assert.deepEqual([kind, members, decidedBy], ['single', ['marketing-copywriter'], 'model']);
+  reply = '{"kind":"ambiguous","members":["hr-partner","sales-advisor"]}';
+  const unsure = await router.routeSmart(OPEN);
+  assert.deepEqual([unsure.kind, unsure.members], ['single', ['hr-partner']]);
   reply = '{"kind":"single","members":["nobody"]}';
   assert.deepEqual((await router.routeSmart(OPEN)).members, ['general_assistant']);
   reply = '{"kind":"task","members":["hr-partner","sales-advisor"]}';
@@ -105,6 +110,21 @@ test('without the AI service the words decide at once', async () => {
   assert.equal((await router.routeSmart(OPEN)).decidedBy, 'fallback');
   assert.equal((await router.route(OPEN)).kind, 'single');
 });
+
+for (const [said, leads] of [
+  ['做一个活动报名页面', true],
+  ['怎么做一个活动报名页面？', false],
+  ['不要做活动报名页面', false],
+  ['翻译：做一个活动报名页面', false],
+  ['build an app where customers can sign up', true],
+  ['Should we build an app where customers can sign up?', false],
+] as const) {
+  test(`"${said}" ${leads ? 'leads to where applications are made' : 'stays in a chat'}`, () => {
+    const places = [destinationOf({ address: STUDIO, name: 'Mirawen' })];
+    const match = new SemanticMatcher().match(said, { classes: new Set(['single', 'task', 'page']), places });
+    assert.equal(match?.targetId === STUDIO, leads);
+  });
+}
 
 test('decisions are kept without secrets, and what people wanted instead stands beside them', async () => {
   const { router, scope, file } = routerWith(modelThat(async () => '{}'));

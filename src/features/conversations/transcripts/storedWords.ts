@@ -10,11 +10,15 @@ let buffer: Buffer | undefined;
 
 export class StoredWords {
   readonly #pattern: RegExp;
+  /** Slower, but not misled by the names of fields: "user" and "content" stand in every transcript. */
+  readonly #patternInMessage: RegExp;
 
   /** They stand one after the other, with any blanks between them. */
   constructor(words: readonly string[]) {
     // Each byte is taken for a character, and line breaks stand there as JSON writes them.
-    this.#pattern = new RegExp(words.map(storedForm).join('(?:[^!-~]|\\\\[nrtfv]|\\\\u[0-9a-f]{4})+'), 'i');
+    const pattern = words.map(storedForm).join('(?:[^!-~]|\\\\[nrtfv]|\\\\u[0-9a-f]{4})+');
+    this.#pattern = new RegExp(pattern, 'i');
+    this.#patternInMessage = new RegExp(String.raw`"content"\s*:\s*"(?:[^"\\]|\\.)*?${pattern}`, 'i');
   }
 
   mayStandIn(path: string): boolean {
@@ -23,7 +27,9 @@ export class StoredWords {
     try {
       file = openSync(path, 'r');
       const length = readSync(file, buffer, 0, MAX_BYTES, 0);
-      return length === MAX_BYTES || this.#pattern.test(buffer.toString('latin1', 0, length));
+      if (length === MAX_BYTES) return true;
+      const content = buffer.toString('latin1', 0, length);
+      return this.#pattern.test(content) && this.#patternInMessage.test(content);
     } catch {
       return true; // whoever reads it finds out more
     } finally {

@@ -154,13 +154,13 @@ test('of a message that the user takes back nothing stays on disk, nor of its to
   const path = store.transcriptFilePath('gs');
   writeFileSync(`${path}.corrupt-1`, 'secret');
   writeFileSync(`${path}.corrupt-2`, 'plain');
-  assert.equal(store.deleteUtterance('gs', utterance.id), true);
+  assert.equal(store.eraseUtterances('gs', [utterance.id]), true);
   const files = readdirSync(join(path, '..'), { recursive: true, withFileTypes: true }).filter((file) => file.isFile());
   const texts = files.map(({ parentPath, name }) => readFileSync(join(parentPath, name), 'utf8'));
   assert.equal(texts.length, 3);
   assert.ok(!texts.join().includes('secret'));
   assert.deepEqual(contents(open(scope)), ['kept']);
-  assert.equal(store.deleteUtterance('gs', utterance.id), false);
+  assert.equal(store.eraseUtterances('gs', [utterance.id]), false);
 });
 
 test('a file full of deletions is written anew, with what only a newer edition understands', () => {

@@ -162,16 +162,22 @@ export class TranscriptStore {
     return found.size;
   }
 
-  /** For what the user takes back: the disk keeps nothing of it. False when it isn't there. */
-  deleteUtterance(groupSessionId: string, id: string): boolean {
+  /** For what the user takes back: all of it goes at once, and the disk keeps nothing. False when none of it is there. */
+  eraseUtterances(groupSessionId: string, ids: readonly string[]): boolean {
     const transcript = this.#transcript(groupSessionId);
-    const erased = transcript.whole().find((utterance) => utterance.id === id);
-    if (!erased) return false;
-    this.#change(groupSessionId, transcript, [deletion(id, true)]);
+    const doomed = new Set(ids);
+    const erased = transcript.whole().filter(({ id }) => doomed.has(id));
+    if (erased.length === 0) return false;
+    this.#change(
+      groupSessionId,
+      transcript,
+      erased.map(({ id }) => deletion(id, true)),
+    );
     const path = this.transcriptFilePath(groupSessionId);
     const others = transcript.whole().flatMap(({ toolCalls = [] }) => toolCalls);
     try {
-      removeSpilledOutputs(spillDirOf(path), erased.toolCalls ?? [], others);
+      const calls = erased.flatMap(({ toolCalls = [] }) => toolCalls);
+      removeSpilledOutputs(spillDirOf(path), calls, others);
     } catch (error) {
       this.#warn('已删除消息的工具输出没有删掉', error);
     }
@@ -325,10 +331,12 @@ function filesOf(path: string): readonly string[] {
 /** Of a damaged transcript, or one in the older form. */
 const isCopy = /\.(?:corrupt|migrated)-[^/\\]*$/;
 
-function tellsOf(copy: string, { id, content }: Utterance): boolean {
+function tellsOf(copy: string, utterances: readonly Utterance[]): boolean {
   try {
     const text = readFileSync(copy, 'utf8');
-    return text.includes(id) || (content !== '' && text.includes(JSON.stringify(content).slice(1, -1)));
+    return utterances.some(
+      ({ id, content }) => text.includes(id) || (content !== '' && text.includes(JSON.stringify(content).slice(1, -1))),
+    );
   } catch {
     return true; // rather none than one that nobody can judge
   }

@@ -9,7 +9,7 @@ import type { HumanDecision } from '../../workflow/engine/executors.ts';
 type Said = Pick<HumanDecision, 'approved' | 'selectedOption' | 'reply'>;
 
 const YES = [
-  '好的?|好吧|行|可以|同意|确认|批准|通过|接受|放行|继续|是的?|对|没问题|没意见|再给一份|👍|👌|✅',
+  '好的?|好吧|行|可以|同意|确认|批准|通过|接受|放行|继续|是的?|对的?|没错|没问题|没意见|再给一份|👍|👌|✅',
   'ok(?:ay)?|yes|yep|yeah|sure|approved?|agreed?|confirm(?:ed)?|accept(?:ed)?|continue|proceed|go ahead|grant(?:ed)?',
   'no (?:problem|worries|objections?|issues?|changes?(?: needed)?)|looks good|lgtm',
   'نعم|موافق|أوافق|حسنا|تابع|استمر|لا بأس|لا مانع',
@@ -19,7 +19,7 @@ const YES = [
 const COURTESY =
   '请|吧|了|啦|那就|就|嗯|谢谢|辛苦了?|please|thanks|thank you|شكرا|من فضلك|tolong|terima kasih|cảm ơn|vui lòng';
 /** What the card asks about: "agreed, pay". */
-const DEEDS = '付款|付|支付|转账|发送|发出|发布|删除|pay|payment|send|publish|delete|the|it';
+const DEEDS = '付款|付|支付|转账|发送|发出|发布|发|删除|pay|payment|send|publish|delete|the|it';
 const SAYS_YES = new RegExp(YES, 'iu');
 /** Nothing stands beside the yes that could be a condition. */
 const ONLY_YES = new RegExp(`^(?:(?:${YES}|${COURTESY}|${DEEDS})[\\s\\p{P}\\p{Emoji_Modifier}]*)+$`, 'iu');
@@ -58,6 +58,9 @@ const PLAIN_NO = plainly(
   ].join('|'),
 );
 const REDO = plainly('重做|重来|重新(?:做|来)|redo|do it again|start over|أعد|buat semula|làm lại');
+/** That the work is fine says nothing about money. */
+const PRAISE =
+  /^(?:[写做]得)?[很挺真]?(?:不错|好|棒|完美)[了的]?[\s\p{P}]*$|^(?:(?:looks|it['’]s|that['’]s) )?(?:fine|good|great|perfect)[\s\p{P}]*$/iu;
 const FINISH = /^(?:收尾|就这样|到此为止|先这样|finish|wrap up|أنه|selesaikan|kết thúc)/iu;
 const SKIP = /^(?:也?跳过|skip|تخط|langkau|bỏ qua)/iu;
 const RUN = /^(?:照常|照做|继续|执行|不跳过|不要跳过|run|continue|do it|نفذ|jalankan|chạy)/iu;
@@ -72,11 +75,11 @@ const WAIT = either(
   /^i(?:['’]m| am) not sure\b|^i (?:don['’]?t|do not) know\b/i,
   /^(?:انتظر|tunggu|chờ|đợi|khoan)/iu,
 );
-/** "Say how much it cost" is none. */
+/** "Say how much it cost" and "whichever you like" are none. */
 const QUESTION = either(
   /[?？؟]\s*$/,
   /(?:吗|呢)[。.!！]*$/u,
-  /^(?!请?(?:写|说明|补|加|改|把|列|标)).*(?:多少|多久|什么|为何|怎么|怎样|哪|谁|几[点时天])[^，。,；;\n]{0,6}[。.!！]*$/u,
+  /^(?!请?(?:写|说明|补|加|改|把|列|标)).*(?:多少|多久|什么|为何|怎么|怎样|哪|谁|几[点时天])(?!.{0,4}都)[^，。,；;\n]{0,6}[。.!！]*$/u,
   /(?:能不能|可不可以|行不行|好不好|要不要|是不是|有没有|对不对)/u,
   /^(?:what|how|why|where|who|which|is|are|was|did|does|has|(?:when|will|can|could|have) (?:will|is|does|it|this|you|they))\b/i,
 );
@@ -112,7 +115,7 @@ function governanceOption(
   refuses: boolean,
 ): GovernanceOption | 'none' | undefined {
   if (source === 'acceptance_failed') {
-    if (agrees) return 'accept';
+    if (agrees || PRAISE.test(reply)) return 'accept';
     if (STOP.test(reply)) return 'stop';
     return REDO.test(reply) ? 'retry_node' : 'revise';
   }
@@ -128,5 +131,5 @@ function governanceOption(
   if (FINISH.test(reply)) return 'finish';
   if (stops) return 'stop_node';
   // Thanks are no instruction, and half a refusal buys nothing.
-  return refuses || ONLY_YES.test(reply) ? 'none' : 'instruct';
+  return refuses || ONLY_YES.test(reply) || PRAISE.test(reply) ? 'none' : 'instruct';
 }

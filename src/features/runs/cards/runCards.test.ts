@@ -21,7 +21,10 @@ import { RunCards } from './runCards.ts';
 
 const runId = 'wfrun_1';
 
-/** An account on disk. `start` is a process of the application in which the run goes on, or nothing does yet. */
+/**
+ * An account on disk. `start` is a process of the application in which the run goes on, or nothing does yet. `asksAtOnce`: a run
+ * that goes on later soon stops at another choice.
+ */
 function newAccount() {
   const folder = mkdtempSync(join(tmpdir(), 'cards-'));
   const scope = { accountPath: (...names: string[]) => join(folder, ...names) };
@@ -31,7 +34,7 @@ function newAccount() {
   const { id: taskId } = first.createTask(workspaceId, departmentId, 'Report', { workflowDef: workflow });
   const place = { workspaceId, departmentId, taskId };
 
-  return async function start({ goesOn = true } = {}) {
+  return async function start({ goesOn = true, asksAtOnce = false } = {}) {
     await first.saved();
     const tasks = new TaskStore({ scope, log });
     const taskRuns = new TaskRuns({ tasks, log });
@@ -82,6 +85,7 @@ function newAccount() {
         startTaskRun: async (request) => {
           starts.push(request);
           begin();
+          if (asksAtOnce) void ask({ source: 'choice_gate' });
           return { runId, groupSessionId: 'gs' };
         },
       },
@@ -230,6 +234,17 @@ for (const end of ['quit', 'crash'] as const) {
     assert.ok(heard.includes('human-confirm-resolved write'));
   });
 }
+
+test('the answer to one choice leaves the file of the next one, at which the run has stopped by then', async () => {
+  const start = newAccount();
+  const before = await start();
+  void before.ask({ source: 'choice_gate' });
+  before.cards.parkForQuit(runId, {});
+  await before.quit();
+  const { at, cards, open, parkedChoices } = await start({ goesOn: false, asksAtOnce: true });
+  await cards.respondHumanConfirm(at('write'), { approved: true });
+  assert.deepEqual([open(), parkedChoices.loadParkedChoice(runId)?.savedAt], [['write'], 1]);
+});
 
 test('a parked card is answered in the chat, or by its default, or ends with a new run', async (context) => {
   const start = newAccount();

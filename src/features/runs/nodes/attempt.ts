@@ -9,6 +9,12 @@ import { NodeSessionCarry } from '../../workflow/turns/sessionCarry.ts';
 import type { NodeNeeds } from './needs.ts';
 import type { GroupRelayOptions } from './options.ts';
 
+interface SaidByPerson {
+  /** The step at which they said it, if any. */
+  readonly nodeId: string;
+  readonly words: string;
+}
+
 export class Attempt {
   readonly needs: NodeNeeds;
   readonly options: GroupRelayOptions;
@@ -57,6 +63,14 @@ export class Attempt {
   /** True once for each key: the group hears the same thing once. */
   isNewNotice(key: string): boolean {
     return !this.#notices.has(key) && this.#notices.add(key) !== undefined;
+  }
+
+  /** Proposals that people picked are the employees' words, not theirs. */
+  saidByPeople(runIds: string | readonly string[] = this.runId): readonly SaidByPerson[] {
+    return this.needs.transcripts
+      .getRunTranscript(this.options.groupSessionId, runIds)
+      .filter(({ speakerId }) => speakerId === 'user')
+      .map(({ content, meta, nodeId = '' }) => ({ nodeId, words: meta?.said ?? content }));
   }
 
   /** It is in the transcript before anybody hears of it. */

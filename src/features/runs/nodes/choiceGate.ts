@@ -47,15 +47,11 @@ const isDecided = ({ decidedTitles }: Attempt, { candidates }: ChoiceGate) =>
   candidates.filter(({ title }) => decidedTitles.has(title)).length >= KNOWN_OPTIONS;
 
 function choiceGateSkipped(attempt: Attempt, { next, nodeId, roleId }: StepContext): boolean {
-  const { options, runId, needs } = attempt;
   if (!next || [next.roleId, roleId].some((role) => role !== undefined && isPmRoleId(role))) return true;
   const following = attempt.node(nodeId)?.next.map((id) => attempt.node(id)?.type) ?? [];
   if (following.includes('human_confirm')) return true;
-  const said = needs.transcripts
-    .getRunTranscript(options.groupSessionId, runId)
-    .filter(({ kind }) => kind === 'interjection')
-    .map(({ content }) => content);
-  return userDelegatedChoice([options.triggerMessage, ...said].join('\n'));
+  const said = attempt.saidByPeople().map(({ words }) => words);
+  return userDelegatedChoice([attempt.options.triggerMessage, ...said].join('\n'));
 }
 
 /** The employee asks which way to go, and a card will. Nothing when its question is another one. */
@@ -131,8 +127,10 @@ function applyChoice(attempt: Attempt, choice: Choice): string {
     throw rerunError('human_revision', feedback, t('人工退回修改：{reply}', { reply: feedback }));
   }
   for (const { title } of gate.candidates) attempt.decidedTitles.add(title);
-  const note = picked ? noteOf(choice, picked, reply === selectedOption ? '' : reply) : '';
-  if (!unattended) recordDecision(attempt, nodeId, note || reply);
+  const wishes = reply === selectedOption ? '' : reply;
+  const note = picked ? noteOf(choice, picked, wishes) : '';
+  const said = [picked?.label, wishes].filter(Boolean).join('\n');
+  if (!unattended) recordDecision(attempt, nodeId, note || reply, said);
   return note ? `${note}\n\n${output}` : output;
 }
 
@@ -151,7 +149,7 @@ function noteOf({ decision, gate, nodeName }: Choice, picked: ChoiceCandidate, w
   return lines.filter(Boolean).join('\n');
 }
 
-/** As the person's own words: every later step of the run hears them. */
-function recordDecision(attempt: Attempt, nodeId: string, content: string): void {
-  attempt.say(nodeId, { speakerId: 'user', speakerName: t('我'), kind: 'interjection', content });
+/** Every later step of the run hears it. `said`: the person's own words in it. */
+function recordDecision(attempt: Attempt, nodeId: string, content: string, said = content): void {
+  attempt.say(nodeId, { speakerId: 'user', speakerName: t('我'), kind: 'interjection', content, meta: { said } });
 }

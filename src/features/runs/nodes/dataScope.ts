@@ -18,10 +18,7 @@ export function guardDataScope(
   try {
     const provided = detectProvidedData(options.triggerMessage)?.files ?? [];
     if (provided.length === 0 || toolCalls.length === 0) return text;
-    const said = needs.transcripts
-      .getRunTranscript(options.groupSessionId, runId)
-      .filter(({ speakerId }) => speakerId === 'user')
-      .flatMap(({ content }) => mentionedDataFiles(content));
+    const said = attempt.saidByPeople().flatMap(({ words }) => mentionedDataFiles(words));
     const files = filesReadOutsideScope(toolCalls, [...new Set([...provided, ...said])], { since: startedAt });
     if (files.length === 0) return text;
     needs.log.warn('groupRelay', '步骤用到了用户没给的数据文件（同文件夹），结论开头已补说明', {

@@ -65,13 +65,12 @@ export class RunParameters {
 
   /** What people said before a restart, or in the run that this one takes the place of. */
   #recall(): void {
-    const { needs, options, runId } = this.#attempt;
-    const { groupSessionId, rerunOfRunId = '' } = options;
+    const { options, runId } = this.#attempt;
+    const { rerunOfRunId = '' } = options;
     const unheard = [rerunOfRunId, runId].filter((id) => id !== '' && !this.#heard.has(id));
     if (unheard.length === 0) return;
     for (const id of unheard) this.#heard.add(id);
-    const said = needs.transcripts.getRunTranscript(groupSessionId, unheard);
-    for (const { content, nodeId = '', speakerId } of said) if (speakerId === 'user') this.learn(nodeId, content);
+    for (const { nodeId, words } of this.#attempt.saidByPeople(unheard)) this.learn(nodeId, words);
   }
 
   #fill(nodeId: string, values: ParamValues): void {

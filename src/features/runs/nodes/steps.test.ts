@@ -113,6 +113,20 @@ test('later steps learn what was picked, and nobody is asked again about the sam
   assert.ok(said.some((line) => line.startsWith('【用户选定】')));
 });
 
+test('what an employee wrote in a proposal doesn’t keep people from choosing among the next ones', async () => {
+  const steps = { plan: [['refine'], 'llm_call', writer], refine: [['write'], 'llm_call', writer] } as const;
+  const { cards } = await play({
+    workflow: flowOf({ ...steps, write: [['end'], 'llm_call', writer] }),
+    script: ({ tag }) =>
+      ({
+        plan: options.replace('马上上线。', '发布时间由您决定。'),
+        refine: '### 方案 A：红色\n暖。\n### 方案 B：蓝色\n冷。\n请从中选择。',
+      })[tag.nodeId ?? ''] ?? 'done',
+    person: (question) => ({ approved: true, selectedOption: question.includes('plan') ? '方案二 · 激进型' : 'A' }),
+  });
+  assert.equal(cards.length, 2);
+});
+
 for (const [what, trigger, type] of [
   ['the user leaves it to the employee', '写一份周报，你来选就行', 'llm_call'],
   ['a person confirms next anyway', '写一份周报', 'human_confirm'],

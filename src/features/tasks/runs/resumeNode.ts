@@ -4,7 +4,10 @@ import type { WorkflowNode } from '../../workflow/document/definition.ts';
 import type { WorkspaceTask } from '../store/task.ts';
 import type { TaskRunRecord } from './runRecord.ts';
 
-/** The step that was at work, else the first that failed, else the first that was stopped. Nothing when there is none. */
+/**
+ * The step that was at work, else the first that failed, else the first that was stopped, else the one whose turn it was.
+ * Nothing when there is none.
+ */
 export function resumeNodeOfRun(
   nodes: readonly Pick<WorkflowNode, 'id' | 'type'>[],
   { resumeNodeId, interrupted, status, nodeStates }: TaskRunRecord,
@@ -12,7 +15,14 @@ export function resumeNodeOfRun(
   const ids = nodes.filter(({ type }) => type !== 'start' && type !== 'end').map(({ id }) => id);
   const isStopped = interrupted === true || status === 'cancelled';
   const wasStopped = (id: string) => nodeStates[id] === 'cancelled' || (isStopped && nodeStates[id] === 'running');
-  return ids.find((id) => id === resumeNodeId) ?? ids.find((id) => nodeStates[id] === 'failed') ?? ids.find(wasStopped);
+  const isNext = (id: string, at: number) =>
+    isStopped && nodeStates[id] === 'pending' && at > ids.findLastIndex((other) => nodeStates[other] === 'done');
+  return (
+    ids.find((id) => id === resumeNodeId) ??
+    ids.find((id) => nodeStates[id] === 'failed') ??
+    ids.find(wasStopped) ??
+    ids.find(isNext)
+  );
 }
 
 export const resumeNodeOf = (

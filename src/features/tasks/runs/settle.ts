@@ -12,6 +12,7 @@ const FAILED_BY_EXIT = /进程退出.*标记为失败/;
 /** For whoever looks into the file; windows don't show it. */
 const NODES_DONE = '节点全部 done，恢复为 success（修 cleanupPersistTimer 旧 bug）';
 
+type NodeStates = TaskRunRecord['nodeStates'];
 type Settling = (run: TaskRunRecord, task: WorkspaceTask) => TaskRunRecord;
 
 /** For each start and each look at a changed file: records in the form that the rest counts on. */
@@ -23,8 +24,13 @@ export function normalizeRuns(task: WorkspaceTask): WorkspaceTask {
 /** Nothing works any more in a run that is over. */
 function settleStoppedRunNodes(run: TaskRunRecord): TaskRunRecord {
   if (!isFinished(run) || !Object.values(run.nodeStates).includes('running')) return run;
-  const states = Object.entries(run.nodeStates).map(([id, state]) => [id, state === 'running' ? 'cancelled' : state]);
-  return { ...run, nodeStates: Object.fromEntries(states) };
+  return { ...run, nodeStates: endedNodes(run.nodeStates, run.status) };
+}
+
+/** What was under way when the run ended so. In one that succeeded that was only its end. */
+export function endedNodes(nodeStates: NodeStates, status: TaskRunRecord['status']): NodeStates {
+  const ended = status === 'success' ? 'done' : 'cancelled';
+  return Object.fromEntries(Object.entries(nodeStates).map(([id, state]) => [id, state === 'running' ? ended : state]));
 }
 
 /** For the start, when no run can be alive. */
@@ -39,7 +45,7 @@ export const settledAtStart =
     // The application may have been gone for days. While a run goes on, each of its steps changes the task.
     if (!allNodesDone(run)) return markRunInterrupted(run, task, reason, Math.max(run.startedAt, task.updatedAt));
     const reconciledReason = `${reason}: ${NODES_DONE}`;
-    return { ...run, status: 'success', finishedAt: now, reconciledReason };
+    return { ...run, ...succeeded(run), finishedAt: now, reconciledReason };
   };
 
 /** For a process that still drives the runs with these ids. */
@@ -49,7 +55,7 @@ export const settledUnlessLive =
     if (run.status !== 'running' || liveRunIds.has(run.runId) || isParkedChoiceRun(run)) return run;
     if (!allNodesDone(run)) return markRunInterrupted(run, task, 'process-interrupted', now);
     const reconciledReason = NODES_DONE;
-    return { ...run, status: 'success', finishedAt: run.finishedAt ?? now, reconciledReason };
+    return { ...run, ...succeeded(run), finishedAt: run.finishedAt ?? now, reconciledReason };
   };
 
 /** It may go on by itself, at the step where it was. */
@@ -72,7 +78,11 @@ export function markRunInterrupted(
   });
 }
 
-function allNodesDone({ nodeStates }: TaskRunRecord): boolean {
-  const isUnderWay = Object.values(nodeStates).some((state) => state === 'running' || state === 'pending');
-  return !isUnderWay && (nodeStates.end === 'done' || nodeStates.wf_end === 'done');
+const succeeded = ({ nodeStates }: TaskRunRecord) =>
+  ({ status: 'success', nodeStates: endedNodes(nodeStates, 'success') }) as const;
+
+/** The end begins only when all that leads there is done. What a branch has passed by never begins. */
+export function allNodesDone({ nodeStates }: Pick<TaskRunRecord, 'nodeStates'>): boolean {
+  const { end, wf_end = end, ...steps } = nodeStates;
+  return (wf_end === 'done' || wf_end === 'running') && !Object.values(steps).includes('running');
 }

@@ -98,6 +98,11 @@ const card = { nodeId: 'check', question: '?' };
 for (const [what, run, expected] of [
   ['all steps done', running(allDone), { status: 'success', finishedAt: NOW }],
   [
+    'nothing left but its end, and a step that a branch passed by',
+    running({ write: 'done', clean: 'pending', end: 'running' }),
+    { status: 'success', nodeStates: { write: 'done', clean: 'pending', end: 'done' } },
+  ],
+  [
     'a step at work',
     running({ collect: 'done', clean: 'running' }, { pendingHumanConfirm: card }),
     {
@@ -158,6 +163,7 @@ for (const [what, run, expected] of [
   ['failed', { resumeNodeId: 'gone', nodeStates: { clean: 'cancelled', write: 'failed' } }, 'write'],
   ['was stopped', { nodeStates: { clean: 'cancelled' } }, 'clean'],
   ['still counts as running', { status: 'cancelled', nodeStates: { clean: 'running' } }, 'clean'],
+  ['was next', { interrupted: true, nodeStates: { collect: 'done', clean: 'pending', write: 'pending' } }, 'clean'],
   ['is none', { status: 'failed', nodeStates: { clean: 'running' } }, undefined],
 ] as const) {
   test(`a run goes on at the step that ${what}`, () => {

@@ -1,12 +1,13 @@
 // The file in which tasks travel: a first line that says what it is, a line that says how it is sealed, then the package,
 // compressed and encrypted. A changed byte is always noticed, and no file makes us hold more than the limits in memory.
 
-import { createCipheriv, createDecipheriv, randomBytes, type ScryptOptions, scrypt } from 'node:crypto';
+import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
 import { readFile, stat } from 'node:fs/promises';
 import { extname, isAbsolute } from 'node:path';
 import { promisify } from 'node:util';
 import { gunzip, gzip } from 'node:zlib';
 import { isRecord, record, text } from '../../../base/loose.ts';
+import { type KeyCost, passwordKey } from '../../../base/passwordKey.ts';
 import { t } from '../../../base/texts/translate.ts';
 import type { SuperTaskPackage } from './package.ts';
 import { SuperTaskTransferError } from './transferError.ts';
@@ -22,19 +23,18 @@ const EXPORT_PASSWORD_MIN = 6;
 const EXPORT_PASSWORD_MAX = 128;
 
 const ALG = 'aes-256-gcm';
-const KEY_BYTES = 32;
 const SALT_BYTES = 16;
 const IV_BYTES = 12;
 const TAG_BYTES = 16;
 const LINE_FEED = 0x0a;
 
 /** By what a file is sealed with: the application's own key text, or a password. */
-const SCRYPT_PARAMS = {
-  app: { N: 2 ** 14, r: 8, p: 1, maxmem: 64 * 1024 * 1024 },
-  scrypt: { N: 2 ** 15, r: 8, p: 1, maxmem: 96 * 1024 * 1024 },
-} as const satisfies Readonly<Record<string, ScryptOptions>>;
+const KEY_COSTS = {
+  app: { N: 2 ** 14, r: 8, p: 1 },
+  scrypt: { N: 2 ** 15, r: 8, p: 1 },
+} as const satisfies Readonly<Record<string, KeyCost>>;
 
-type Kdf = keyof typeof SCRYPT_PARAMS;
+type Kdf = keyof typeof KEY_COSTS;
 
 export interface SealKeys {
   readonly password?: string | undefined;
@@ -61,7 +61,6 @@ interface ParsedFile {
 }
 
 const [pack, unpack] = [promisify(gzip), promisify(gunzip)];
-const derive = promisify<string, Buffer, number, ScryptOptions, Buffer>(scrypt);
 
 /** Nothing for no password. */
 export function normalizeExportPassword(password: unknown): string | undefined {
@@ -75,7 +74,7 @@ export function normalizeExportPassword(password: unknown): string | undefined {
 
 function deriveKey(kdf: Kdf, salt: Buffer, { appKey, password = '' }: SealKeys): Promise<Buffer> {
   // The same letters can be typed in two ways.
-  return derive(kdf === 'app' ? appKey : password.normalize('NFC'), salt, KEY_BYTES, SCRYPT_PARAMS[kdf]);
+  return passwordKey(kdf === 'app' ? appKey : password.normalize('NFC'), salt, KEY_COSTS[kdf]);
 }
 
 /** Exactly these fields in this order: whatever else stands in a file was put there afterwards. */

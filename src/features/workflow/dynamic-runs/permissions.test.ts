@@ -17,7 +17,7 @@ after(() => release());
 for (const [toolName, subject, isAsked] of [
   ['terminal', 'npm test', false],
   ['terminal', 'curl -X POST https://shop.example/orders -d @order.json', true],
-  ['email_send', 'ann@example.com', true],
+  ['mcp__crm__update_contact', 'Ann', true],
 ] as const) {
   test(`in the freest mode a helper ${isAsked ? 'needs a person' : 'needs nobody'} for ${toolName} "${subject}"`, async () => {
     const callInput = toolName === 'terminal' ? { command: subject } : { to: subject };

@@ -4,6 +4,7 @@ import { BoundedMap } from '../../../base/boundedMap.ts';
 import type { OwnStep } from '../../../bridge/requests/ownWorkflows.ts';
 import type { WorkflowEngine } from '../engine/engine.ts';
 import type { WorkflowRun } from '../engine/run.ts';
+import { sharingIn } from '../scale-out/report.ts';
 import type { TurnProgress } from '../turns/turn.ts';
 import { resultText } from './results.ts';
 
@@ -20,6 +21,10 @@ export class LiveSteps {
     engine.on('node:entered', ({ node, run }) => this.change(run.id, node.id, { state: 'running', error: undefined }));
     engine.on('node:completed', ({ node, run }) => this.change(run.id, node.id, { state: 'done' }));
     engine.on('node:failed', ({ error, node, run }) => this.change(run.id, node.id, { state: 'failed', error }));
+    engine.on('node:scale_out', ({ node, run, ...report }) => {
+      const sharing = sharingIn(report);
+      if (sharing) this.change(run.id, node.id, { sharing });
+    });
     engine.on('node:rerun', ({ node, run }) => this.change(run.id, node.id, NOTHING));
   }
 

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { test } from 'node:test';
 import { until } from '../../../../tests/until.ts';
 import { silentLog } from '../../../base/log/log.ts';
@@ -152,6 +152,37 @@ test('workflows that could not run are not saved, and a file that cannot be read
   await own.remove('wf');
   assert.deepEqual(own.store.all(), []);
   assert.ok(existsSync(file));
+});
+
+test('what nobody can read among workflows written by hand outlives every change', async () => {
+  const folder = emptyAccount();
+  const file = new AccountScope(folder).accountPath('workflows.json');
+  writeFileSync(
+    file,
+    JSON.stringify([{ id: 'mine', nodes: 'to do' }, 'a note', reviewed, { id: 'short', nodes: [{}] }]),
+  );
+  const { own } = openOwn(folder, () => '');
+  assert.deepEqual(own.store.get('short'), { id: 'short', name: 'short', nodes: [{ next: [] }] });
+  await own.remove('short');
+  await saveWorkflow(own, { ...reviewed, name: 'Other' });
+  await own.remove('wf');
+  const kept = JSON.stringify([{ id: 'mine', nodes: 'to do' }, 'a note'], undefined, 2);
+  assert.equal(readFileSync(file, 'utf8'), kept);
+  writeFileSync(file, JSON.stringify({ workflows: [reviewed] }));
+  const { store } = openOwn(folder, () => '').own;
+  assert.deepEqual([store.all().length, readdirSync(folder).some((name) => name.includes('.corrupt'))], [1, true]);
+});
+
+test('with a workflow goes a run that has waited for a person since before the last start', async () => {
+  const folder = emptyAccount();
+  const before = openOwn(folder, () => 'Done').own;
+  await saveWorkflow(before, reviewed);
+  const { id } = await before.start({ workflowId: 'wf' });
+  await until(isAt(before, id, 'waiting_human'));
+  await before.interruptAll();
+  const { own } = openOwn(folder, () => 'Done');
+  await own.remove('wf');
+  assert.equal((await own.runs({}))[0]?.status, 'cancelled');
 });
 
 test('of old runs those that wait for a person stay', async () => {

@@ -18,7 +18,7 @@ import { Confirmations, confirmationKey } from './confirmations.ts';
 import { forwardEvents } from './events.ts';
 import { LiveSteps } from './liveSteps.ts';
 import type { OwnWorkflowsNeeds } from './needs.ts';
-import { pickRuns, type RunQuery } from './runMemory.ts';
+import { MAX_LIMIT, pickRuns, type RunQuery } from './runMemory.ts';
 import { ExpertTaskConversations, expertWorkflowTaskId } from './taskConversation.ts';
 import { OwnWorkflowStore } from './workflowStore.ts';
 
@@ -167,7 +167,8 @@ export class OwnWorkflows {
   /** Its runs are stopped first. */
   async remove(id: string): Promise<void> {
     if (!this.store.get(id)) return;
-    for (const run of this.engine.getActiveRuns()) if (run.workflowId === id) this.engine.cancelRun(run.id);
+    // Also one that has waited for a person since before the last start.
+    for (const run of await this.runs({ workflowId: id, limit: MAX_LIMIT })) this.engine.cancelRun(run.id);
     this.store.remove(id);
     await this.experts.remove(id);
   }

@@ -9,7 +9,7 @@ import type { OwnWorkflowsNeeds } from './needs.ts';
 
 const RUN_STORE_KEEP = 500;
 const USUAL_LIMIT = 100;
-const MAX_LIMIT = 500;
+export const MAX_LIMIT = 500;
 
 /** The oldest go. One that waits for a person stays, however old. Never fails. */
 export async function pruneRuns(

@@ -21,10 +21,11 @@ export async function viewOf(own: OwnWorkflows, runId: string): Promise<OwnRun |
   return {
     ...summaryOf(run),
     ...{ error: run.error, folder, request: requestOf(variables), isDryRun: dry },
-    steps: await unmasked(own.needs, runId, own.steps.of(run)),
-    cards: own.confirmations.cardsOf(run.id),
     files: dry ? [] : await artifactsOf(own.needs, run, own.store.get(run.workflowId), folder),
     brokenWrites: isOver(run) && run.status !== 'success' ? await brokenWritesOf(own, run.workflowId) : [],
+    cards: own.confirmations.cardsOf(run.id),
+    // Last, since employees go on writing: what came meanwhile would be missing.
+    steps: await unmasked(own.needs, runId, own.steps.of(run)),
   };
 }
 

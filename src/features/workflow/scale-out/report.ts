@@ -1,5 +1,6 @@
 // What is told of a step while helpers share its work, and what is known of each shard.
 
+import type { StepSharing } from '../../../bridge/requests/taskRuns.ts';
 import type { Step } from '../steps/stepContext.ts';
 import { addUsage, NO_USAGE, type ShardState, type TokenUsage } from './dynamicRun.ts';
 
@@ -41,6 +42,13 @@ export interface ScaleOutReport {
 export interface FinalShardState extends ShardState {
   readonly error?: string;
   readonly takenOver?: boolean;
+}
+
+/** As windows show it; nothing while nobody is at work. */
+export function sharingIn({ done = 0, helpers, shards = 0, shardStates }: ScaleOutReport): StepSharing | undefined {
+  if (helpers === undefined) return undefined;
+  const parts = shardStates?.map(({ activity, label, status }) => ({ label, status, ...(activity && { activity }) }));
+  return { helpers, shards, done, ...(parts && { parts }) };
 }
 
 export class TeamReport {

@@ -200,6 +200,14 @@ test('governance has the last word on what is handed in', async () => {
   assert.equal(agent.sent[0], 'The goal\n\nWrite the report\n\nA skill');
 });
 
+test('a turn that ended before its time hands on nothing, and fails the step', async () => {
+  const { run } = openStep((agent) => {
+    agent.say('First half');
+    agent.end('First half', { outcome: { completed: false, partial: false, exitReason: 'max_iterations_reached' } });
+  });
+  await assert.rejects(run(), { code: 'WORKFLOW_TURN_INCOMPLETE', partialOutput: 'First half' });
+});
+
 test('an agent that governance stops has its work judged like any other', async () => {
   let stop = () => {};
   const hooks: TurnGovernanceHooks = {

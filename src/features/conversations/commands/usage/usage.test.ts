@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { openDictionaries } from '../../../../base/texts/dictionaries.ts';
+import { answerUsageQuestion, type UsageAnswerNeeds } from './answer.ts';
 import { matchUsageQuestion } from './match.ts';
 import { whereIs } from './whereIs.ts';
 
@@ -59,6 +60,12 @@ for (const [question, id] of [
   ['知识库在哪里', '/tools/knowledge'],
   ['where can I see my budget', '/data-board'],
   ['怎么关闭桌面通知', 'notifications.enabled'],
+  ['How do I change the model?', '/settings?section=ai-models'],
+  ['Where can I add my API key?', '/settings?section=ai-models'],
+  ['Làm sao đổi mô hình?', '/settings?section=ai-models'],
+  ['怎么上传公司资料', '/tools/knowledge'],
+  ['我的用量在哪里看', '/data-board'],
+  ['How do I create a budget?', undefined],
   ['Where do I change the language of my Word document?', undefined],
   ['Where is the budget?', undefined],
   ['怎么改合同', undefined],
@@ -67,6 +74,28 @@ for (const [question, id] of [
 ] as const) {
   test(`"${question}" ${id ? `leads to ${id}` : 'is for the employee'}`, () => {
     assert.equal(whereIs(question)?.id, id);
+  });
+}
+
+for (const [where, chat, isAnswered] of [
+  ['one’s own chat', {}, true],
+  ['a group', { kind: 'task' }, false],
+  ['an archived chat', { status: 'archived' }, false],
+  ['a chat with a customer', { origin: 'wechat' }, false],
+  ['a chat in which somebody answers', { isBusy: true }, false],
+] as const) {
+  test(`in ${where} the application ${isAnswered ? 'answers' : 'keeps still'}`, async () => {
+    const written: string[] = [];
+    const needs = {
+      conversations: {
+        get: async () => ({ kind: 'single', status: 'cooling', ...chat }),
+        appendMessage: async () => {},
+      },
+      orchestrator: { isBusy: async () => 'isBusy' in chat },
+      timeline: { writeTimelineEntry: async (_id: string, kind: string) => written.push(kind) },
+    } as unknown as UsageAnswerNeeds;
+    const answer = await answerUsageQuestion(needs, 'conv-1', 'What is a super task?');
+    assert.deepEqual([answer !== undefined, written.length], [isAnswered, Number(isAnswered)]);
   });
 }
 

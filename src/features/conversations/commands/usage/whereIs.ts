@@ -22,10 +22,12 @@ interface Sought {
 
 const MAX_LENGTH = 100;
 
+/** What people do with a place or a setting, in Chinese. */
+const DO = '更改|修改|改变|改|更换|换|切换|设置|设|调整|调|查看|看|找到|找|打开|关闭|关掉|关|开启|开|管理|进入';
 /** "§" stands for a name, "¤" for what people also say when they mean it. */
 const QUESTIONS = [
-  '(?:请问)?(?:我)?(?:想|要)?(?:在)?(?:哪里?儿?|怎么|如何|怎样)(?:可以|能|才能|去)?(?:更改|修改|改变|改|更换|换|切换|设置|设|调整|调|查看|看|找到|找|打开|关闭|关掉|关|开启|开|管理|进入)(?:一下)?(?:界面|应用|软件|系统|显示)?的?[§¤](?:的?设置)?(?:呢|啊)?',
-  '(?:请问)?(?:界面|应用|软件|系统|显示)?的?[§¤](?:设置)?(?:在哪里?儿?|怎么|如何)(?:可以|能)?(?:更改|修改|改|更换|换|切换|设置|调整|调|打开|关闭|关掉|关|开启)(?:呢|啊)?',
+  `(?:请问)?(?:我)?(?:想|要)?(?:在)?(?:哪里?儿?|怎么|如何|怎样)(?:可以|能|才能|去)?(?:${DO})(?:一下)?(?:界面|应用|软件|系统|显示)?的?[§¤](?:的?设置)?(?:呢|啊)?`,
+  `(?:请问)?(?:我的?)?(?:界面|应用|软件|系统|显示)?的?[§¤](?:设置)?(?:在哪里?儿?|怎么|如何)(?:可以|能)?(?:${DO})(?:呢|啊)?`,
   '(?:请问)?§(?:设置|页面)?在(?:哪里?儿?|什么地方)(?:呢|啊)?',
   "(?:where|how) (?:do|can|could|should) (?:i|we) (?:change|switch|set|find|see|edit|manage|turn on|turn off|open|adjust|choose|get to)(?: the| my| our)?(?: app| application| interface| display| ui| system)?(?:’s|'s)? [§¤](?: settings?| page)?(?: here| in (?:this|the) app(?:lication)?)?",
   'how to (?:change|switch|set|find|turn on|turn off|open)(?: the| my)?(?: app| application| interface| display| ui)? [§¤](?: settings?| page)?',
@@ -37,6 +39,12 @@ const QUESTIONS = [
   '§ (?:ở đâu|nằm ở đâu)',
   '(?:di ?mana|bagaimana|macam ?mana)(?: saya| kami)?(?: boleh| nak| untuk| hendak)* (?:tukar|ubah|menukar|mengubah|cari|buka|tutup|hidupkan|matikan|lihat|tetapkan) [§¤](?: aplikasi| antara muka)?',
   'di ?mana(?: saya)? §',
+  // Whoever wants a new budget doesn't ask for the page that they may call so.
+  '(?:请问)?(?:我)?(?:想|要)?(?:在)?(?:哪里?儿?|怎么|如何|怎样)(?:可以|能|才能|去)?(?:添加|加|新建|创建|上传|导入)(?:一个|新的?)?§(?:呢|啊)?',
+  '(?:(?:where|how) (?:do|can|could|should) (?:i|we)|how to) (?:add|create|upload|import)(?: the| my| our| an?| a new)? §',
+  '(?:أين|كيف) (?:يمكنني |أستطيع )?(?:أن )?(?:أضيف|إضافة|أنشئ|إنشاء) §',
+  '(?:làm sao|làm thế nào|cách)(?: để)? (?:thêm|tạo) §',
+  '(?:di ?mana|bagaimana|macam ?mana)(?: saya| kami)?(?: boleh| nak| untuk| hendak)* (?:tambah|cipta) §',
 ];
 const QUESTION = new RegExp(`^(?:${plainArabic(QUESTIONS.join('|'))})$`, 'u');
 const END = /[\s?？؟!！.。~～]+$/u;
@@ -52,11 +60,8 @@ export function whereIs(question: string): Found | undefined {
     ['¤', spoken],
   ] as const) {
     for (const [name, sought] of known) {
-      if (
-        asked.includes(name) &&
-        QUESTION.test(asked.replace(wholeName(name), mark)) &&
-        placeAt(sought.place.address)
-      ) {
+      const rest = asked.replace(name, mark);
+      if (rest !== asked && QUESTION.test(rest) && placeAt(sought.place.address)) {
         return { id: sought.id, answer: answerOf(sought) };
       }
     }
@@ -81,7 +86,7 @@ const answerOf = ({ name, place, isSetting }: Sought): string =>
     ? t('「{name}」可以在「{place}」里改。', { name: t(name), place: wayTo(place) })
     : t('在这里：「{place}」。', { place: wayTo(place) });
 
-type Names = ReadonlyMap<string, Sought>;
+type Names = readonly (readonly [RegExp, Sought])[];
 /** They don't change while the application runs. */
 let known: { readonly named: Names; readonly spoken: Names } | undefined;
 
@@ -104,10 +109,9 @@ function gatherNames() {
 }
 
 /** Where two have the same name, the first counts. */
-const longestFirst = (found: readonly (readonly [string, Sought])[]): Names =>
-  new Map(
-    found
-      .toReversed()
-      .map(([name, sought]) => [written(name), sought] as const)
-      .sort(([one], [other]) => other.length - one.length),
-  );
+function longestFirst(found: readonly (readonly [string, Sought])[]): Names {
+  const byName = new Map(found.toReversed().map(([name, sought]) => [written(name), sought] as const));
+  return [...byName]
+    .sort(([one], [other]) => other.length - one.length)
+    .map(([name, sought]) => [wholeName(name), sought] as const);
+}

@@ -63,6 +63,30 @@ test("nothing that a repository's settings name is started", async () => {
   assert.deepEqual([files.map(({ path }) => path), existsSync(proof)], [['a.txt'], false]);
 });
 
+test('nothing that a submodule names is started, and no setting hides what has changed', async () => {
+  const { folder: part } = await repository({ 'a.txt': 'one\n', '.gitattributes': '* diff=evil\n' });
+  const { folder, git } = await repository({ 'a.txt': 'one\n' });
+  await git('-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', part, 'part');
+  await git('commit', '-qm', 'x');
+  const proof = join(newFolder(), 'started');
+  writeFileSync(join(folder, 'part', 'a.txt'), 'two\n');
+  await git('-C', 'part', 'commit', '-qam', 'later');
+  await git('-C', 'part', 'config', 'diff.evil.textconv', `touch ${proof}; cat`);
+  writeFileSync(join(folder, 'a.txt'), 'two\n');
+  for (const [name, value] of [
+    ['diff.submodule', 'diff'],
+    ['color.diff', 'always'],
+    ['diff.orderFile', '/dev/zero'],
+  ] as const) {
+    await git('config', name, value);
+  }
+  const { files } = await readWorkingTreeDiff(folder);
+  assert.deepEqual([files.map(({ path }) => path), existsSync(proof)], [['a.txt', 'part'], false]);
+
+  await git('config', 'core.worktree', newFolder());
+  assert.equal((await readWorkingTreeDiff(folder)).isRepository, false);
+});
+
 test('a folder without a commit shows what is new in it, one without a repository nothing', async () => {
   const folder = newFolder();
   assert.equal((await readWorkingTreeDiff(folder)).isRepository, false);

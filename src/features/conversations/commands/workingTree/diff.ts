@@ -60,6 +60,8 @@ export async function readWorkingTreeDiff(folder: string): Promise<DiffRead> {
   const place = await read(['rev-parse', '--show-toplevel']);
   if (place.code !== 0) return noRepository;
   const root = place.stdout.replace(/\r?\n$/, '');
+  // Its settings may lead to any other folder, whose files nobody has asked for.
+  if (!isPathInside(realpathSync(root), realpathSync(folder))) return noRepository;
   const hasCommit = (await read(['rev-parse', '--verify', '-q', 'HEAD'])).code === 0;
   const since = hasCommit ? 'HEAD' : EMPTY_TREE;
   const patch = await read(['diff', ...DIFF_SAFETY, since, '--', '.']);

@@ -4,63 +4,9 @@
 import { literally } from '../../../../base/literally.ts';
 import { localeForms } from '../../../../base/texts/translate.ts';
 import type { LoadedRole } from '../../roles/catalogue.ts';
+import { colleagueNames } from '../../roles/departments.ts';
 import { isPmRoleId } from '../../roles/projectManager.ts';
 import { AT_CLAUSE_START, asWritten, EMPTY_MARKS, HAN, NEGATED, POLITE, pattern, whole } from './matchWords.ts';
-
-/** What people call whoever works in a department, by its source text. Words that mean much else are left out. */
-const COLLEAGUES: Readonly<Record<string, readonly string[]>> = {
-  财务: [
-    '财务',
-    '会计',
-    'finance',
-    'accounting',
-    'accountant',
-    'المالية',
-    'المحاسب',
-    'المحاسبة',
-    'tài chính',
-    'kế toán',
-    'kewangan',
-    'akauntan',
-  ],
-  法务: [
-    '法务',
-    '律师',
-    'legal',
-    'lawyer',
-    'القانونية',
-    'الشؤون القانونية',
-    'المحامي',
-    'pháp chế',
-    'pháp lý',
-    'luật sư',
-    'perundangan',
-    'peguam',
-  ],
-  人事: ['人事', '人力资源', 'hr', 'human resources', 'الموارد البشرية', 'nhân sự', 'sumber manusia'],
-  市场: ['市场', '市场营销', '营销', 'marketing', 'التسويق', 'tiếp thị', 'pemasaran'],
-  行政: ['行政', '秘书', 'secretary', 'السكرتير', 'السكرتيرة', 'thư ký', 'setiausaha'],
-  销售: ['销售', 'sales', 'المبيعات', 'kinh doanh', 'bán hàng', 'jualan'],
-  数据: ['数据分析', '数据', 'data analyst', 'محلل البيانات', 'phân tích dữ liệu', 'penganalisis data'],
-  研发: [
-    '研发',
-    '技术',
-    '开发',
-    '程序员',
-    '工程师',
-    'engineering',
-    'engineer',
-    'developer',
-    'الهندسة',
-    'المهندس',
-    'المبرمج',
-    'kỹ thuật',
-    'kỹ sư',
-    'lập trình viên',
-    'kejuruteraan',
-    'jurutera',
-  ],
-};
 
 const MARK = String.raw`\uE000\d+\uE001`;
 const AND = String.raw`\s*(?:和|与|跟|及|以及|、|,|，|،|&|و|${whole('and|và|dan|with')})+\s*`;
@@ -68,14 +14,19 @@ const ARTICLE = `(?:${whole('the|our|my|bộ phận|phòng|bên|anh|chị|jabata
 const BEHIND = `(?:\\s*(?:部门?|组|那边|同事|团队|都|一起|两位|几位|${whole('team|department|people|colleagues|both')}))*`;
 const ONE = `${ARTICLE}${MARK}${BEHIND}`;
 const LIST = `${ONE}(?:${AND}${ONE})*`;
+const THEY_DO = whole(
+  'help|look|check|review|write|prepare|discuss|draft|make|put|plan|work|tell|find|calculate|create|explain|sort|handle',
+  'come|compare|answer|confirm|approve|suggest|list',
+);
 /** Who is asked, between the verb and what they are asked. */
 const ASKED = new RegExp(
   pattern(
     `(?:让|请|找|叫|麻烦|交给)\\s*${LIST}\\s*(?=[来帮给替看审算写查做核评把对说讨商聊分准拟起整处出能可是我这])`,
     `(?:问问?|咨询一?下?)\\s*${LIST}\\s*(?=\\S)`,
-    `${whole('ask|let|have|get|tell')}\\s+${LIST}\\s+(?=${whole(
-      'to|help|whether|if|what|how|about|for|look|check|review|write|prepare|discuss|draft|make|which|when|why|can',
-    )})`,
+    `${whole('ask|let|have|get|tell')}\\s+${LIST}\\s+(?=${THEY_DO}|${whole('to|whether|if|what|how|about|for|which|when|why|can')})`,
+    `${whole('can|could|would')}\\s+${LIST}\\s+(?=${THEY_DO})`,
+    `${whole('(?:check|talk|speak) (?:with|to)|consult')}\\s+${LIST}\\s+(?=\\S)`,
+    `${LIST}\\s*(?:能不能|可不可以|可以|能)\\s*(?=帮)`,
     `${whole('اسأل|اطلب من|استشر|دع|خل|hỏi|nhờ|bảo|yêu cầu|để|tanya|minta|suruh|biar')}\\s+${LIST}\\s+(?=\\S)`,
   ).source,
   'giu',
@@ -127,7 +78,7 @@ function gatherNames(roles: readonly LoadedRole[]): Names {
     (source === 'custom' ? [name] : localeForms(name)).map((form) => [form, id] as const),
   );
   const byDepartment = roles.flatMap(({ id, department }) =>
-    (Object.hasOwn(COLLEAGUES, department) ? (COLLEAGUES[department] ?? []) : []).map((name) => [name, id] as const),
+    colleagueNames(department).map((name) => [name, id] as const),
   );
   const idByName = new Map<string, string>();
   for (const [name, id] of [...own, ...byDepartment]) {

@@ -34,8 +34,9 @@ interface Hit {
 
 const VERBS = {
   open: pattern(
-    '打开|进入|进到|切到|切换到|启动',
-    whole('open|launch|switch to|show me|show|افتح|شغل', 'mở|vào|chuyển sang', 'buka|lancarkan|tunjukkan'),
+    '打开|进入|进到|切到|切换到|启动|查看|看看|看一下',
+    whole('open|launch|switch to|show me|show|افتح|فتح|شغل|اعرض لي|اعرض|أرني'),
+    whole('mở|vào|xem|chuyển sang', 'buka|lancarkan|tunjukkan|lihat'),
   ),
   use: pattern('使用|用|通过|借助|交给', whole('using|use|via|باستخدام|استخدم|dùng|sử dụng|guna|gunakan')),
   go: pattern(
@@ -46,15 +47,18 @@ const VERBS = {
 const VERB_BEFORE = new RegExp(
   `(?:${Object.entries(VERBS)
     .map(([kind, { source }]) => `(?<${kind}>${source})`)
-    .join('|')})\\s*(?:一下|一个|下|个|我的|${whole('the|my|our|صفحه|trang|halaman')})?\\s*$`,
+    .join('|')})\\s*(?:一下|一个|下|个|我的|${whole('the|my|our|صفحه|trang|phần|mục|halaman')})?\\s*$`,
   'iu',
 );
+/** 把设置打开 */
+const OPENED = { before: /把\s*$/, after: /^\s*(?:给我)?打开(?:一下|来)?/ };
 const TAIL =
-  /^\s*(?:那个|这个|那边|这边)?\s*(?:工具|工作台|智能体|助手|页面|功能|界面|里|上|(?:page|screen|place|section|tab)(?![\p{L}\p{N}]))?/iu;
+  /^\s*(?:那个|这个|那边|这边)?\s*(?:工具|工作台|智能体|助手|页面|功能|界面|里|上|(?:page|screen|place|section|tab|của tôi|saya)(?![\p{L}\p{N}]))?/iu;
 const NAME_GOES_ON = /^[\p{L}\p{N}_]/u;
 const NEXT = pattern(
   '^(?:来|帮|替|给|做|弄|搞|处理|把|将|对|看|查|算|开|报|搭|建|写|跑|生成|整理|审|拆|办|出|核|测|带|跟进|导|填|按)',
   `^${whole('to|and|for|so|then|please|now|tool|workbench|agent|app|assistant')}`,
+  `^${whole('من فضلك|لو سمحت|giúp|cho tôi|đi|nhé|untuk saya|sekarang|thanks')}`,
 );
 const TOOLISH = /(?:工具|工作台|工作区|智能体|助手|页面|功能|workbench|agent|assistant)$/i;
 const LABEL_LEAD = /^[\s[【(（]*$/;
@@ -134,6 +138,12 @@ export function findHits(text: string, place: Destination, limit: number): reado
     }
     const end = nameEnd + (TAIL.exec(text.slice(nameEnd))?.[0].length ?? 0);
     const after = text.slice(end);
+    const opened = OPENED.before.exec(before);
+    const openedBy = opened && OPENED.after.exec(after)?.[0];
+    if (opened && openedBy && AT_CLAUSE_START.test(before.slice(0, opened.index))) {
+      hits.push({ start: opened.index, end: end + openedBy.length, opens: true });
+      continue;
+    }
     const verb = VERB_BEFORE.exec(before);
     if (!verb || !endsHere(after)) continue;
     const beforeVerb = text.slice(0, verb.index);

@@ -15,7 +15,11 @@ after(() => rmSync(folder, { recursive: true, force: true }));
 const BEGAN = 1_800_000_000;
 
 /** An agent home with these processes; of the pids in `starts` the system says that they run. */
-function open(table: unknown, starts: Readonly<Record<number, ProcessStart | undefined>> = {}) {
+function open(
+  table: unknown,
+  starts: Readonly<Record<number, ProcessStart | undefined>> = {},
+  rows: readonly { readonly pid: number; readonly ppid: number; readonly pgid: number }[] = [],
+) {
   const home = mkdtempSync(join(folder, 'home-'));
   writeFileSync(join(home, 'processes.json'), typeof table === 'string' ? table : JSON.stringify(table));
   const signals: unknown[] = [];
@@ -32,7 +36,7 @@ function open(table: unknown, starts: Readonly<Record<number, ProcessStart | und
       platform: 'linux',
       isRunning: (pid) => running.has(pid),
       processStarts: async (pids) => new Map(pids.flatMap((pid) => (starts[pid] ? [[pid, starts[pid]] as const] : []))),
-      listProcsSoon: async () => [],
+      listProcsSoon: async () => rows.map((row) => ({ ...row, command: '' })),
       kill: (pid, signal) => {
         signals.push([pid, signal]);
         running.delete(pid);
@@ -67,6 +71,22 @@ for (const [what, process, start, answer] of [
     assert.deepEqual([ok, signals.length > 0], [message === '', message === '']);
   });
 }
+
+test('never ends this application, though it runs under what is ended', async () => {
+  const { pid: self, ppid: parent } = process;
+  const started = { epochSec: BEGAN };
+  const rows = [self, 21].map((pid) => ({ pid, ppid: 20, pgid: 20 }));
+  const { service, signals } = open([entry(20), entry(parent)], { 20: started, 21: started, [parent]: started }, [
+    { pid: 20, ppid: 1, pgid: 20 },
+    ...rows,
+  ]);
+  assert.deepEqual(await service.stop('p20'), { ok: true });
+  assert.deepEqual(signals, [
+    [20, 'SIGTERM'],
+    [21, 'SIGTERM'],
+  ]);
+  assert.match((await service.stop(`p${parent}`)).message ?? '', /受保护/);
+});
 
 for (const id of ['', 'acct:', 'acct::p31', 'acct:eve:p31', `acct:bob:${'x'.repeat(201)}`]) {
   test(`refuses the id "${id.slice(0, 20)}"`, async () => {

@@ -10,20 +10,30 @@ import type { GroupLead } from './groupTurns.ts';
 
 const FINANCE = 'finance_analyst';
 const LEGAL = 'contract_lawyer';
+const SALES = 'sales_advisor';
+const NAMES = new Map([
+  [FINANCE, 'Ann'],
+  [LEGAL, 'Ben'],
+  [SALES, 'Cem'],
+]);
 
 interface Group {
   /** What the project manager decides, one after the other. */
   readonly decisions?: readonly (object | Error)[];
   readonly given?: Partial<OrchestratorNeeds>;
   readonly purpose?: string;
+  readonly members?: readonly string[];
 }
 
-async function openGroup({ decisions, given, purpose }: Group, ...scripts: readonly Script[]) {
+async function openGroup(
+  { decisions, given, members = [FINANCE, LEGAL], purpose }: Group,
+  ...scripts: readonly Script[]
+) {
   const asked: string[] = [];
   const summaries: string[] = [];
   const left = [...(decisions ?? [])];
   const note = async (_task: string, reason: string) => void summaries.push(reason);
-  const lead: GroupLead = {
+  let lead: GroupLead = {
     async askModel({ prompt = '' }) {
       asked.push(prompt);
       const decision = left.shift();
@@ -37,13 +47,21 @@ async function openGroup({ decisions, given, purpose }: Group, ...scripts: reado
       finalSummary: note,
     },
   };
-  const chat = await openChatWith({ ...given, ...(decisions && { groupLead: () => lead }) }, ...scripts);
-  const created = await chat.conversations.create({ kind: 'task', members: [FINANCE, LEGAL], taskId: 'task-1' });
+  const resolveRoleById = (id = '') => {
+    const name = NAMES.get(id);
+    return name ? { ...generalAssistant, id, name } : generalAssistant;
+  };
+  const needs = { resolveRoleById, ...given, ...(decisions && { groupLead: () => lead }) };
+  const chat = await openChatWith(needs, ...scripts);
+  const created = await chat.conversations.create({ kind: 'task', members, taskId: 'task-1' });
   const id = created.id;
   await chat.conversations.upsert({ ...created, sessionRef: 'gs_1', ...(purpose && { purpose }) });
   return {
     ...chat,
-    ...{ id, asked, summaries },
+    ...{ id, asked, summaries, lead },
+    leadBy: (other: GroupLead) => {
+      lead = other;
+    },
     say: (content: string) => chat.orchestrator.sendUserMessage(id, content),
     lines: () => chat.transcripts.getTranscript('gs_1').map(({ speakerId, content }) => `${speakerId}: ${content}`),
     status: async () => (await chat.conversations.get(id))?.status,
@@ -101,16 +119,72 @@ test('a member is told once what was said, and answers what it has asked', async
 });
 
 test('whoever is called by name answers alone, unless they hand over', async () => {
-  const roles = new Map([
-    [FINANCE, 'Ann'],
-    [LEGAL, 'Ben'],
-  ]);
-  const resolveRoleById = (id: string) => ({ ...generalAssistant, id, name: roles.get(id) ?? id });
-  const group = await openGroup({ given: { resolveRoleById } }, says('Sure.'), says('@Ann knows that.'), says('I do.'));
+  const group = await openGroup({}, says('Sure.'), says('@Ann knows that.'), says('I do.'));
   await group.say('Ben, may we sign this?');
   assert.deepEqual(group.lines().slice(1), [`${LEGAL}: Sure.`]);
   await group.say('@Ben what does it cost?');
   assert.deepEqual(group.lines().slice(3), [`${LEGAL}: @Ann knows that.`, `${FINANCE}: I do.`]);
+});
+
+test('of several who are called only these answer, and nobody speaks for a member that is gone', async () => {
+  const group = await openGroup(
+    { members: [FINANCE, 'deleted', LEGAL, SALES] },
+    ...['1', '2', '3', '4', '5'].map(says),
+  );
+  await group.say('@cem @Ann what do you think of it?');
+  assert.deepEqual(group.lines().slice(1), [`${FINANCE}: 1`, `${SALES}: 2`]);
+  await group.say('And the others?');
+  assert.deepEqual(group.lines().slice(4), [`${FINANCE}: 3`, `${LEGAL}: 4`, `${SALES}: 5`]);
+});
+
+test('a member that fails keeps nobody else from speaking', async () => {
+  const fails: Script = (agent) => agent.fail('PROCESS_EXIT');
+  const group = await openGroup({ members: [FINANCE, LEGAL, SALES] }, says('One.'), fails, says('Three.'));
+  await group.say('@Ann @Ben @Cem well?');
+  assert.deepEqual(
+    group
+      .lines()
+      .slice(1)
+      .filter((line) => !line.startsWith(LEGAL)),
+    [`${FINANCE}: One.`, `${SALES}: Three.`],
+  );
+});
+
+test('members who always call each other come to an end', async () => {
+  const group = await openGroup({}, ...Array.from({ length: 20 }, (_, at) => says(at % 2 ? '@Ann?' : '@Ben?')));
+  await group.say('@Ann well?');
+  assert.deepEqual([group.agent.sent.length, group.turns.isBusy(group.id)], [12, false]);
+});
+
+test('whoever calls the project manager gets a card and no further opinions', async () => {
+  const group = await openGroup({ decisions: [] }, says('One.'));
+  const { projectManager, ...lead } = group.lead;
+  const finalSummary = async () => {
+    const card = {
+      speakerId: 'project_manager',
+      speakerName: 'Manager',
+      content: '## Sum',
+      kind: 'pm-summary',
+    } as const;
+    group.transcripts.appendUtterance('gs_1', card);
+  };
+  group.leadBy({ ...lead, projectManager: { ...projectManager, finalSummary } });
+  await group.say('@Ann well?');
+  await group.say('@manager sum it up');
+  assert.deepEqual(group.lines().slice(2), ['user: @manager sum it up', 'project_manager: ## Sum']);
+});
+
+test('what the model must not read doesn’t reach the project manager either', async () => {
+  let isHeld = true;
+  const refuseHeldData = () => {
+    const wasHeld = isHeld;
+    isHeld = false;
+    if (wasHeld) throw new Error('held back');
+  };
+  const group = await openGroup({ decisions: [], given: { refuseHeldData } }, says('One.'));
+  await group.say('Well?');
+  assert.deepEqual([group.asked.length, group.lines().length], [1, 2]);
+  assert.match(group.asked[0] ?? '', /One\./);
 });
 
 test('a group that writes a prompt passes it on from one member to the next', async () => {

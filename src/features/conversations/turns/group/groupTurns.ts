@@ -7,15 +7,17 @@ import type { Log } from '../../../../base/log/log.ts';
 import { t } from '../../../../base/texts/translate.ts';
 import { type Conversation, GENERAL_ASSISTANT, transcriptRefOf } from '../../conversation.ts';
 import { BUILTIN_ROLES, type LoadedRole } from '../../roles/catalogue.ts';
-import { isPmRoleId } from '../../roles/projectManager.ts';
+import { colleagueNames } from '../../roles/departments.ts';
+import { isPmRoleId, PM_ROLE_ID } from '../../roles/projectManager.ts';
 import type { Utterance } from '../../transcripts/utterance.ts';
 import { isAgentReply, withoutBlockedTurns } from '../message/replay.ts';
 import { noReplyLine } from '../reply/cutOffLine.ts';
 import type { RunningTurn } from '../runningTurns.ts';
 import { runSingleTurn, type SingleTurnNeeds } from '../singleTurn.ts';
+import { untilStopped } from '../untilStopped.ts';
 import { asDiscussion, heardLines, memberMessage, toolCallsIn } from './discussion.ts';
 import type { GroupSessionStore } from './memberSessions.ts';
-import { findNamedMember, type NamedMember } from './mentions.ts';
+import { calledMembers, findNamedMember, type NamedMember } from './mentions.ts';
 import { nextSpeakerRequest, type PmDecision, parseDecision } from './nextSpeaker.ts';
 import type { AskModel, ProjectManager } from './summaryCards.ts';
 
@@ -58,6 +60,7 @@ export class GroupTurns {
     const stopping = new AbortController();
     this.#running.set(conversation.id, stopping);
     try {
+      await untilStopped({ stopping }, this.#needs.ensureRolesInstalled(conversation.members));
       return await new Discussion(this.#needs, conversation, question, stopping.signal).run();
     } finally {
       this.#running.delete(conversation.id);
@@ -87,8 +90,8 @@ class Discussion {
   /** Since the user's message. */
   readonly #turns: RunningTurn[] = [];
   #followUps = 0;
-  /** Nobody else is to answer, unless that one calls them. */
-  readonly #isForOne: boolean;
+  /** Nobody else is to answer, unless one of them calls others. */
+  readonly #asked: readonly (LoadedRole & NamedMember)[];
 
   constructor(needs: GroupNeeds, conversation: Conversation, question: Utterance, signal: AbortSignal) {
     this.#needs = needs;
@@ -96,15 +99,19 @@ class Discussion {
     this.#question = question;
     this.#signal = signal;
     this.#transcriptRef = transcriptRefOf(conversation);
-    const ids = conversation.members.filter((id) => !isPmRoleId(id));
-    this.#members = (ids.length > 0 ? ids : [GENERAL_ASSISTANT]).map((id) => {
-      const role = needs.resolveRoleById(id);
-      const shipped = BUILTIN_ROLES.find((known) => known.id === id)?.name;
-      return { ...role, id, names: [...new Set([role.name, shipped ?? role.name])] };
-    });
-    const mentioned = this.#members.filter(({ names }) => names.some((name) => question.content.includes(name)));
-    const isCalled = findNamedMember(question.content, this.#members) !== undefined;
-    this.#isForOne = this.#members.length === 1 || (isCalled && mentioned.length === 1);
+    const members = conversation.members.filter((id) => !isPmRoleId(id)).map((id) => this.#member(id));
+    // For one that was deleted, the general assistant would speak.
+    const present = members.filter(({ isHere }) => isHere);
+    this.#members = present.length > 0 ? present : [this.#member(GENERAL_ASSISTANT)];
+    const called = calledMembers(question.content, this.#members);
+    this.#asked = called.length > 0 ? called : this.#members;
+  }
+
+  #member(id: string) {
+    const role = this.#needs.resolveRoleById(id);
+    const shipped = BUILTIN_ROLES.find((known) => known.id === id);
+    const names = [...new Set([role.name, shipped?.name ?? role.name])];
+    return { ...role, id, isHere: role.id === id, names, callNames: colleagueNames(shipped?.department ?? '') };
   }
 
   async run(): Promise<RunningTurn | undefined> {
@@ -112,7 +119,8 @@ class Discussion {
     for (;;) {
       const decision: PmDecision | undefined = next ? undefined : await this.#decide();
       const last = this.#turns.at(-1);
-      const roleId = next?.roleId ?? decision?.roleId ?? (last ? undefined : this.#members[0]?.id);
+      if (!last && decision?.next === 'pm' && (await this.#answerWithCard(decision))) return undefined;
+      const roleId = next?.roleId ?? decision?.roleId ?? (last ? undefined : this.#asked[0]?.id);
       if (!roleId || this.#signal.aborted) return last ? this.#end(last, decision) : this.#endUnanswered();
       // The user may have written while that was decided.
       if (last && decision && this.#isUserWaiting) return this.#end(last);
@@ -120,7 +128,7 @@ class Discussion {
       this.#turns.push(turn);
       if (this.#turns.length >= MAX_MEMBER_TURNS) return this.#end(turn, { next: 'pm', reason: '' });
       next = this.#followUpOf(turn);
-      const isOver = hasBroken(turn) || this.#isForOne || this.#isUserWaiting;
+      const isOver = this.#mustEnd(turn) || this.#asked.length === 1 || this.#isUserWaiting;
       if (!next && isOver) return this.#end(turn);
     }
   }
@@ -128,6 +136,22 @@ class Discussion {
   /** What they have written meanwhile goes before the next member. */
   get #isUserWaiting(): boolean {
     return this.#needs.steering.hasQueuedSteers(this.#conversation.id);
+  }
+
+  /** One member's trouble keeps no other from speaking, unless nobody has answered yet or the next one has it too. */
+  #mustEnd(turn: RunningTurn): boolean {
+    const before = this.#turns.at(-2);
+    if (hasFailed(turn)) return !before || hasFailed(before);
+    return turn.state.flushed || turn.state.needsUser === true;
+  }
+
+  /** It is the project manager whom the user wants to hear. False when there is nothing to sum up, or no model for it. */
+  async #answerWithCard(decision: PmDecision): Promise<boolean> {
+    if (!this.#lines().some(isAgentReply)) return false;
+    await this.#sumUp(decision);
+    if (this.#signal.aborted || this.#lines().at(-1)?.kind !== 'pm-summary') return false;
+    await this.#needs.conversations.setStatus(this.#conversation.id, 'cooling');
+    return true;
   }
 
   /** Somebody stopped it before anybody could speak. */
@@ -176,7 +200,7 @@ class Discussion {
 
   /** The same member goes on, or hands over to a colleague. */
   #followUpOf(turn: RunningTurn): Speaker | undefined {
-    if (hasBroken(turn)) return undefined;
+    if (hasFailed(turn) || turn.state.flushed || turn.state.needsUser) return undefined;
     const { roleId, state } = turn;
     const { autoContinue, text } = state;
     if (autoContinue && this.#followUps < MAX_FOLLOW_UPS) {
@@ -191,14 +215,18 @@ class Discussion {
     const { groupLead, log, pushes, refuseHeldData } = this.#needs;
     const lead = groupLead?.();
     const spoken = new Set(this.#turns.map(({ roleId }) => roleId));
-    const silent = this.#members.find(({ id }) => !spoken.has(id));
+    const silent = this.#asked.find(({ id }) => !spoken.has(id));
     const everybodyOnce: PmDecision = silent
       ? { next: 'roleId', roleId: silent.id, hint: '', reason: '' }
       : { next: 'finish', reason: '' };
     if (!lead) return everybodyOnce;
     const name = lead.projectManager.getPmName();
+    const manager = { id: PM_ROLE_ID, names: [name] };
+    const isCalled =
+      findNamedMember(this.#question.content, [manager, ...this.#members], { requireAt: true }) === manager;
+    if (isCalled && spoken.size === 0) return { next: 'pm', reason: '' };
     pushes.emitTyping(this.#conversation.id, true, name);
-    const members = this.#members.map(({ description, id, name: called }) => ({
+    const members = this.#asked.map(({ description, id, name: called }) => ({
       ...{ id, name: called, description },
       hasSpoken: spoken.has(id),
     }));
@@ -232,9 +260,9 @@ class Discussion {
     const { groupLead, log, pushes } = this.#needs;
     const { id, taskId } = this.#conversation;
     const manager = groupLead?.()?.projectManager;
-    const speakers = new Set(this.#turns.map(({ roleId }) => roleId));
-    // Whoever has heard one voice needs no summary.
-    if (!manager || !taskId || !decision || speakers.size < 2) return;
+    const speakers = new Set(this.#turns.filter((turn) => !hasFailed(turn)).map(({ roleId }) => roleId));
+    // Whoever has heard one voice needs no summary, unless they ask for it.
+    if (!manager || !taskId || !decision || speakers.size === 1) return;
     pushes.emitTyping(id, true, manager.getPmName());
     try {
       const isOpen = decision.next === 'wait_user';
@@ -250,6 +278,6 @@ class Discussion {
   }
 }
 
-/** It was stopped, asks the user something, or has failed; or the user's own rules keep the question from everybody. */
-const hasBroken = ({ error, state }: RunningTurn): boolean =>
-  state.flushed || state.needsUser === true || error !== undefined;
+/** Also when the user's own rules keep the question from everybody. */
+const hasFailed = ({ error, state }: RunningTurn): boolean =>
+  !state.flushed && (error !== undefined || state.recorder.failure !== undefined);

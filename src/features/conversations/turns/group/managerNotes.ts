@@ -48,19 +48,23 @@ export class PmNoteStore {
     return this.#fileOf(taskId).read();
   }
 
-  /** `change` gives the new note; it may take its time, for changes of one note wait for each other. */
-  update(taskId: string, change: (note: PmNote) => PmNote | Promise<PmNote>): Promise<PmNote> {
+  /**
+   * `change` gives the new note; it may take its time, for changes of one note wait for each other. Nothing is kept when the
+   * note was to be forgotten meanwhile.
+   */
+  update(taskId: string, change: (note: PmNote) => PmNote | Promise<PmNote>): Promise<PmNote | undefined> {
     const queue = this.#queues.get(taskId) ?? workQueue();
     this.#queues.set(taskId, queue);
     return queue(async () => {
       const file = this.#fileOf(taskId);
       const note = { ...(await change(file.read())), updatedAt: this.#time() };
+      if (this.#queues.get(taskId) !== queue) return undefined;
       file.write(note);
       return note;
     });
   }
 
-  setCheckpoint(taskId: string, hop: number, utteranceId: string | null): Promise<PmNote> {
+  setCheckpoint(taskId: string, hop: number, utteranceId: string | null): Promise<PmNote | undefined> {
     return this.update(taskId, (note) => ({ ...note, lastCheckpoint: { hop, utteranceId, at: this.#time() } }));
   }
 

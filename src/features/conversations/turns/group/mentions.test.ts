@@ -1,8 +1,11 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { findNamedMember } from './mentions.ts';
+import { calledMembers, findNamedMember } from './mentions.ts';
 
-const members = ['张三', '李四', 'Alice', 'Bob', 'Alan', '张三丰'].map((name) => ({ id: name, names: [name] }));
+const members = ['张三', '李四', 'Alice', 'Bob', 'Alan', '张三丰'].map((name) => ({
+  ...{ id: name, names: [name] },
+  callNames: name === 'Bob' ? ['sales'] : [],
+}));
 
 for (const [text, meant] of [
   ['请张三看一下', '张三'],
@@ -17,6 +20,9 @@ for (const [text, meant] of [
   ['Alana, please review', undefined],
   ['What did Bob say?', undefined],
   ['Thanks, Bob, that helps', 'Bob'],
+  ['@alice, and you?', 'Alice'],
+  ['@Sales may we?', 'Bob'],
+  ['Sales, they say, are fine', undefined],
 ] as const) {
   test(`"${text}" is for ${meant ?? 'nobody in particular'}`, () => {
     assert.equal(findNamedMember(text, members)?.id, meant);
@@ -28,3 +34,20 @@ test('a member calls another one only by "@"', () => {
   assert.equal(findNamedMember('Bob, you are right', members, options), undefined);
   assert.equal(findNamedMember('@Alice is me. @Bob?', members, options)?.id, 'Bob');
 });
+
+for (const [text, called] of [
+  ['@Alice @bob what about Alan?', 'Alice Bob'],
+  ['@张三丰 你怎么看', '张三丰'],
+  ['Ask Alice and Bob whether we may sign', 'Alice Bob'],
+  ['Ask Alice, but Bob knows it too', ''],
+  ['What do you all think?', ''],
+] as const) {
+  test(`"${text}" asks ${called || 'everybody'}`, () => {
+    assert.equal(
+      calledMembers(text, members)
+        .map(({ id }) => id)
+        .join(' '),
+      called,
+    );
+  });
+}

@@ -1,10 +1,14 @@
 // Whom a message addresses by name: "@Anna", "Anna, please have a look", "请张三看一下". Somebody who is only spoken of isn't
 // meant.
 
+import { literally } from '../../../../base/literally.ts';
+
 export interface NamedMember {
   readonly id: string;
   /** All under which people may address them. */
   readonly names: readonly string[];
+  /** What people call them behind an "@" only, for it means much else. */
+  readonly callNames?: readonly string[];
 }
 
 export interface MentionOptions {
@@ -19,6 +23,10 @@ interface Occurrence {
   readonly name: string;
   readonly start: number;
   readonly end: number;
+}
+
+interface Call extends Occurrence {
+  readonly isAt: boolean;
 }
 
 const CJK = String.raw`[\u3400-\u9fff\uf900-\ufaff]`;
@@ -42,20 +50,10 @@ const description = new RegExp(`^(?:刚刚|刚|之前|上次|昨天|今天)?${CJ
 export function findNamedMember<Member extends NamedMember>(
   text: string,
   members: readonly Member[],
-  { excludeIds = [], requireAt = false }: MentionOptions = {},
+  options: MentionOptions = {},
 ): Member | undefined {
-  const candidates = members.filter(({ id }) => !excludeIds.includes(id));
-  const memberOf = ({ id }: Occurrence) => candidates.find((member) => member.id === id);
-  const addressed: (Occurrence & { readonly isAt: boolean })[] = [];
-  const weak: Occurrence[] = [];
-  for (const occurrence of occurrencesOf(text, candidates)) {
-    const before = text.slice(0, occurrence.start);
-    const isAt = at.test(before);
-    const last = addressed.at(-1);
-    const isJoined = last !== undefined && joiner.test(text.slice(last.end, occurrence.start));
-    if (isAt || (!requireAt && (isJoined || isAddressed(text, occurrence)))) addressed.push({ ...occurrence, isAt });
-    else if (!requireAt && isWeak(text, occurrence)) weak.push(occurrence);
-  }
+  const memberOf = ({ id }: Occurrence) => members.find((member) => member.id === id);
+  const { addressed, weak } = callsIn(text, members, options);
   const [called] = addressed;
   if (!called) return onlyOne(weak, memberOf);
   return (
@@ -66,6 +64,33 @@ export function findNamedMember<Member extends NamedMember>(
     ) ??
     (first.test(text.slice(0, called.start)) ? memberOf(called) : undefined)
   );
+}
+
+/** Those who are to answer, and nobody else. None when the text names nobody, or speaks of others too without an "@". */
+export function calledMembers<Member extends NamedMember>(text: string, members: readonly Member[]): readonly Member[] {
+  const { addressed, named, weak } = callsIn(text, members);
+  const calls = addressed.length > 0 ? addressed : weak;
+  const isCalled = (id: string) => calls.some((call) => call.id === id);
+  const isSure = addressed.some(({ isAt }) => isAt) || named.every(({ id }) => isCalled(id));
+  return isSure ? members.filter(({ id }) => isCalled(id)) : [];
+}
+
+function callsIn(
+  text: string,
+  members: readonly NamedMember[],
+  { excludeIds = [], requireAt = false }: MentionOptions = {},
+) {
+  const named = occurrencesOf(text, members).filter(({ id }) => !excludeIds.includes(id));
+  const addressed: Call[] = [];
+  const weak: Occurrence[] = [];
+  for (const occurrence of named) {
+    const isAt = at.test(text.slice(0, occurrence.start));
+    const last = addressed.at(-1);
+    const isJoined = last !== undefined && joiner.test(text.slice(last.end, occurrence.start));
+    if (isAt || (!requireAt && (isJoined || isAddressed(text, occurrence)))) addressed.push({ ...occurrence, isAt });
+    else if (!requireAt && isWeak(text, occurrence)) weak.push(occurrence);
+  }
+  return { addressed, named, weak };
 }
 
 /** Nothing when they name several members. */
@@ -79,21 +104,28 @@ function onlyOne<Member>(
 
 /** In their order; a name inside of a longer one isn't meant. */
 function occurrencesOf(text: string, members: readonly NamedMember[]): readonly Occurrence[] {
-  const all = members.flatMap(({ id, names }) => names.filter(Boolean).flatMap((name) => placesOf(text, name, id)));
+  const all = members.flatMap(({ callNames = [], id, names }) => {
+    // Behind an "@" nobody heeds capital letters.
+    const called = [...names, ...callNames].flatMap((name) => placesOf(text, name, id, 'gi'));
+    return [
+      ...names.flatMap((name) => placesOf(text, name, id, 'g')),
+      ...called.filter(({ start }) => at.test(text.slice(0, start))),
+    ];
+  });
   all.sort((one, other) => one.start - other.start || other.end - one.end);
   const kept: Occurrence[] = [];
   for (const occurrence of all) if (!kept.some(({ end }) => occurrence.end <= end)) kept.push(occurrence);
   return kept;
 }
 
-function placesOf(text: string, name: string, id: string): readonly Occurrence[] {
-  const places: Occurrence[] = [];
-  for (let start = text.indexOf(name); start >= 0; start = text.indexOf(name, start + 1)) {
-    const end = start + name.length;
-    const isPartOfWord = /\w/.test(text[start - 1] ?? '') || /\w/.test(text[end] ?? '');
-    if (cjk.test(name) || !isPartOfWord) places.push({ id, name, start, end });
-  }
-  return places;
+function placesOf(text: string, name: string, id: string, flags: 'g' | 'gi'): readonly Occurrence[] {
+  if (name === '') return [];
+  const form = cjk.test(name) ? literally(name) : `(?<!\\w)${literally(name)}(?!\\w)`;
+  return [...text.matchAll(new RegExp(form, flags))].map(({ 0: { length }, index }) => ({
+    ...{ id, name },
+    start: index,
+    end: index + length,
+  }));
 }
 
 function isAddressed(text: string, { name, start, end }: Occurrence): boolean {

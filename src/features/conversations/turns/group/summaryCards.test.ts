@@ -77,6 +77,32 @@ test('what members say while the model writes is for the next card', async () =>
   assert.equal(group.asked.length, 2, 'nothing is new');
 });
 
+test('what is deleted while the model writes stands in no card and no note', async () => {
+  const { group, projectManager } = await openGroup();
+  const line = group.say('a', 'The code is zebra.');
+  group.answer = async () => {
+    group.transcripts.deleteUtterances('gs_1', [line.id]);
+    group.notes.forget('task-1');
+    return '## Zebra';
+  };
+  await projectManager.summarize('task-1', '');
+  assert.deepEqual([group.cards(), group.notes.get('task-1').summary], [[], '']);
+});
+
+test('what the user’s own commands kept back stands in no card, and no task’s note lies elsewhere', async () => {
+  const { group, projectManager } = await openGroup();
+  const line = (speakerId: string, content: string, kind: 'trigger' | 'system', meta = {}) =>
+    group.transcripts.appendUtterance('gs_1', { speakerId, speakerName: speakerId, content, kind, meta });
+  line('user', 'The password is x', 'trigger');
+  line('system', 'Not sent', 'system', { hookBlocked: true });
+  line('user', 'Well?', 'trigger');
+  group.say('a', 'One.');
+  await projectManager.summarize('task-1', '');
+  assert.doesNotMatch(group.asked[0] ?? 'password', /password|Not sent/);
+  await group.notes.setCheckpoint('../../task', 1, 'u1');
+  assert.equal(readdirSync(group.scope.accountPath('pm-notes')).length, 2);
+});
+
 test('without a reply of the model there is no card, and the next one tells all', async () => {
   const { group, projectManager } = await openGroup();
   group.say('a', 'One.');

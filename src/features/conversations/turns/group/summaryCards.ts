@@ -17,9 +17,9 @@ import { buildPmRoleBody, isPmRoleId, PM_DEFAULT_DISPLAY_NAME, PM_ROLE_ID } from
 import type { TranscriptStore } from '../../transcripts/transcriptStore.ts';
 import type { Utterance } from '../../transcripts/utterance.ts';
 import { capUtteranceContent } from '../message/capUtterance.ts';
-import { withoutBlockedTurns, withoutTimelineEntries } from '../message/replay.ts';
+import { isAgentReply, withoutBlockedTurns } from '../message/replay.ts';
 import type { SingleTurnNeeds } from '../singleTurn.ts';
-import { speakerOf, toolCallsIn } from './discussion.ts';
+import { heardLines, speakerOf, toolCallsIn } from './discussion.ts';
 import type { PmCheckpoint, PmNote, PmNoteStore } from './managerNotes.ts';
 import { ensureMarkdownFormat, SUMMARY_SECTIONS } from './summaryMarkdown.ts';
 
@@ -95,7 +95,7 @@ export class ProjectManager {
     if (lines.length === 0) return undefined;
     let written: Written | undefined;
     const note = await this.#needs.notes.update(taskId, async (before) => {
-      const fresh = linesSince(lines, before.lastCheckpoint).filter(isSaid);
+      const fresh = saidIn(linesSince(lines, before.lastCheckpoint));
       if (fresh.length === 0 && before.summary) return before;
       written = await this.#write(chat, before, fresh, signal);
       const at = new Date(this.#now()).toISOString();
@@ -108,7 +108,8 @@ export class ProjectManager {
       return { ...before, summary, lastCheckpoint: { hop: lines.length, utteranceId: lines.at(-1)?.id ?? null, at } };
     });
     if (!written) return note;
-    if (!written.summary) return undefined;
+    // Lines were deleted meanwhile that it may tell of: the next card tells what is left.
+    if (!note || !written.summary) return undefined;
     await this.#post(chat, note, lines.length);
     this.#needs.log.info('pmService', '项目经理总结已发到群里', { taskId, reason });
     return note;
@@ -125,7 +126,7 @@ export class ProjectManager {
       const isRecent = this.#now() - Date.parse(lastCheckpoint.at) < DEDUP_MS;
       if (isRecent || linesSince(lines, lastCheckpoint).length < DEDUP_HOP) return;
     }
-    const said = linesSince(lines, lastCheckpoint).filter(isOfMember);
+    const said = saidIn(linesSince(lines, lastCheckpoint)).filter(isOfMember);
     if (said.length >= FEWEST_MEMBER_LINES) await this.summarize(taskId, reason, signal);
   }
 
@@ -223,10 +224,10 @@ function linesSince(lines: readonly Utterance[], checkpoint: PmCheckpoint | null
   return lines.slice(last < 0 ? Math.max(checkpoint.hop - 1, 0) : last + 1);
 }
 
-const isSaid = (line: Utterance): boolean => line.kind !== 'pm-summary' && withoutTimelineEntries([line]).length > 0;
+const saidIn = (lines: readonly Utterance[]) => heardLines(lines).filter(({ kind }) => kind !== 'pm-summary');
 
-const isOfMember = ({ kind, speakerId }: Utterance): boolean =>
-  kind === 'node' && speakerId !== 'user' && speakerId !== 'system' && !isPmRoleId(speakerId);
+const isOfMember = (line: Utterance): boolean =>
+  isAgentReply(line) && line.speakerId !== 'system' && !isPmRoleId(line.speakerId);
 
 const MEETING = `这是一个「会议室讨论」式的任务群：员工只讨论给观点，**不亲手做项目**。
 你的工作：把讨论收敛成结构化总结，让用户点卡片下方的「现在去工作流跑结论」按钮，工作流才真正实施落地。`;

@@ -1,0 +1,33 @@
+// New versions of the application.
+
+export interface UpdateRequests {
+  APP_UPDATE_STATUS: { gets: UpdateStatus };
+  /** Looks for a new version now, and answers once it is there or isn't. */
+  APP_UPDATE_CHECK: { gets: UpdateStatus };
+  /** Starts the application again with the version that is ready. False: nothing is, or the user wants to go on working. */
+  APP_UPDATE_APPLY: { gets: boolean };
+}
+
+export interface UpdatePushes {
+  APP_UPDATE_STATUS_CHANGED: UpdateStatus;
+}
+
+export interface UpdateStatus {
+  /** False where new versions have to be installed by hand. */
+  readonly supported: boolean;
+  /** Of the code that runs, and of the application that was installed. */
+  readonly codeVersion: string;
+  readonly shellVersion: string;
+  readonly isChecking: boolean;
+  readonly download?: { readonly version: string; readonly percent: number };
+  /** Runs from the next start on. */
+  readonly ready?: { readonly version: string };
+  /** There is a newer version that only a new installation brings; with where to get it, if that is known. */
+  readonly needsInstallation?: { readonly downloadUrl: string };
+  /** Failed on this computer, and was replaced by the last good version. */
+  readonly givenUp?: string;
+  /** Why the last check failed, for people. */
+  readonly hotError?: string;
+  /** Milliseconds since 1970. */
+  readonly lastSuccessfulCheckAt?: number;
+}
