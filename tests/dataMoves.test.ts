@@ -69,7 +69,7 @@ test('chats, tasks and connectors with their keys go to another computer', async
   assert.deepEqual(await accountIn(fresh, chat), before);
   await old.cloud.prepare(
     { calls: [{ tool: 'tool_search', input: { query: 'tickets' } }] },
-    { calls: [{ tool: 'mcp__tickets__list_tickets', input: {} }] },
+    { calls: [{ tool: 'mcp__tickets__list_tickets', input: { text: 'all' } }] },
     { text: 'Done.' },
   );
   const again = new Person(fresh);

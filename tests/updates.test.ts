@@ -58,7 +58,7 @@ test('a new version is taken at the next start; one that can’t be loaded gives
   assert.equal(supported, true);
   await publish('0.1.1');
   const { ready, hotError } = await check();
-  assert.deepEqual([ready, hotError], [{ version: '0.1.1' }, undefined]);
+  assert.deepEqual([ready, hotError], [{ version: '0.1.1', kind: 'hot' }, undefined]);
   assert.equal((await status()).codeVersion, first);
   await restart();
   assert.equal((await status()).codeVersion, '0.1.1');

@@ -91,7 +91,11 @@ function liesOf(
     status === 'success' && states.some(([, state]) => state !== 'done') && 'succeeded with steps undone',
     status === 'cancelled' && nodeStates.end === 'done' && 'did all and counts as stopped',
     isStopped && (interrupted || runs.some(({ rerunOf }) => rerunOf === runId)) && 'was stopped and went on',
-    interrupted && run === runs.at(-1) && !isExplained && 'was broken off, and nobody was told why it stays so',
+    interrupted &&
+      !run.autoResumePending &&
+      run === runs.at(-1) &&
+      !isExplained &&
+      'was broken off, and nobody was told why it stays so',
     ...mute.map(([id]) => `has lost what ${id} said`),
     ...(status === 'success' ? lostFiles.map((path) => `has lost its file ${path}`) : []),
     ...words.filter((word) => timesSaid(word) !== 1).map((word) => `has “${word}” ${timesSaid(word)} times`),

@@ -1,8 +1,8 @@
 // A main process of a few lines, for looking at the pages and for their tests: one account, a few employees, conversations
 // in memory, and replies that are written here. Open it with ?locale=ar, ?signed-out, ?strict (company policy), ?brand (an
 // edition with its own models), ?speed=500 (tokens a second), ?tools (a chat with every kind of tool call), ?cards (all that a
-// run can ask), ?group (a discussion of two), ?chats=1000 or ?lines=5000 (more conversations, or more lines in the first one). Who says "chinese" gets a
-// reply in Chinese.
+// run can ask), ?group (a discussion of two), ?chats=1000 or ?lines=5000 (more conversations, or more lines in the first one).
+// Who says "chinese" gets a reply in Chinese.
 
 import { CodedError } from '../../src/base/codedError.ts';
 import { containsHanText } from '../../src/base/texts/hanText.ts';

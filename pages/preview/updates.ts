@@ -8,7 +8,7 @@ export function scriptedUpdates({ hear, push }: Pick<Surroundings, 'hear' | 'pus
   return {
     status: async () => status,
     check: async () => {
-      status = { ...status, ready: { version: '1.5.0' }, lastSuccessfulCheckAt: Date.now() };
+      status = { ...status, ready: { version: '1.5.0', kind: 'hot' }, lastSuccessfulCheckAt: Date.now() };
       push('update', status);
       return status;
     },

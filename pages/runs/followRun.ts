@@ -43,7 +43,10 @@ export function followRun(run: () => RunSummary | undefined, onNews: (event: Tas
     const [transcript, judged] = await Promise.all([
       quorvane.workspaceTaskRunTranscript(runId),
       quorvane.workspaceTaskRunVerdictGet(runId),
-    ]);
+    ]).catch((error) => {
+      if (heard === since) heard = undefined;
+      throw error;
+    });
     if (heard !== since) return;
     heard = undefined;
     const { verdict = view.verdict, nodeVerdicts } = judged;

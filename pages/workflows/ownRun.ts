@@ -30,16 +30,15 @@ export function followOwnRun(runId: () => string, onNews: () => void): FollowedR
   function readSoon() {
     timer ??= setTimeout(() => {
       timer = undefined;
+      onNews();
       read().catch(() => {}); // the next event reads again
     }, READ_AGAIN_MS);
   }
 
   const end = quorvane.onWorkflowEvent((event) => {
-    const isText = event.kind === 'node:token';
-    if (!isText) onNews();
-    if (event.runId !== run.value?.id) return;
-    if (isText && event.delta !== undefined) run.value = withWords(run.value, event);
-    else readSoon();
+    const { delta, kind, runId: from } = event;
+    if (kind !== 'node:token') readSoon();
+    else if (from === run.value?.id && delta !== undefined) run.value = withWords(run.value, event);
   });
   watch(runId, () => void succeeds(read()), { immediate: true });
   onUnmounted(() => {

@@ -19,6 +19,8 @@ export interface BuildManifest {
   readonly policyKey: string;
   /** 64 hex digits; downloaded code must be made for them. Empty: this build takes none. */
   readonly shellAbi: string;
+  /** Names and certificates by which a new version of the application is known to be ours. */
+  readonly maker: { readonly publisher: string; readonly certificate: string; readonly team: string };
   readonly bundledRoles: unknown;
   readonly bundledComponents: unknown;
 }
@@ -29,12 +31,14 @@ const manifestPath = (resourcesPath: string): string => join(resourcesPath, 'bui
 export function readBuildManifest(resourcesPath: string): BuildManifest {
   const file = record(JSON.parse(readFileSync(manifestPath(resourcesPath), 'utf8')));
   const { brand, preset, region, policyKey, shellAbi, bundledRoles, bundledComponents } = file;
+  const { publisher, certificate, team } = record(file.maker);
   return {
     brand,
     preset: typeof preset === 'string' && preset !== '' ? preset : null,
     region: region === 'intl' || region === 'cn' ? region : undefined,
     policyKey: text(policyKey),
     shellAbi: text(shellAbi),
+    maker: { publisher: text(publisher), certificate: text(certificate), team: text(team) },
     bundledRoles,
     bundledComponents,
   };

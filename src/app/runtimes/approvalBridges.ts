@@ -20,7 +20,6 @@ import type { TranscriptStore } from '../../features/conversations/transcripts/t
 import type { RunningTurns } from '../../features/conversations/turns/runningTurns.ts';
 import { lookupToolCache } from '../../features/runs/governance/turnHooks.ts';
 import { askForAgent } from '../../features/workflow/dynamic-runs/permissions.ts';
-import { resolveWorkflowPermission } from '../../features/workflow/turns/permissionBus.ts';
 import type { openApprovals } from './approvals.ts';
 import type { RuntimeNeeds } from './runtimeNeeds.ts';
 
@@ -41,7 +40,7 @@ export function openApprovalBridges(needs: ApprovalBridgeNeeds): void {
   const { engine, execPolicy, gate } = approvals;
   const sessionsOf = ({ sessionId }: { readonly sessionId?: string }) =>
     sessionId === undefined ? [] : engineRegistry.getAll().map((each) => each.getSession(sessionId));
-  bridgeEngineApprovals({ gate, sessionsOf, resolveWorkflowPermission }, engine);
+  bridgeEngineApprovals({ gate, sessionsOf }, engine);
   const reviewSource = {
     getConversation: (id: string) => conversations.get(id),
     getTranscript: (ref: string) => transcripts.getTranscript(ref),

@@ -205,9 +205,11 @@ export function openRuns(needs: RunsNeeds) {
 
   registerTaskRunHandlers(needs.handlers, { ...needs, runs, log });
   needs.tasksRunBy(tasksAtWork(runs));
-  const interruptAll = () =>
-    runs.interruptAll().catch((error) => log.warn('runOrchestrator', '没能存好任务运行', { error: messageOf(error) }));
-  onAppWillQuit('task-runs', interruptAll);
+  const interruptAll = (end?: { readonly isQuitting: boolean }) =>
+    runs
+      .interruptAll(end)
+      .catch((error) => log.warn('runOrchestrator', '没能存好任务运行', { error: messageOf(error) }));
+  onAppWillQuit('task-runs', () => interruptAll({ isQuitting: true }));
   scope.beforeAccountKeyChange(() => void interruptAll());
   settings.accountResets.onAccountReset(() => void interruptAll());
   const armed = runs.cards.armParkedChoiceReleases();

@@ -23,6 +23,7 @@ function open(check: () => Promise<CheckResult>, mayQuit = true) {
     onChange: (status) => told.push(status),
     mayQuit: async () => mayQuit,
     startAgain: async () => void starts++,
+    quit: async () => {},
   });
   return { updates, told, starts: () => starts };
 }
@@ -32,7 +33,7 @@ test('windows hear of a check and of what it brought; the application starts aga
     const { updates, told, starts } = open(async () => ({ kind: 'ready', version: '1.2.0' }), agrees);
     assert.equal(await updates.apply(), false);
     const [{ ready, givenUp }] = await Promise.all([updates.check(), updates.check()]);
-    assert.deepEqual([ready, givenUp], [{ version: '1.2.0' }, '1.1.0']);
+    assert.deepEqual([ready, givenUp], [{ version: '1.2.0', kind: 'hot' }, '1.1.0']);
     assert.deepEqual(
       told.map(({ isChecking }) => isChecking),
       [true, false],
@@ -58,7 +59,7 @@ test('a failed check says why and keeps what was ready; the next good one forget
   await updates.check();
   const failed = await updates.check();
   assert.match(failed.hotError ?? '', /磁盘空间/);
-  assert.deepEqual(failed.ready, { version: '1.2.0' });
+  assert.deepEqual(failed.ready, { version: '1.2.0', kind: 'hot' });
   const { hotError, needsInstallation } = await updates.check();
   assert.deepEqual([hotError, needsInstallation], [undefined, { downloadUrl: 'https://a.example/download' }]);
   updates.stop();

@@ -1,13 +1,15 @@
 // Keeps the application up to date: looks for a new version of its code now and then, has it ready for the next start, and
 // tells the windows. It also notes how the running version fares, by which the loader knows whether to start it again.
 
+import { messageOf } from '../../base/errors/messageOf.ts';
 import type { Log } from '../../base/log/log.ts';
-import { present, record } from '../../base/loose.ts';
+import { present, record, text } from '../../base/loose.ts';
 import { i18nKey, t } from '../../base/texts/translate.ts';
 import type { UpdateStatus } from '../../bridge/requests/updates.ts';
 import type { LoaderRecord } from '../boot/boot.ts';
 import type { HotErrorCode } from './hotError.ts';
 import type { InstallProgress } from './installHotVersion.ts';
+import type { PackageUpdates } from './package/packageUpdates.ts';
 
 const FIRST_CHECK_MS = 60_000;
 const CHECK_EVERY_MS = 4 * 60 * 60_000;
@@ -41,7 +43,15 @@ export interface AppUpdatesNeeds {
   /** Asks when work would be stopped by it. */
   readonly mayQuit: () => Promise<boolean>;
   readonly startAgain: () => Promise<void>;
+  readonly quit: () => Promise<void>;
+  /** Where the whole application can be replaced. */
+  readonly packages?:
+    | Pick<PackageUpdates, 'apply' | 'check' | 'confirmHealthyStartup' | 'takeFailed'>
+    | 'misplaced'
+    | undefined;
 }
+
+type Change = { readonly [Field in keyof UpdateStatus]?: UpdateStatus[Field] | undefined };
 
 export class AppUpdates {
   readonly #needs: AppUpdatesNeeds;
@@ -54,12 +64,28 @@ export class AppUpdates {
     this.#needs = needs;
     const { active, rejected, shellVersion, updater } = needs.loader;
     this.#status = {
-      supported: updater !== undefined,
+      supported: updater !== undefined || this.#packages !== undefined,
       codeVersion: active?.version ?? shellVersion,
       shellVersion,
       isChecking: false,
-      ...present({ givenUp: rejected.find(({ reason }) => failures.includes(reason))?.version }),
+      ...present({
+        givenUp: rejected.find(({ reason }) => failures.includes(reason))?.version,
+        hotError: this.#problemOfLastTime(),
+      }),
     };
+  }
+
+  get #packages() {
+    const { packages } = this.#needs;
+    return packages === 'misplaced' ? undefined : packages;
+  }
+
+  #problemOfLastTime(): string | undefined {
+    if (this.#needs.packages === 'misplaced') {
+      return t('请先将应用拖入「应用程序」文件夹并重新启动，再使用自动更新');
+    }
+    const pending = this.#packages?.takeFailed();
+    return pending && t('上次更新到 v{pending} 未完成，可重试或到官网下载新版', { pending });
   }
 
   readonly status = (): UpdateStatus => this.#status;
@@ -67,7 +93,7 @@ export class AppUpdates {
   start(): void {
     const { loader, log } = this.#needs;
     for (const refused of loader.rejected) log.warn('app-update', '已下载的版本没有启用', { ...refused });
-    if (!loader.updater) return;
+    if (!this.#status.supported) return;
     const alive = setInterval(loader.health.markAlive, ALIVE_EVERY_MS).unref();
     this.#ending.signal.addEventListener('abort', () => clearInterval(alive));
     this.#checkIn(FIRST_CHECK_MS);
@@ -79,7 +105,14 @@ export class AppUpdates {
   }
 
   /** The window and all that stands behind it are there: this version works. */
-  readonly confirmHealthyStartup = (): void => this.#needs.loader.health.confirm();
+  readonly confirmHealthyStartup = (): void => {
+    this.#needs.loader.health.confirm();
+    try {
+      this.#packages?.confirmHealthyStartup();
+    } catch (error) {
+      this.#needs.log.warn('app-update', '健康确认写入失败，旧版本会被换回', { error: messageOf(error) });
+    }
+  };
 
   /** Never fails: what went wrong stands in the status. */
   readonly check = (): Promise<UpdateStatus> => {
@@ -90,9 +123,12 @@ export class AppUpdates {
   };
 
   readonly apply = async (): Promise<boolean> => {
-    if (!this.#status.ready || !(await this.#needs.mayQuit())) return false;
+    const { mayQuit, quit, startAgain } = this.#needs;
+    const { ready } = this.#status;
+    if (!ready || !(await mayQuit())) return false;
+    if (ready.kind === 'package') this.#packages?.apply();
     // The page gets its answer first.
-    setImmediate(() => void this.#needs.startAgain());
+    setImmediate(() => void (ready.kind === 'package' ? quit() : startAgain()));
     return true;
   };
 
@@ -102,31 +138,51 @@ export class AppUpdates {
   }
 
   async #check(): Promise<UpdateStatus> {
-    const { downloadUrl, feedUrl, loader, log } = this.#needs;
-    const { updater } = loader;
-    if (!updater) return this.#status;
+    if (!this.#status.supported) return this.#status;
     this.#change({ isChecking: true });
-    try {
-      const result = await updater.check({ feedUrl, signal: this.#ending.signal, onProgress: this.#follow });
-      const ready = result.kind === 'ready' ? { version: result.version } : undefined;
-      log.info('app-update', ready ? '新版本已就绪，下次启动时启用' : '没有可用的新版本', { ...result });
-      const needsInstallation = result.kind === 'none' && beyondInstallation.includes(result.reason);
-      this.#change({
-        ready,
-        needsInstallation: needsInstallation ? { downloadUrl } : undefined,
-        download: undefined,
-        hotError: undefined,
-        isChecking: false,
-        lastSuccessfulCheckAt: Date.now(),
-      });
-    } catch (error) {
-      const { code, message } = record(error);
-      log.warn('app-update', '检查更新失败', { code, message });
-      const sentence = SENTENCES[code as HotErrorCode] ?? unreachable;
-      this.#change({ download: undefined, hotError: t(sentence), isChecking: false });
-    }
-    this.#checkIn(updater.nextRetryDelayMs() ?? CHECK_EVERY_MS);
+    const found = (await this.#checkPackages()) ?? (await this.#checkCode());
+    this.#change({ download: undefined, isChecking: false, ...found });
+    this.#checkIn(this.#needs.loader.updater?.nextRetryDelayMs() ?? CHECK_EVERY_MS);
     return this.#status;
+  }
+
+  /** A whole new application goes first. Nothing when there is none. */
+  async #checkPackages(): Promise<Change | undefined> {
+    try {
+      const version = await this.#packages?.check({ signal: this.#ending.signal, onProgress: this.#follow });
+      return version === undefined ? undefined : { ready: { version, kind: 'package' }, ...this.#fine() };
+    } catch (error) {
+      const failed = this.#failed(error);
+      // Without an answer there may still be newer code.
+      const isSilence = ['http', 'network'].includes(text(record(error).code));
+      return isSilence && this.#needs.loader.updater ? undefined : failed;
+    }
+  }
+
+  async #checkCode(): Promise<Change> {
+    const { downloadUrl, feedUrl, loader, log } = this.#needs;
+    try {
+      const signal = this.#ending.signal;
+      const result = await loader.updater?.check({ feedUrl, signal, onProgress: this.#follow });
+      if (!result) return this.#fine();
+      log.info('app-update', result.kind === 'ready' ? '新版本已就绪，下次启动时启用' : '没有可用的新版本', result);
+      const needsInstallation = result.kind === 'none' && beyondInstallation.includes(result.reason);
+      return {
+        ready: result.kind === 'ready' ? { version: result.version, kind: 'hot' } : undefined,
+        needsInstallation: needsInstallation ? { downloadUrl } : undefined,
+        ...this.#fine(),
+      };
+    } catch (error) {
+      return this.#failed(error);
+    }
+  }
+
+  #fine = (): Change => ({ hotError: undefined, lastSuccessfulCheckAt: Date.now() });
+
+  #failed(error: unknown): Change {
+    const { code, message } = record(error);
+    this.#needs.log.warn('app-update', '检查更新失败', { code, message });
+    return { hotError: t(SENTENCES[code as HotErrorCode] ?? unreachable) };
   }
 
   readonly #follow = ({ version, transferred, total }: InstallProgress): void => {
@@ -134,7 +190,7 @@ export class AppUpdates {
     if (percent !== this.#status.download?.percent) this.#change({ download: { version, percent } });
   };
 
-  #change(changed: { readonly [Field in keyof UpdateStatus]?: UpdateStatus[Field] | undefined }): void {
+  #change(changed: Change): void {
     this.#status = present({ ...this.#status, ...changed }) as UpdateStatus;
     this.#needs.onChange(this.#status);
   }

@@ -58,6 +58,16 @@ export interface ChatCommandRequests {
   };
   /** What has changed in the chat's folder since the last commit. */
   CONVERSATION_GIT_DIFF: { asks: InConversation; gets: GitDiffAnswer };
+
+  /** Whether the employee works in a copy of the folder's repository. */
+  CONVERSATION_WORKTREE_GET: { asks: InConversation; gets: WorktreeState };
+  /** Holds from the next turn on. */
+  CONVERSATION_WORKTREE_SET: { asks: InConversation & { readonly enabled: boolean }; gets: WorktreeState };
+
+  /** The computer on which the chat's turns run. */
+  CONVERSATION_EXEC_TARGET_GET: { asks: InConversation; gets: ExecTargetState };
+  /** "local" is this computer, anything else the id of another one. Holds from the next turn on. */
+  CONVERSATION_EXEC_TARGET_SET: { asks: InConversation & { readonly target: string }; gets: ExecTargetState };
 }
 
 export interface RollbackAnswer {
@@ -169,6 +179,30 @@ export interface UserCommandResult {
   readonly durationMs?: number;
   /** Why it didn't work. */
   readonly message?: string;
+}
+
+export interface WorktreeState {
+  readonly conversationId: string;
+  readonly enabled: boolean;
+  /** The next turn's agent can be told. */
+  readonly supported: boolean;
+}
+
+export interface ExecTargetState {
+  readonly conversationId: string;
+  readonly target: string;
+  readonly clusterAvailable: boolean;
+  /** The other computers that can be chosen. */
+  readonly nodes: readonly ExecTargetNode[];
+  /** Only chats with one employee have a choice. */
+  readonly supported: boolean;
+}
+
+export interface ExecTargetNode {
+  readonly nodeId: string;
+  readonly label: string;
+  readonly host: string;
+  readonly status: 'online' | 'busy' | 'offline';
 }
 
 export interface GitDiffFile {

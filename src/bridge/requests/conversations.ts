@@ -63,10 +63,31 @@ export interface ConversationRequests {
   CONVERSATION_ELICITATION_RESPOND: {
     asks: InConversation & {
       readonly requestId: string;
-      readonly action: 'accept' | 'decline';
+      readonly action: 'accept' | 'decline' | 'cancel';
       readonly content?: Readonly<Record<string, unknown>>;
     };
     gets: FormAnswer;
+  };
+  /** Of a question that an employee asks in the middle of a turn. `answer` is null when the user doesn't want to say. */
+  CONVERSATION_CLARIFY_RESPOND: {
+    asks: InConversation & {
+      readonly requestId: string;
+      readonly answer?: string | null;
+      /** In place of `answer`, when several things were asked at once. */
+      readonly answers?: readonly ClarifyItem[];
+    };
+    gets: { readonly ok: boolean; readonly message?: string };
+  };
+  /** Of the helpers that work on parts of the running turn. */
+  CONVERSATION_SUBAGENT_CONTROL: {
+    asks: InConversation & {
+      readonly action: 'stop' | 'steer' | 'wait' | 'list';
+      /** Every action but "list" needs it. */
+      readonly subagentId?: string;
+      /** What "steer" tells the helper. */
+      readonly text?: string;
+    };
+    gets: SubagentAnswer;
   };
   /** `id` is the conversation's. */
   CONVERSATION_PERMISSION_RESPOND: {
@@ -204,6 +225,20 @@ export interface FormAnswer {
   readonly message?: string;
   /** The form stays, for another try. */
   readonly retryable?: boolean;
+}
+
+export interface ClarifyItem {
+  readonly id?: string;
+  readonly question?: string;
+  readonly answer?: string;
+  readonly note?: string;
+}
+
+export interface SubagentAnswer {
+  readonly ok: boolean;
+  readonly message?: string;
+  /** As the agent describes them. */
+  readonly subagents?: readonly Readonly<Record<string, unknown>>[];
 }
 
 export interface SearchAnswer {

@@ -31,7 +31,7 @@ export interface DataMoveRequests {
     gets: { readonly ok: boolean; readonly needsRestart?: true; readonly message?: string };
   };
   DATA_MIGRATION_HISTORY: { gets: readonly DataMove[] };
-  DATA_MIGRATION_RESTART: { gets: void };
+  DATA_MIGRATION_RESTART: { gets: undefined };
 }
 
 export interface DataMovePushes {

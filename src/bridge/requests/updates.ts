@@ -20,8 +20,8 @@ export interface UpdateStatus {
   readonly shellVersion: string;
   readonly isChecking: boolean;
   readonly download?: { readonly version: string; readonly percent: number };
-  /** Runs from the next start on. */
-  readonly ready?: { readonly version: string };
+  /** Runs from the next start on; a whole new application only once people agree to it. */
+  readonly ready?: { readonly version: string; readonly kind: 'hot' | 'package' };
   /** There is a newer version that only a new installation brings; with where to get it, if that is known. */
   readonly needsInstallation?: { readonly downloadUrl: string };
   /** Failed on this computer, and was replaced by the last good version. */

@@ -97,8 +97,7 @@ export function composeRun(needs: CompositionNeeds, run: TaskRun, requirements: 
   return {
     governance,
     executors: withCustomerInputWait(withNodeGovernance(steps, governance), round),
-    saveGovernance: (important) =>
-      void needs.engine.setRunVariable(run.runId, VARIABLE.governance, governance.state, important),
+    saveGovernance: (important) => governance.persist(important),
     askCustomer() {
       round.start();
       summarizeRunRequirements(workflow.nodes, services)
@@ -129,7 +128,6 @@ export function composeRun(needs: CompositionNeeds, run: TaskRun, requirements: 
       rerunOfRunId: request.rerunFrom?.runId ?? request.resume?.parked.rerunOfRunId,
       workflow,
       resumeChoice: resumedChoice(request),
-      getCurrentNodeId: () => run.currentNodeId,
       resolveRoleName: needs.resolveRoleName,
       onUtterance: (utterance) => run.showUtterance(utterance),
       registerActiveSession: (id, provider) => void (run.isActive() && run.sessions.set(id, provider)),

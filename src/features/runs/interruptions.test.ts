@@ -68,6 +68,14 @@ test('runs that nobody drives any more are settled before a task starts, and win
   await desk.hear('run-completed');
 });
 
+test('a run that begins while the application ends goes on with the next start', async () => {
+  const desk = runsDesk();
+  await desk.runs.interruptAll({ isQuitting: true });
+  const { runId } = await desk.runs.startTaskRun(desk.newTask(twoSteps));
+  const { autoResumePending, status } = desk.recordOf(runId) ?? {};
+  assert.deepEqual([status, autoResumePending], ['cancelled', true]);
+});
+
 test('a run that has done all by the end of the application has succeeded', async () => {
   const { promise: isDone, resolve: allDone } = Promise.withResolvers<void>();
   const desk = runsDesk(() => ({}), {

@@ -82,6 +82,7 @@ export class RunOrchestrator implements TaskRunControl, TaskRunSigns, LiveTaskRu
   readonly #starting = new Set<string>();
   readonly #requests = new BoundedMap<string, Promise<StartedRun>>(KNOWN_REQUESTS);
   #isTracing = false;
+  #isQuitting = false;
 
   constructor(needs: RunOrchestratorNeeds) {
     this.#needs = needs;
@@ -142,6 +143,8 @@ export class RunOrchestrator implements TaskRunControl, TaskRunSigns, LiveTaskRu
       this.#bind(attempt);
       const { groupSessionId, runId } = attempt.run;
       started = { runId, groupSessionId };
+      // Its agents are going away: it begins with the next start of the application.
+      if (this.#isQuitting) await this.interruptAll();
     } finally {
       this.#starting.delete(taskId);
     }
@@ -273,7 +276,8 @@ export class RunOrchestrator implements TaskRunControl, TaskRunSigns, LiveTaskRu
   }
 
   /** For the end of the application, and of an account's time in it: all goes on later. It ends when that is on disk. */
-  async interruptAll(): Promise<void> {
+  async interruptAll({ isQuitting = false } = {}): Promise<void> {
+    this.#isQuitting ||= isQuitting;
     for (const run of this.#active()) {
       if (this.cards.parkForQuit(run.runId, run.progress.nodeStates)) {
         run.progress.save();

@@ -60,7 +60,7 @@ exit 1
 `;
 
 export function macPackage({ arch, bundle, maker, programs }: MacPackageNeeds): PackageKind {
-  const valueOf = async (app: string, name: string) => {
+  const entryOf = async (app: string, name: string) => {
     const plist = join(app, 'Contents', 'Info.plist');
     const { output, status } = await programs.run(
       '/usr/bin/plutil',
@@ -73,8 +73,8 @@ export function macPackage({ arch, bundle, maker, programs }: MacPackageNeeds): 
     (await programs.run('/usr/bin/codesign', ['-d', '-r-', app], HEAVY_MS)).output;
 
   async function check(app: string): Promise<void> {
-    const ownId = (await valueOf(bundle, 'CFBundleIdentifier')) || MAIN_LINE_ID;
-    if ((await valueOf(app, 'CFBundleIdentifier')) !== ownId) throw refused('it is another application');
+    const ownId = (await entryOf(bundle, 'CFBundleIdentifier')) || MAIN_LINE_ID;
+    if ((await entryOf(app, 'CFBundleIdentifier')) !== ownId) throw refused('it is another application');
     const seal = await programs.run('/usr/bin/codesign', ['--verify', '--deep', '--strict', app], HEAVY_MS);
     const [candidate, installed] = [await requirementOf(app), await requirementOf(bundle)];
     const isSealed =
@@ -82,7 +82,7 @@ export function macPackage({ arch, bundle, maker, programs }: MacPackageNeeds): 
         ? isAllowedIdentityTransition(candidate, installed, maker)
         : isMatchingUntrustedStableSelfSignedSeal(seal.output, candidate, installed, maker);
     if (!isSealed) throw refused('its signature is not that of the installed application');
-    const program = join(app, 'Contents', 'MacOS', await valueOf(app, 'CFBundleExecutable'));
+    const program = join(app, 'Contents', 'MacOS', await entryOf(app, 'CFBundleExecutable'));
     if (!readMachOArchsFromFile(program)?.includes(arch)) throw refused(`it is not for ${arch}`);
   }
 
@@ -125,7 +125,7 @@ const refused = (why: string) => new HotError('integrity', `The downloaded appli
 
 export function findApplication(folder: string): string | undefined {
   const name = readdirSync(folder).find((one) => one.endsWith('.app') && !one.startsWith('.'));
-  const app = name && join(folder, name);
-  const programs = app && statSync(join(app, 'Contents', 'MacOS'), { throwIfNoEntry: false });
-  return programs?.isDirectory() ? app : undefined;
+  if (!name) return undefined;
+  const app = join(folder, name);
+  return statSync(join(app, 'Contents', 'MacOS'), { throwIfNoEntry: false })?.isDirectory() ? app : undefined;
 }

@@ -9,8 +9,6 @@ export interface MakerIdentity {
   readonly team?: string;
 }
 
-export const isNonDeveloperIdSigning = (output: string): boolean => !/Authority=Developer ID Application/i.test(output);
-
 export const extractDesignatedRequirement = (output: string): string =>
   output
     .split('\n')

@@ -33,8 +33,9 @@ export interface PackageUpdatesNeeds {
   readonly feed: PackageFeed;
   /** Holds downloads, and what the next start has to know. */
   readonly folder: string;
-  /** Of the installed application. */
-  readonly version: string;
+  /** Versions of the installed application, and of the code that runs, which may be newer. */
+  readonly installed: string;
+  readonly running: string;
 }
 
 export function resolveSafeUpdateVersionDir(root: string, version: string): string | undefined {
@@ -55,14 +56,14 @@ export class PackageUpdates {
 
   /** The version that is ready to take this one's place. Fails with a `HotError`. */
   async check({ onProgress, signal }: Pick<CheckOptions, 'onProgress' | 'signal'> = {}): Promise<string | undefined> {
-    const { feed, folder, kind, version: installed } = this.#needs;
+    const { feed, folder, kind, running } = this.#needs;
     let phase: InstallPhase = 'manifest';
     try {
       const name = kind.manifestName(feed.channel);
       const { files, version } = await fetchPackageManifest(`${feed.base}/${name}`, signal);
       const versionFolder = resolveSafeUpdateVersionDir(folder, version);
       if (!versionFolder) throw new HotError('manifest', 'Invalid update version');
-      if (!isNewerVersionInReleaseLine(version, installed)) return undefined;
+      if (!isNewerVersionInReleaseLine(version, running)) return undefined;
       if (this.#ready?.version === version) return version;
       const file = kind.choose(files);
       if (!file?.sha512 || !file.size) throw new HotError('manifest', 'no package for this system');
@@ -96,16 +97,16 @@ export class PackageUpdates {
   /** The version that was to take this one's place and didn't: told once. */
   takeFailed(): string | undefined {
     const pending = this.#pending();
-    if (!pending || !isStrictlyNewerVersion(pending, this.#needs.version)) return undefined;
-    rmSync(this.#pendingFile, { force: true });
-    rmSync(this.#confirmedFile, { force: true });
+    if (!pending || !isStrictlyNewerVersion(pending, this.#needs.installed)) return undefined;
+    removeTreeQuietly(this.#pendingFile);
+    removeTreeQuietly(this.#confirmedFile);
     return pending;
   }
 
   /** The new version works: the old one may go. */
   confirmHealthyStartup(): void {
     const pending = this.#pending();
-    if (pending && !isStrictlyNewerVersion(pending, this.#needs.version)) writeFileSync(this.#confirmedFile, pending);
+    if (pending && !isStrictlyNewerVersion(pending, this.#needs.installed)) writeFileSync(this.#confirmedFile, pending);
   }
 
   #pending(): string {

@@ -222,3 +222,27 @@ test('what can not be taken over is tried at three starts, and all else is there
   assert.equal(contentOf(fresh.home, 'shared-memory.db'), 'damaged');
   assert.deepEqual(readdirSync(fresh.device), ['accounts']);
 });
+
+test('copies that a killed export or import left go at the next start', () => {
+  const used = computer({ 'conversations.json': [] });
+  writeFiles(used.device, { 'data-export-staging/a.json': [], 'import-staging-ben/a.json': [] });
+  used.start();
+  assert.deepEqual(readdirSync(used.device), ['accounts']);
+});
+
+test('an import that fails leaves an earlier one ready, one that succeeds takes its place', async () => {
+  const old = computer({ 'conversations.json': [{ id: 'a' }] });
+  const migrationKey = await old.save();
+  const fresh = computer();
+  await fresh.open(old.target, migrationKey);
+  await assert.rejects(fresh.open(old.target, 'wrong'), { code: 'WRONG_KEY' });
+  assert.equal(new MoveHistory(fresh.home).all()[0]?.status, 'staged');
+  await fresh.open(old.target, migrationKey);
+  fresh.start();
+  assert.equal(contentOf(fresh.home, 'conversations.json'), '[{"id":"a"}]');
+  assert.deepEqual(
+    new MoveHistory(fresh.home).all().map(({ status }) => status),
+    ['done', 'failed'],
+  );
+  assert.deepEqual(readdirSync(fresh.device), ['accounts']);
+});

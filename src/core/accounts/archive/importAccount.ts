@@ -8,7 +8,7 @@ import { basename, join, relative, sep } from 'node:path';
 import { CodedError } from '../../../base/codedError.ts';
 import { messageOf } from '../../../base/errors/messageOf.ts';
 import { extractTarSafely, LARGE_ARCHIVE_LIMITS, UnsafeArchiveError } from '../../../base/files/archive.ts';
-import { writeJsonAtomic } from '../../../base/files/atomicWrite.ts';
+import { renameWithRetry, writeJsonAtomic } from '../../../base/files/atomicWrite.ts';
 import { isLockError } from '../../../base/files/lockRetry.ts';
 import type { Log } from '../../../base/log/log.ts';
 import { t } from '../../../base/texts/translate.ts';
@@ -51,10 +51,9 @@ export async function importAccount(
   }
   const key = await archiveKey(header, migrationKey, accountId);
   const accountKey = scope.getActiveAccountKey() ?? 'root';
-  const staging = scope.devicePath(`import-staging-${accountKey}`);
+  const ready = scope.devicePath(`import-staging-${accountKey}`);
+  const staging = `${ready}-new`;
   let skipped = 0;
-  // An earlier import that nobody restarted for gives way.
-  await rm(pendingImportPath(scope), { force: true });
   try {
     await rm(staging, { recursive: true, force: true });
     await mkdir(staging, { recursive: true, mode: 0o700 });
@@ -75,8 +74,14 @@ export async function importAccount(
     await sealSecretsAnew(staging, secretsKey(key), (way) => sealsOf(scope.privateRoot(), way, sealedFields));
     const { binding, categories } = header;
     const [id, at] = [randomUUID(), new Date().toISOString()];
-    new MoveHistory(scope.privateRoot()).add({ id, type: 'import', at, file, binding, categories, status: 'staged' });
-    const pending: PendingImport = { accountKey, staging, at, sourceFile: basename(file), moveId: id, tries: 0 };
+    // Only a whole import takes the place of an earlier one that nobody restarted for.
+    const history = new MoveHistory(scope.privateRoot());
+    for (const earlier of history.all()) if (earlier.status === 'staged') history.setStatus(earlier.id, 'failed');
+    await rm(pendingImportPath(scope), { force: true });
+    await rm(ready, { recursive: true, force: true });
+    await renameWithRetry(staging, ready);
+    history.add({ id, type: 'import', at, file, binding, categories, status: 'staged' });
+    const pending: PendingImport = { accountKey, staging: ready, at, sourceFile: basename(file), moveId: id, tries: 0 };
     writeJsonAtomic(pendingImportPath(scope), pending);
     return { skipped };
   } catch (error) {

@@ -1,7 +1,7 @@
 // Takes over what an import left ready, at the start of the application. It only adds: whatever the account has on this
 // computer stays. A start that ends half-way is made good by the next one, three times at most.
 
-import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { messageOf } from '../../../base/errors/messageOf.ts';
 import { writeJsonAtomic } from '../../../base/files/atomicWrite.ts';
@@ -36,9 +36,10 @@ export const pendingImportPath = (scope: Pick<AccountScope, 'devicePath'>): stri
 /** Call it once the account is known, before anything reads its home. Never fails. */
 export function applyPendingImport(scope: AccountScope, log: Log, joinAgentHomes: JoinAgentHomes): void {
   const path = pendingImportPath(scope);
-  if (!existsSync(path)) return;
   try {
-    const pending = readPending(path);
+    const pending = existsSync(path) ? readPending(path) : undefined;
+    removeAbandoned(scope, pending?.staging);
+    if (!pending) return;
     const isOurs = pending.accountKey !== '' && dirname(pending.staging) === scope.deviceRoot();
     const isOver = !isOurs || !existsSync(pending.staging) || takeOver(scope, pending, log, joinAgentHomes);
     if (!isOver) return;
@@ -72,6 +73,14 @@ function takeOver(scope: AccountScope, pending: PendingImport, log: Log, joinAge
   history.setStatus(moveId, failures.length > 0 ? 'partly' : 'done');
   log.info('data-migration', '数据导入已合并生效（只新增，重复数据自动去重）', { accountKey: accountKey.slice(0, 6) });
   return true;
+}
+
+/** What an export or an import left that was killed on its way: nobody else would ever delete these copies. */
+function removeAbandoned(scope: AccountScope, inUse: string | undefined): void {
+  for (const name of readdirSync(scope.deviceRoot())) {
+    const path = scope.devicePath(name);
+    if (path !== inUse && /^(data-export-staging$|import-staging-)/.test(name)) removeTreeQuietly(path);
+  }
 }
 
 function readPending(path: string): PendingImport {

@@ -41,12 +41,21 @@ export function takeIn(staging: string, home: string, way: string, joinAgentHome
   try {
     if (!exists(to)) moveEntry(from, to, true);
     else if (isFolder(from) && isFolder(to)) {
-      if (way === AGENT_HOME) joinAgentHomes(from, to);
-      return entriesOf(from).flatMap((name) => takeIn(staging, home, `${way}/${name}`, joinAgentHomes));
+      const failures = entriesOf(from).flatMap((name) => takeIn(staging, home, `${way}/${name}`, joinAgentHomes));
+      return way === AGENT_HOME ? [...failures, ...failureOf(() => joinAgentHomes(from, to))] : failures;
     } else if (isFile(from) && isFile(to)) {
       if (way === MEMORY) addRows(from, to);
       else if (isStore(way)) addRecords(from, to, way === MODEL_SETTINGS);
     }
+    return [];
+  } catch (error) {
+    return [error];
+  }
+}
+
+function failureOf(work: () => void): readonly unknown[] {
+  try {
+    work();
     return [];
   } catch (error) {
     return [error];

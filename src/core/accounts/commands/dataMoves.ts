@@ -102,7 +102,10 @@ export function registerDataMoves({ handle }: Registrar, needs: DataMoveNeeds): 
   );
 
   handle('DATA_MIGRATION_HISTORY', () => new MoveHistory(scope.privateRoot()).all());
-  handle('DATA_MIGRATION_RESTART', () => needs.scheduleAccountResync());
+  handle('DATA_MIGRATION_RESTART', () => {
+    needs.scheduleAccountResync();
+    return undefined;
+  });
 }
 
 async function whereTo(dialog: typeof pickFiles, parent: Window): Promise<string | undefined> {

@@ -104,7 +104,7 @@ test('the hooks of an agent find the door by a file that goes with it, and are a
   assert.deepEqual([existsSync(file), bridge.address], [false, undefined]);
 });
 
-test("the rule engine's requests get a card, and the answer reaches the workflow before any session", async () => {
+test("the rule engine's requests get a card, and the answer reaches the session that asked", async () => {
   const engine = new ApprovalEngine();
   const gate = new ApprovalGate();
   gate.configureApprovalGate({ broadcast: () => {}, conversationMode: () => 'craft' });
@@ -115,8 +115,7 @@ test("the rule engine's requests get a card, and the answer reaches the workflow
     cancel: () => void heard.push(`${name} cancelled`),
   });
   const sessionsOf = () => [undefined, session('old', false), session('own', true)];
-  const ofWorkflow = (id: string) => id === 'w' && heard.push('workflow') > 0;
-  bridgeEngineApprovals({ gate, sessionsOf, resolveWorkflowPermission: ofWorkflow }, engine);
+  bridgeEngineApprovals({ gate, sessionsOf }, engine);
   const put = async (permissionRequestId?: string) => {
     const input = { toolName: 'terminal', toolInput: { command: 'make x' }, description: '', level: 'normal' } as const;
     engine.submit({ ...input, conversationId: 'c', ...(permissionRequestId && { permissionRequestId }) });
@@ -124,11 +123,10 @@ test("the rule engine's requests get a card, and the answer reaches the workflow
     return gate.listPendingApprovals()[0]?.id;
   };
   const answer = async (id: string | undefined, decision: string) => (await gate.respondApproval({ id, decision })).ok;
-  assert.equal(await answer(await put('w'), 'allow_once'), true);
   assert.equal(await answer(await put('s'), 'deny_abort'), true);
   assert.equal(await answer(await put(), 'allow_once'), true);
   const refused = ['old s false deny_abort', 'own s false deny_abort', 'own cancelled'];
-  assert.deepEqual([heard, engine.getPending()], [['workflow', ...refused], []]);
+  assert.deepEqual([heard, engine.getPending()], [refused, []]);
 
   await put('elsewhere');
   engine.approve(engine.getPending()[0]?.id ?? '', 'phone');

@@ -1,5 +1,5 @@
 // Joins the rule engine's queue to the approval gate: each request that waits there gets a card, and the decision goes back to
-// the session or workflow that asked.
+// the session that asked.
 
 import { present, record } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
@@ -26,8 +26,6 @@ export interface EngineQueueNeeds {
   readonly gate: Pick<ApprovalGate, 'trackExternalApproval' | 'settleExternalApproval'>;
   /** Those that may have asked, the likeliest first. */
   readonly sessionsOf: (request: EngineApproval) => readonly (AskingSession | undefined)[];
-  /** Whether the turn of a workflow waited for it; that turn then answers its session by itself. */
-  readonly resolveWorkflowPermission?: (requestId: string, approved: boolean, decision?: WireDecision) => boolean;
 }
 
 export interface Delivery {
@@ -57,7 +55,7 @@ export function bridgeEngineApprovals(needs: EngineQueueNeeds, engine: Queue): v
 }
 
 export function deliverEngineDecision(
-  { sessionsOf, resolveWorkflowPermission }: EngineQueueNeeds,
+  { sessionsOf }: EngineQueueNeeds,
   engine: Pick<ApprovalEngine, 'approve' | 'reject'>,
   request: EngineApproval,
   approved: boolean,
@@ -68,8 +66,6 @@ export function deliverEngineDecision(
   if (!settled) return { ok: false, message: t('该审批已处理或不存在') };
   if (!permissionRequestId) return { ok: true };
   const decision = detail && present({ decision: detail.decision, reason: detail.reason, prefix: detail.prefix });
-  // Sessions take any id: asked first, one would keep the answer from the workflow.
-  if (resolveWorkflowPermission?.(permissionRequestId, approved, decision)) return { ok: true };
   for (const session of sessionsOf(request)) {
     if (!session || !takes(session, permissionRequestId, approved, decision)) continue;
     if (!approved && decision?.decision === 'deny_abort') cancelQuietly(session);

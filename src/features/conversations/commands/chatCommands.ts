@@ -13,6 +13,7 @@ import type { Lineage } from '../lineage.ts';
 import type { CommandContexts } from '../turns/message/leadBlock.ts';
 import { type CompactNeeds, compactConversation } from './compaction.ts';
 import { existing } from './conversations.ts';
+import { getExecutionTarget, setExecutionTarget } from './executionTarget.ts';
 import { type ForkNeeds, forkConversation } from './forks.ts';
 import { controlGoal, type GoalNeeds, getGoal, setGoal } from './goals.ts';
 import { type RecapNeeds, recapConversation } from './recap.ts';
@@ -20,6 +21,7 @@ import { type RollbackNeeds, rollBackConversation } from './rollback.ts';
 import { type StatusNeeds, statusOf } from './status.ts';
 import { commandContextBlock, runUserCommand } from './userCommand.ts';
 import { type GitDiffNeeds, gitDiffReader } from './workingTree/diff.ts';
+import { getWorktree, setWorktree } from './worktree.ts';
 
 export interface ChatCommandNeeds
   extends ForkNeeds,
@@ -58,6 +60,11 @@ export function registerChatCommands({ handle }: Registrar, needs: ChatCommandNe
 
   handle('CONVERSATION_RUN_COMMAND', (payload) => runCommand(needs, payload));
   handle('CONVERSATION_GIT_DIFF', gitDiffReader(needs));
+
+  handle('CONVERSATION_WORKTREE_GET', (payload) => getWorktree(needs, payload));
+  handle('CONVERSATION_WORKTREE_SET', (payload) => setWorktree(needs, payload));
+  handle('CONVERSATION_EXEC_TARGET_GET', (payload) => getExecutionTarget(needs, payload));
+  handle('CONVERSATION_EXEC_TARGET_SET', (payload) => setExecutionTarget(needs, payload));
 }
 
 /** The chat shows it, and its employee learns of it with the next message. */

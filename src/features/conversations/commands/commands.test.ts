@@ -80,7 +80,11 @@ function newDesk({
     toolCalls,
     steering: { waitingLines: () => [], takeBack: async () => undefined },
     events: new ConversationEvents(),
-    answers: { respondElicitation: async () => ({ ok: true }) },
+    answers: {
+      respondElicitation: async () => ({ ok: true }),
+      respondClarify: async () => ({ ok: true }),
+      controlSubagent: async () => ({ ok: true }),
+    },
     sessionRegistry: new SessionRegistry(log),
     tasksAtWork: () => undefined,
     timeline: new Timeline({ conversations, transcripts, events: new ConversationEvents(), log }),

@@ -1,7 +1,7 @@
 // Binds what pages ask of conversations and their messages to the functions that do it.
 
 import { CodedError } from '../../../base/codedError.ts';
-import { record, text } from '../../../base/loose.ts';
+import { text } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
 import type { Registrar } from '../../../bridge/handlers.ts';
 import type { ConversationStore } from '../conversationStore.ts';
@@ -19,6 +19,7 @@ import {
   renameConversation,
 } from './conversations.ts';
 import { type DeleteMessageNeeds, deleteMessage } from './deleteMessage.ts';
+import { controlSubagent, respondClarify, respondElicitation } from './duringTurn.ts';
 import { type ExportNeeds, exportMarkdown } from './exportMarkdown.ts';
 import { getConversationMode, type ModeNeeds, setConversationMode } from './permissionMode.ts';
 import { respondConversationPermission, type VerdictNeeds } from './permissionVerdict.ts';
@@ -44,7 +45,7 @@ export interface ConversationHandlersNeeds
   readonly transcripts: TranscriptStore;
   readonly orchestrator: ConversationOrchestrator;
   readonly pushes: StreamPushes;
-  readonly answers: Pick<Answers, 'respondElicitation'>;
+  readonly answers: Pick<Answers, 'controlSubagent' | 'respondClarify' | 'respondElicitation'>;
 }
 
 export function registerConversationHandlers(registrar: Registrar, needs: ConversationHandlersNeeds): void {
@@ -71,14 +72,13 @@ export function registerConversationHandlers(registrar: Registrar, needs: Conver
   handle('CONVERSATION_SEND_MESSAGE', (payload) => messages.send(payload));
   handle('CONVERSATION_DELETE_MESSAGE', (payload) => deleteMessage(needs, payload));
   handle('CONVERSATION_PERMISSION_RESPOND', (payload) => respondConversationPermission(needs, payload));
-  handle('CONVERSATION_ELICITATION_RESPOND', ({ action, content, conversationId, requestId }) =>
-    needs.answers.respondElicitation(
-      text(conversationId),
-      text(requestId),
-      action === 'accept' ? 'accept' : 'decline',
-      record(content),
-    ),
-  );
+  handle('CONVERSATION_ELICITATION_RESPOND', (payload) => respondElicitation(needs, payload));
+  handle('CONVERSATION_CLARIFY_RESPOND', (payload) => {
+    // An answer that comes too late is a message.
+    requireSignIn(needs.authState);
+    return respondClarify(needs, payload);
+  });
+  handle('CONVERSATION_SUBAGENT_CONTROL', (payload) => controlSubagent(needs, payload));
   handle('CONVERSATION_RESYNC', ({ conversationId }) => {
     pushes.resyncTurn(text(conversationId));
     return { ok: true };

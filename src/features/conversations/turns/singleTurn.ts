@@ -10,7 +10,7 @@ import { inputBudgetChars } from '../../../core/models/calls/tokenEstimate.ts';
 import type { ResolvedBrain } from '../../../core/models/settings/brain.ts';
 import type { ResolveBrainForRole } from '../../../core/models/settings/roleBrain.ts';
 import { modelReady } from '../../../core/models/settings/startupKey.ts';
-import { type ConversationHooks, PromptHookBlockedError, SessionHookBlockedError } from '../context/hooks.ts';
+import { type ConversationHooks, type PromptVerdict, SessionHookBlockedError } from '../context/hooks.ts';
 import type { ResolveConversationWorkingDirectory } from '../context/workingFolder.ts';
 import { type Conversation, GENERAL_ASSISTANT, transcriptRefOf } from '../conversation.ts';
 import type { ConversationStore } from '../conversationStore.ts';
@@ -20,6 +20,7 @@ import { connectorToolsets } from '../settings/chosenConnectors.ts';
 import type { TranscriptStore } from '../transcripts/transcriptStore.ts';
 import { startsUserTurn, type ToolCallRecord, type Utterance } from '../transcripts/utterance.ts';
 import type { WireAutonomousTurns } from './engineTurn.ts';
+import { noteBlocked } from './message/blockedMessage.ts';
 import { type ExpertNoteNeeds, expertTurnNote } from './message/changeNotes.ts';
 import { sendWithHistoryRetry } from './message/historyRetry.ts';
 import { type LargeDocumentNeeds, readAttachedDocuments } from './message/largeDocuments.ts';
@@ -45,9 +46,6 @@ import type { DesktopNotices } from './windows/desktopNotices.ts';
 import type { StreamPushes } from './windows/streamPushes.ts';
 import type { Timeline } from './windows/timeline.ts';
 import type { ToolCallStream } from './windows/toolCallStream.ts';
-
-/** Of a question that the user's hooks have judged already. */
-const ALLOWED = Promise.resolve({ blocked: false, reason: '', additionalContext: '' });
 
 export interface SingleTurnNeeds
   extends MessageNeeds,
@@ -113,7 +111,9 @@ export interface GroupSeat {
   readonly question: string;
   /** What the group writes, as it stands now. */
   readonly promptDraft: string | undefined;
-  /** Nobody has answered the user yet: their hooks judge the question now. */
+  /** Of the user's hooks on the question. */
+  readonly verdict: PromptVerdict;
+  /** Nobody has answered the user yet. */
   readonly isFirst: boolean;
 }
 
@@ -203,11 +203,11 @@ class SingleTurn {
     const { conversation, message, review, seat } = this.#request;
     const question = seat?.question ?? message;
     const judge = () =>
-      seat?.isFirst === false ? ALLOWED : hooks.runPromptSubmitHook({ ...hooked, prompt: question });
-    const prompt = start && (await untilStopped(state, judge()));
+      seat?.verdict ?? untilStopped(state, hooks.runPromptSubmitHook({ ...hooked, prompt: question }));
+    const prompt = start && (await judge());
     if (!prompt || state.flushed) return undefined;
     if (prompt.blocked) {
-      await this.#noteBlocked(prompt.reason);
+      this.#turn.error = await noteBlocked(this.#needs, conversation, prompt.reason);
       return undefined;
     }
 
@@ -323,22 +323,6 @@ class SingleTurn {
     turns.rememberSession(session.sessionId, conversationId);
     wireAutonomousTurns(session, { conversationId, roleId, speakerName, transcriptRef, model, kind });
     return session;
-  }
-
-  async #noteBlocked(reason: string): Promise<void> {
-    const { conversations, transcripts } = this.#needs;
-    const error = new PromptHookBlockedError(reason);
-    const { message: content } = error;
-    this.#turn.error = error;
-    transcripts.appendUtterance(this.#turn.transcriptRef, {
-      speakerId: 'system',
-      speakerName: t('系统'),
-      content,
-      kind: 'system',
-      meta: { hookBlocked: true },
-    });
-    await conversations.appendMessage(this.#conversationId, content, false);
-    await conversations.setStatus(this.#conversationId, 'cooling');
   }
 
   /** Nothing counts any more once the turn was stopped. */

@@ -169,7 +169,8 @@ export async function confirmFailure(
   };
 }
 
-const reasonsOf = ({ missing, criteria, drift }: ParsedAcceptance): string[] => [
+/** What a failed judgement found wrong. */
+export const reasonsOf = ({ missing, criteria, drift }: ParsedAcceptance): string[] => [
   ...missing,
   ...criteria.filter(isUnmet).map(criterionText),
   ...(drift ? [t('偏离了总目标')] : []),

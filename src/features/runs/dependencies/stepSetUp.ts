@@ -77,10 +77,7 @@ export class StepSetUp {
   }
 
   async #prepare(step: Step): Promise<string | undefined> {
-    const node = this.#run.workflow.nodes.find(({ id }) => id === step.nodeId);
-    const found = (node ? requirementsForNode(node) : []).flatMap((need): Found[] =>
-      this.#meant(need).map((one) => ({ need: one, by: 'declared' })),
-    );
+    const found = this.#declaredBy(step).map((need): Found => ({ need, by: 'declared' }));
     return (await this.#provide(step, found)) === 'ready' ? undefined : this.#without(step, found);
   }
 

@@ -14,11 +14,10 @@ import { stoppedError } from '../../workflow/stopped.ts';
 import type { DeliveryDecision } from '../../workflow/turns/turnHooks.ts';
 import { type AbnormalReason, detectAbnormal } from '../acceptance/abnormal.ts';
 import {
-  criterionText,
-  isUnmet,
   makeVerdict,
   modelAcceptanceEnabled,
   type ParsedAcceptance,
+  reasonsOf,
   statusOf,
 } from '../acceptance/acceptance.ts';
 import { judgeStep } from '../acceptance/judge.ts';
@@ -108,9 +107,7 @@ async function revise(
 ): Promise<DeliveryDecision> {
   const { state } = governance;
   const { id } = attempt.node;
-  const drifted = parsed.drift ? [t('偏离了总目标')] : [];
-  const missing = [...parsed.missing, ...parsed.criteria.filter(isUnmet).map(criterionText), ...drifted];
-  const failed = { missing: missing.slice(0, MAX_MISSING), advice: parsed.fixAdvice, at: Date.now() };
+  const failed = { missing: reasonsOf(parsed).slice(0, MAX_MISSING), advice: parsed.fixAdvice, at: Date.now() };
   state.lastAcceptance[id] = failed;
   delete state.priorAcceptance?.[id];
   if (rounds < REVISION_ROUNDS) {

@@ -33,8 +33,6 @@ export interface GroupRelayOptions extends CardIo {
   readonly workflow: WorkflowDefinition;
   /** An answer from after a restart, for the first card of that step. */
   readonly resumeChoice?: { readonly nodeId: string; readonly decision: HumanDecision } | undefined;
-  /** The step that the engine entered last. */
-  getCurrentNodeId(): string | undefined;
   resolveRoleName(roleId: string): string;
   /** It is in the transcript. */
   onUtterance(utterance: Utterance): void;

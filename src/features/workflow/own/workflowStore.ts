@@ -42,12 +42,13 @@ export class OwnWorkflowStore {
 const isNamed = (id: string) => (value: unknown) => isWorkflow(value) && value.id === id;
 
 /** Somebody may have left out what each one has: its page shows it all the same, and says what a run would lack. */
-const asShown = ({ inputs, name, nodes, ...others }: WorkflowDefinition): WorkflowDefinition => ({
+const asShown = ({ description, inputs, name, nodes, ...others }: WorkflowDefinition): WorkflowDefinition => ({
   ...others,
   name: text(name, others.id),
   nodes: nodes
     .filter(isRecord)
     .map((node) => ({ ...node, next: list(node.next).filter((id) => typeof id === 'string') })),
+  ...(typeof description === 'string' && { description }),
   ...(Array.isArray(inputs) && { inputs }),
 });
 

@@ -8,7 +8,6 @@ import { applyTextDelta } from '../../../base/textDelta.ts';
 import { SqliteMemoryRepository } from '../../../core/accounts/sharedMemory/sqliteMemory.ts';
 import type { SideEffectRecord } from '../engine/executors.ts';
 import { createDeltaThrottle } from './deltaThrottle.ts';
-import { clearWorkflowPermission, registerWorkflowPermission, resolveWorkflowPermission } from './permissionBus.ts';
 import { createSideEffectLedger, resolveSideEffect } from './sideEffectStore.ts';
 import { type NodeUsageNeeds, recordNodeTurnUsage } from './usage.ts';
 
@@ -83,16 +82,4 @@ test('what was written outside is known after a restart, and a person can settle
   assert.deepEqual(written.receipt, { confirmedByHuman: true, note: '' });
   assert.deepEqual(await ledger.get('key'), { ...written, updatedAt });
   await assert.rejects(resolveSideEffect(ledger, 'other', 'failed'), /side effect not found/);
-});
-
-test('a decision reaches the turn that waits for it, and no other', () => {
-  const decisions: boolean[] = [];
-  registerWorkflowPermission('one', (approved) => decisions.push(approved));
-  registerWorkflowPermission('two', () => assert.fail('it has ended'));
-  clearWorkflowPermission('two');
-  assert.deepEqual(
-    ['one', 'one', 'two'].map((id) => resolveWorkflowPermission(id, true)),
-    [true, false, false],
-  );
-  assert.deepEqual(decisions, [true]);
 });

@@ -230,8 +230,8 @@ test('what the user writes meanwhile goes before the next member', async () => {
   ]);
 });
 
-test('what the user’s own commands keep back reaches no member', async () => {
-  const group = await openGroup({}, says('One.'), says('Two.'));
+test('what the user’s own commands keep back reaches no member, nor who leads them', async () => {
+  const group = await openGroup({ decisions: [] }, says('One.'), says('Two.'));
   group.hooks.install({
     start: async () => undefined,
     promptSubmit: async ({ prompt }) => ({ blocked: prompt === 'The password is x', reason: 'secret' }),
@@ -239,10 +239,10 @@ test('what the user’s own commands keep back reaches no member', async () => {
     notify: async () => {},
   });
   await group.say('The password is x');
-  assert.deepEqual([group.agent.sent, group.lines().length], [[], 2]);
+  assert.deepEqual([group.agent.sent, group.asked, group.lines().length], [[], [], 2]);
   await group.say('Well?');
-  assert.equal(group.agent.sent.length, 2);
-  assert.doesNotMatch(group.agent.sent.join(), /password/);
+  assert.equal(group.agent.sent.length, 1);
+  assert.doesNotMatch([...group.agent.sent, ...group.asked].join(), /password/);
 });
 
 test('a member who keeps failing gets a new session, which is told everything', async () => {

@@ -5,11 +5,13 @@
 import { messageOf } from '../../../../base/errors/messageOf.ts';
 import type { Log } from '../../../../base/log/log.ts';
 import { t } from '../../../../base/texts/translate.ts';
+import { type PromptVerdict, SessionHookBlockedError } from '../../context/hooks.ts';
 import { type Conversation, GENERAL_ASSISTANT, transcriptRefOf } from '../../conversation.ts';
 import { BUILTIN_ROLES, type LoadedRole } from '../../roles/catalogue.ts';
 import { colleagueNames } from '../../roles/departments.ts';
 import { isPmRoleId, PM_ROLE_ID } from '../../roles/projectManager.ts';
 import type { Utterance } from '../../transcripts/utterance.ts';
+import { noteBlocked } from '../message/blockedMessage.ts';
 import { isAgentReply, withoutBlockedTurns } from '../message/replay.ts';
 import { noReplyLine } from '../reply/cutOffLine.ts';
 import type { RunningTurn } from '../runningTurns.ts';
@@ -25,6 +27,7 @@ import type { AskModel, ProjectManager } from './summaryCards.ts';
 const MAX_MEMBER_TURNS = 12;
 /** That a member takes by itself, once it has what it lacked. */
 const MAX_FOLLOW_UPS = 3;
+const ALLOWED: PromptVerdict = { blocked: false, reason: '', additionalContext: '' };
 
 /** Who leads the discussions. */
 export interface GroupLead {
@@ -90,6 +93,7 @@ class Discussion {
   /** Since the user's message. */
   readonly #turns: RunningTurn[] = [];
   #followUps = 0;
+  #verdict: PromptVerdict = ALLOWED;
   /** Nobody else is to answer, unless one of them calls others. */
   readonly #asked: readonly (LoadedRole & NamedMember)[];
 
@@ -115,6 +119,13 @@ class Discussion {
   }
 
   async run(): Promise<RunningTurn | undefined> {
+    const verdict = await untilStopped({ stopping: { signal: this.#signal } }, this.#judge());
+    if (!verdict) return this.#endUnanswered();
+    if (verdict.blocked) {
+      await noteBlocked(this.#needs, this.#conversation, verdict.reason);
+      return undefined;
+    }
+    this.#verdict = verdict;
     let next = this.#firstSpeaker();
     for (;;) {
       const decision: PmDecision | undefined = next ? undefined : await this.#decide();
@@ -131,6 +142,18 @@ class Discussion {
       const isOver = this.#mustEnd(turn) || this.#asked.length === 1 || this.#isUserWaiting;
       if (!next && isOver) return this.#end(turn);
     }
+  }
+
+  /** By the user's own hooks, before any model reads the question. */
+  async #judge(): Promise<PromptVerdict> {
+    const { conversations, hooks, resolveConversationWorkingDirectory } = this.#needs;
+    const conversationId = this.#conversation.id;
+    const workingDirectory = await resolveConversationWorkingDirectory(conversationId);
+    const hooked = { conversationId, sessionId: this.#transcriptRef, workingDirectory };
+    const start = await hooks.ensureSessionStarted(hooked);
+    if (!start.blocked) return hooks.runPromptSubmitHook({ ...hooked, prompt: this.#question.content });
+    await conversations.setStatus(conversationId, 'wait_user');
+    throw new SessionHookBlockedError(start.reason);
   }
 
   /** What they have written meanwhile goes before the next member. */
@@ -188,6 +211,8 @@ class Discussion {
         toolCalls: toolCallsIn(fresh),
         question: question.content,
         promptDraft: lines.findLast(({ meta }) => meta?.promptDraft)?.meta?.promptDraft,
+        // What the hooks add is told once.
+        verdict: this.#turns.length === 0 ? this.#verdict : ALLOWED,
         isFirst: this.#turns.length === 0,
       },
     });
@@ -278,6 +303,5 @@ class Discussion {
   }
 }
 
-/** Also when the user's own rules keep the question from everybody. */
 const hasFailed = ({ error, state }: RunningTurn): boolean =>
   !state.flushed && (error !== undefined || state.recorder.failure !== undefined);

@@ -35,3 +35,14 @@ test('a question that timed out is answered once, as an addition to the running 
     'clarify-answered: 已补答：blue',
   ]);
 });
+
+test('who wants to stop a helper learns why that fails', async () => {
+  const desk = await openDesk();
+  const answers = new Answers(desk);
+  const stop = async () => (await answers.controlSubagent(desk.id, 'helper', 'stop')).message;
+  assert.equal(await stop(), '当前没有进行中的回合，或运行时不支持控制子任务');
+  const { session } = desk.beginTurn();
+  assert.equal(await stop(), '运行时不支持控制子任务，请升级运行时');
+  session.controlSubagent = async () => ({ ok: false, message: 'not_found' });
+  assert.equal(await stop(), '这个子任务不存在或已结束');
+});

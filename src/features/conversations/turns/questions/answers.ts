@@ -68,7 +68,11 @@ export class Answers {
     const session = this.#needs.turns.of(conversationId)?.session;
     if (!session) return { ok: false, message: t('当前没有进行中的回合，或运行时不支持控制子任务') };
     try {
-      return await session.controlSubagent(subagentId, action, text);
+      const reply = await session.controlSubagent(subagentId, action, text);
+      if (reply.ok) return reply;
+      // The service's word for it.
+      if (reply.message === 'not_found') return failed(t('这个子任务不存在或已结束'));
+      return reply.message ? reply : failed(t('运行时不支持控制子任务，请升级运行时'));
     } catch (error) {
       return { ok: false, message: messageOf(error) };
     }

@@ -76,7 +76,6 @@ export function scriptedRun(
     connectorDirectory: false,
     workflow,
     runId: () => 'run',
-    getCurrentNodeId: () => undefined,
     resolveRoleName: (roleId) => roleId,
     emitEvent: (news) => {
       events.push(news);
