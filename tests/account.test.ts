@@ -26,7 +26,7 @@ const methods =
   `approvals.listPending appEvent.onEvent appUpdate.onStatusChanged agentService.onPhase assistantImport.scan
   authStatus bidDesk.load billingGetSummary brandChannel.status browserPolicy.list cases.list cerebellum.status
   company.overview computerUse.listApps connectors.onStatusChanged contentTranslate.state control.pause conversation.list
-  conversationRuntime.status cowrite.get cronTask.list dataAccessAudit.query dataMigration.categories dataPack.get
+  conversationRuntime.lineage cowrite.get cronTask.list dataAccessAudit.query dataMigration.categories dataPack.get
   dataResidencyPolicy.get dataSourceGrants.get dbLoopback.get desktopPet.getPrefs digitalHuman.status engineList
   engineRepair.state enterpriseLeadMine expertList getBrowserPairing getContext getInteractionMode getMemoryStats
   globalAdsRun.load governance.execPolicyGet handback.list hooks.list inboundBindingList intake.list knowledge.overview
@@ -36,7 +36,7 @@ const methods =
   promptStudio.list publishRuns.list pyExt.list rdParseDoc resource.enumerateAll sessionDigest.list sessionRegistry.list
   skillSync.getStatus solutionRt.list solutionStudio.onEvent telemetry.tasks voiceControl.modelPackExport voiceDictate
   voiceHud.mirror wechatClawbot.listBound wecomTodo.getConnection workbenches.velmaroTutorStatus workFolder.list
-  workflowRunExportDiag workflowTriggers.status workspaceTreeSummary yelvoApi.qqbotQrStatus`.split(/\s+/);
+  workflowList workflowTriggers.status workspaceTreeSummary yelvoApi.qqbotQrStatus`.split(/\s+/);
 
 test('every group of the bridge answers the page, or says clearly that it has nothing behind it yet', async () => {
   const unclear = await page.run(`Promise.all(${JSON.stringify(methods)}.map(async (path) => {
