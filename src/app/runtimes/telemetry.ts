@@ -29,7 +29,9 @@ export function openTelemetry({ account, desktop, handlers, scope, settings }: R
     const hasPrices = prices.platformModels().length > 0;
     if (performance.now() - askedAt >= (hasPrices ? PRICES_FRESH_MS : ASK_AGAIN_MS)) {
       askedAt = performance.now();
-      answer = refreshTokenPricing({ taker: prices, serviceAuth: account.serviceAuth, log });
+      answer = refreshTokenPricing({ taker: prices, serviceAuth: account.serviceAuth, log }).then(() =>
+        tracker.pricesChanged(),
+      );
     }
     if (!hasPrices) await Promise.race([answer, wait(WAIT_FOR_PRICES_MS, undefined, { ref: false })]);
   }

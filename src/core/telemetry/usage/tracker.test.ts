@@ -136,6 +136,23 @@ test('a budget tells once in each period, also over a restart, and anew when it 
   assert.deepEqual(spend(), ['daily 8', 'monthly 20']);
 });
 
+test('a budget is reached, too, when prices come after what was used', (context) => {
+  context.mock.timers.enable({ apis: ['setTimeout'] });
+  const { alerts, prices, tracker, use } = open();
+  tracker.setBudget({ enabled: true, dailyLimitUSD: 4, weeklyLimitUSD: 0, monthlyLimitUSD: 0 });
+  prices.setPricingSource(new Map());
+  use(million);
+  context.mock.timers.tick(1000);
+  assert.deepEqual(alerts, []);
+  prices.setPricingSource(new Map([['pro', { input: 4, output: 16 }]]));
+  tracker.pricesChanged();
+  context.mock.timers.tick(1000);
+  assert.deepEqual(
+    alerts.map(({ period }) => period),
+    ['daily'],
+  );
+});
+
 test('an alert comes by itself, but never after somebody else has signed in', (context) => {
   context.mock.timers.enable({ apis: ['setTimeout'] });
   const { alerts, tracker, use } = open();

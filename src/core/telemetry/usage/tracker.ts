@@ -117,6 +117,12 @@ export class TokenTracker {
     return kept;
   }
 
+  /** What was used before they were known costs something now: the budget may be reached. */
+  pricesChanged(): void {
+    this.#stats = undefined;
+    this.#checkBudgetSoon();
+  }
+
   #checkBudgetSoon(): void {
     this.#budgetCheck ??= setTimeout(() => this.checkBudget(), BUDGET_CHECK_AFTER_MS).unref();
   }
