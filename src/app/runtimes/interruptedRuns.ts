@@ -23,8 +23,7 @@ export interface InterruptedRunNeeds extends Pick<Tasks, 'tasks' | 'taskRuns'> {
   readonly conversations: Pick<ConversationStore, 'findByTaskId'>;
   readonly timeline: Pick<Timeline, 'writeTimelineEntry'>;
   readonly yelvoApiBridge: Pick<YelvoApiBridge, 'waitReady'>;
-  /** Absent as long as nothing can run: then nothing goes on either. */
-  readonly runs?: (TaskRunControl & TaskRunSigns) | undefined;
+  readonly runs: TaskRunControl & TaskRunSigns;
   /** A task may have ended right before the application did: the next one of its chain is still to begin. */
   readonly advanceChains?: () => Promise<void>;
   readonly rest?: (ms: number) => Promise<unknown>;
@@ -33,7 +32,6 @@ export interface InterruptedRunNeeds extends Pick<Tasks, 'tasks' | 'taskRuns'> {
 export async function resumeInterruptedRuns(needs: InterruptedRunNeeds): Promise<void> {
   const { advanceChains, conversations, desktop, rest = wait, runs, taskRuns, tasks, timeline, yelvoApiBridge } = needs;
   const { host, log } = desktop;
-  if (!runs) return;
   host.on('resume', () => taskRuns.reconcileStaleRunningRuns(runs.activeRunIds()));
   try {
     await yelvoApiBridge.waitReady(MAX_WAIT_FOR_SERVICE_MS);

@@ -231,9 +231,7 @@ for (const [what, runs, traces, outcome] of [
   });
 }
 
-test('what can’t run yet says so', async () => {
-  const { ask, newTask } = newDesk({ runs: undefined });
-  const request = { ...newTask(), triggerMessage: 'Begin' };
-  await assert.rejects(ask('WORKSPACE_TASK_RUN_START', request), { message: /尚未提供/ });
-  await assert.rejects(ask('WORKSPACE_TASK_PROMOTE_PROCESS', request), { message: /尚未提供/ });
+test('a command without its neighbour says so', async () => {
+  const { ask, newTask } = newDesk();
+  await assert.rejects(ask('WORKSPACE_TASK_PROMOTE_PROCESS', newTask()), { message: /尚未提供/ });
 });

@@ -59,8 +59,7 @@ export interface WorkspaceHandlersNeeds
   readonly conversations: CascadeNeeds['conversations'] &
     ManagingNeeds['conversations'] &
     TaskCreationNeeds['conversations'];
-  /** Absent as long as nothing can run. */
-  readonly runs?: TaskRunControl | undefined;
+  readonly runs: TaskRunControl;
 }
 
 export function registerWorkspaceHandlers({ handle }: Registrar, needs: WorkspaceHandlersNeeds): void {

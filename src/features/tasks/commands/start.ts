@@ -2,8 +2,7 @@
 
 import { CodedError } from '../../../base/codedError.ts';
 import type { Log } from '../../../base/log/log.ts';
-import { notBuilt } from '../../../base/notBuilt.ts';
-import { i18nKey, t } from '../../../base/texts/translate.ts';
+import { t } from '../../../base/texts/translate.ts';
 import type { StartedRun } from '../../../bridge/requests/taskCommands.ts';
 import { nameOf } from '../../workflow/document/definition.ts';
 import { goalWithSupplements } from '../../workflow/requirements/supplementedGoal.ts';
@@ -17,16 +16,13 @@ const LONGEST_CHANGE = 100_000;
 export interface RunStartNeeds {
   readonly tasks: Pick<TaskStore, 'findTaskLocation' | 'taskAt'>;
   readonly taskRuns: Pick<TaskRuns, 'findTaskRun'>;
-  /** Absent as long as nothing can run. */
-  readonly runs?: TaskRunControl | undefined;
+  readonly runs: TaskRunControl;
   readonly log: Pick<Log, 'info'>;
 }
 
-const theRuns = ({ runs }: RunStartNeeds): TaskRunControl => runs ?? notBuilt(i18nKey('任务运行'));
-
 /** The first run is about the task's goal, whatever somebody adds to it. */
 export async function startTask(needs: RunStartNeeds, request: StartTaskRunRequest): Promise<StartedRun> {
-  const runs = theRuns(needs);
+  const { runs } = needs;
   const { workspaceId, departmentId, taskId, triggerMessage } = request;
   const task = needs.tasks.taskAt(workspaceId, departmentId, taskId);
   const goal = task.workflowDef?.description?.trim() ?? '';
@@ -49,8 +45,7 @@ export interface RerunRequest extends Pick<StartTaskRunRequest, 'workspaceId' | 
 }
 
 export async function rerunTaskFromNode(needs: RunStartNeeds, request: RerunRequest): Promise<StartedRun> {
-  const runs = theRuns(needs);
-  const { tasks, taskRuns, log } = needs;
+  const { tasks, taskRuns, runs, log } = needs;
   const { workspaceId, departmentId, taskId, runId, nodeId, autoResumes } = request;
   const found = tasks.findTaskLocation(taskId);
   const task = found?.workspaceId === workspaceId && found.departmentId === departmentId ? found.task : undefined;

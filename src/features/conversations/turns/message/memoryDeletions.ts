@@ -36,7 +36,9 @@ export class MemoryDeletions {
   recordMemoryDeletion(kind = 'memory', at = Date.now()): void {
     try {
       this.#file.write({ deletions: [...this.readTombstones(), { at, kind }].slice(-MAX_ENTRIES) });
-    } catch {}
+    } catch {
+      // Only a later reminder of it is lost.
+    }
   }
 }
 
