@@ -2,7 +2,7 @@
 
 import { lstatSync, readlinkSync, realpathSync, rmSync, symlinkSync } from 'node:fs';
 import Module from 'node:module';
-import { dirname, join } from 'node:path';
+import { dirname, join, resolve } from 'node:path';
 
 /** What Node's own loader does, and its types leave out. */
 interface NodeModule extends NodeJS.Module {
@@ -28,7 +28,7 @@ export function linkPackages(root: string, packages: string): void {
 
 function leadsTo(link: string, target: string): boolean {
   try {
-    return lstatSync(link).isSymbolicLink() && readlinkSync(link) === target;
+    return lstatSync(link).isSymbolicLink() && resolve(readlinkSync(link)) === resolve(target);
   } catch {
     return false;
   }

@@ -61,6 +61,7 @@ export function openOwnWorkflows(needs: OwnWorkflowRuntimeNeeds) {
   const interruptAll = () => current.interruptAll();
   onAppWillQuit('own-workflows', interruptAll);
   scope.beforeAccountKeyChange(() => void interruptAll());
+  needs.settings.accountResets.onAccountReset(() => void interruptAll());
   scope.onAccountKeyChange(() => {
     current = open();
   });

@@ -100,7 +100,11 @@ async function hold(holding: Holding, way: string): Promise<number> {
       return 0; // sockets and pipes of running programs
     else if (/\.db$/i.test(way)) await holdDatabase(from, to);
     else if (way.endsWith('.json')) {
-      await writeFile(to, holding.pack(way, await readFile(from, 'utf8')), { mode: found.mode });
+      const bytes = await readFile(from);
+      const json = bytes.toString();
+      const packed = holding.pack(way, json);
+      // People's own files may be in another encoding.
+      await writeFile(to, packed === json ? bytes : packed, { mode: found.mode });
     } else await holdFile(from, to);
     return found.size;
   } catch (error) {

@@ -1,5 +1,6 @@
 // Takes over what an import left ready, at the start of the application. It only adds: whatever the account has on this
-// computer stays. A start that ends half-way is made good by the next one, three times at most.
+// computer stays, but of two memories with the same key the newer one counts. A start that ends half-way is made good by
+// the next one, three times at most.
 
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { dirname } from 'node:path';

@@ -1,6 +1,7 @@
 // The commands with which people take an account's data to another computer.
 
 import { randomUUID } from 'node:crypto';
+import { existsSync } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
@@ -112,7 +113,7 @@ async function whereTo(dialog: typeof pickFiles, parent: Window): Promise<string
   const name = `Quorvane-${new Date().toISOString().slice(0, 10)}.${EXTENSION}`;
   const at = join(homedir(), 'Documents', name);
   const [chosen] = await dialog({ kind: 'save', title: t('导出我的数据'), at, filters: filters(), parent });
-  return chosen && ensureSaveExtension(chosen, name);
+  return chosen && ensureSaveExtension(chosen, name, existsSync);
 }
 
 const filters = () => [{ name: t('Quorvane 加密备份'), extensions: [EXTENSION] }];

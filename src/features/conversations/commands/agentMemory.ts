@@ -43,7 +43,14 @@ export class AgentMemory {
 
   /** Of a chat, whose session has its id: something that the agent knows no longer stands there. */
   readonly forget = async (conversationId: string): Promise<void> => {
-    this.#needs.runtimeState.markHistoryWritebackPending(conversationId);
+    const { runtimeState } = this.#needs;
+    runtimeState.markHistoryWritebackPending(conversationId);
+    // What is being corrected right now was read before this change.
+    const earlier = this.#correcting.get(conversationId);
+    if (earlier) {
+      await earlier;
+      runtimeState.markHistoryWritebackPending(conversationId);
+    }
     await this.settle(conversationId);
   };
 
@@ -68,7 +75,7 @@ export class AgentMemory {
   async #settleAfterWork(id: string): Promise<void> {
     if (this.#waiting.has(id)) return;
     this.#waiting.add(id);
-    while (this.#needs.isAtWork(id)) await wait(LOOK_EVERY_MS, undefined, { ref: false });
+    while (this.#needs.isAtWork(id) || this.#needs.isBusy(id)) await wait(LOOK_EVERY_MS, undefined, { ref: false });
     this.#waiting.delete(id);
     await this.settle(id);
   }

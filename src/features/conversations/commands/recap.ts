@@ -10,6 +10,7 @@ import { type Conversation, transcriptRefOf } from '../conversation.ts';
 import type { ConversationStore } from '../conversationStore.ts';
 import type { TranscriptStore } from '../transcripts/transcriptStore.ts';
 import type { Utterance } from '../transcripts/utterance.ts';
+import { withoutBlockedTurns } from '../turns/message/replay.ts';
 
 export interface RecapNeeds {
   readonly conversations: Pick<ConversationStore, 'get'>;
@@ -30,7 +31,7 @@ export async function recapConversation(
 ): Promise<RecapAnswer> {
   const conversation = await conversations.get(text(conversationId));
   if (!conversation) return { ok: false, message: t('对话不存在或已删除') };
-  const utterances = transcripts.getNewest(transcriptRefOf(conversation));
+  const utterances = withoutBlockedTurns(transcripts.getNewest(transcriptRefOf(conversation)));
   const prompt = buildRecapPrompt(utterances);
   if (!prompt) return { ok: false, message: t('还没有可以回顾的内容') };
   try {

@@ -7,6 +7,7 @@ const spend = { source: 'breaker', options: GOVERNANCE_CONFIRM_OPTIONS.breaker_s
 const step = { source: 'breaker', options: GOVERNANCE_CONFIRM_OPTIONS.breaker };
 const confirm = { source: 'human_confirm_node' };
 const payment = { source: 'human_confirm_node', isRisky: true };
+const riskyChoice = { source: 'choice_gate', isRisky: true };
 const acceptance = { source: 'acceptance_failed', options: GOVERNANCE_CONFIRM_OPTIONS.acceptance_failed };
 const skipped = { source: 'upstream_skipped', options: GOVERNANCE_CONFIRM_OPTIONS.upstream_skipped };
 
@@ -28,6 +29,8 @@ for (const [what, card, words, expected] of [
   ['a draft', confirm, ['为什么是三章？', 'wait a minute'], undefined],
   ['a question', { source: 'agent_request' }, ['不知道', '等一下', '哪个都行？'], true],
   ['a choice', { source: 'choice_gate' }, ['第二个', '选 B', '哪个都行'], true],
+  ['a risky choice', riskyChoice, ['第二个', '选 B'], true],
+  ['a proposed choice', { source: 'choice_gate', unattended: { selectedOption: 'B' } }, ['好的', 'OK'], 'B'],
   ['a choice', { source: 'choice_gate' }, ['都不行，换个思路'], false],
   ['a result', acceptance, ['接受', '写得不错', 'Great!'], 'accept'],
   ['a result', acceptance, ['补一张图表', '不行', '取消第三节', 'End with a summary', '重做第二段'], 'revise'],

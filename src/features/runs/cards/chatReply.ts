@@ -4,6 +4,7 @@
 import { either } from '../../../base/either.ts';
 import type { HumanConfirmRequest } from '../../../bridge/requests/tasks.ts';
 import { GOVERNANCE_OPTION_APPROVES, type GovernanceOption } from '../../../bridge/vocabulary/longTaskCards.ts';
+import { CHOICE_GATE } from '../../tasks/parkedChoice.ts';
 import type { HumanDecision } from '../../workflow/engine/executors.ts';
 
 type Said = Pick<HumanDecision, 'approved' | 'selectedOption' | 'reply'>;
@@ -86,7 +87,7 @@ const QUESTION = either(
 
 /** Nothing when the words are a remark. `isRisky`: what the card releases can't be taken back. */
 export function readChatReply(
-  card: Pick<HumanConfirmRequest, 'source' | 'options'>,
+  card: Pick<HumanConfirmRequest, 'source' | 'options' | 'unattended'>,
   message: string,
   isRisky: boolean,
 ): Said | undefined {
@@ -100,6 +101,11 @@ export function readChatReply(
   if (option) {
     const takesWords = option === 'instruct' || option === 'revise';
     return { approved: GOVERNANCE_OPTION_APPROVES[option], selectedOption: option, ...(takesWords && { reply }) };
+  }
+  if (card.source === CHOICE_GATE) {
+    // A yes names none of the choices: it means the one that is proposed.
+    const { selectedOption } = card.unattended ?? {};
+    return agrees && selectedOption ? { approved: true, selectedOption } : { approved: !refuses, reply };
   }
   // Those without a source are the workflow's own, such as whether to take helpers: they are about money, too.
   const wantsYesOrNo = isRisky || !card.source;

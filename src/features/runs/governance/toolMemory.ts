@@ -1,6 +1,7 @@
 // What the tools of a run found out, so that no step looks up again what another one knows. A result is forgotten once what
 // it tells may have changed. Long results lie in the run's folder as files, where employees can read them, too.
 
+import { statSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { basename, resolve } from 'node:path';
 import { sha256Hex } from '../../../base/digest.ts';
@@ -104,8 +105,10 @@ export class ToolMemory {
     );
   }
 
-  #isFresh({ at, toolName }: KnownResult): boolean {
-    return toolsetOfTool(toolName) === 'file' || this.#now() - at < WEB_RESULT_TTL_MS;
+  /** People may have changed a file, too. */
+  #isFresh({ at, paths, toolName }: KnownResult): boolean {
+    if (toolsetOfTool(toolName) !== 'file') return this.#now() - at < WEB_RESULT_TTL_MS;
+    return paths.every((path) => (statSync(path, { throwIfNoEntry: false })?.mtimeMs ?? 0) <= at);
   }
 
   #absolute(path: string): string {

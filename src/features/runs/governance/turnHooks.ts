@@ -76,6 +76,8 @@ class GovernedTurn implements TurnGovernanceHooks {
   readonly #flagged = new Set<string>();
   /** The limits at which the employee was last told to finish, and stopped. */
   readonly #told = { wrapUp: '', cancel: '' };
+  /** Calls of this turn whose results are known. */
+  readonly #remembered = new Set<string>();
   #io: TurnIo | undefined;
   #openRequests = 0;
   #hasSkippedTool = false;
@@ -241,8 +243,11 @@ class GovernedTurn implements TurnGovernanceHooks {
   #remember({ output, toolInput, toolName, toolUseId }: ToolEnd): void {
     const { nodeId } = this.#scope;
     const known = this.#governance.toolMemory.record({ nodeId, toolUseId, toolName, toolInput, output });
+    const isOwn = known !== undefined && this.#remembered.has(known.toolUseId);
+    this.#remembered.add(toolUseId);
     if (known?.nodeId !== nodeId) return;
-    this.#flag('duplicate_call', toolName, true);
+    // A colleague, or an earlier attempt, may read the same.
+    if (isOwn) this.#flag('duplicate_call', toolName, true);
     const { file, ordinal } = known;
     if (file && this.#io?.supports(TAKES_ANSWERS) !== true) this.#steer(reminders.duplicate({ file, ordinal }));
   }

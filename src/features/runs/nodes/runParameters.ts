@@ -91,7 +91,7 @@ const labelOf = ({ key, label }: WorkflowInput): string => text(label) || key;
 /** "客户名称：甲公司", one of the options, or for a date the month that it is about. */
 function valueIn(reply: string, param: WorkflowInput): string | undefined {
   const named = new RegExp(
-    `(?:${literally(labelOf(param))}|${literally(param.key)})\\s*(?:[:：=]|是|为)\\s*([^\\n，。；,;]+)`,
+    `(?:${literally(labelOf(param))}|${literally(param.key)})\\s*(?:[:：=]|是|为)\\s*((?:[^\\n，。；,;]|(?<=\\d),(?=\\d{3}(?!\\d)))+)`,
   );
   const said = named.exec(reply)?.[1]?.trim();
   switch (param.type) {
@@ -102,7 +102,8 @@ function valueIn(reply: string, param: WorkflowInput): string | undefined {
       return mentioned.length === 1 ? mentioned[0] : undefined;
     }
     case 'number':
-      return /-?\d+(?:\.\d+)?/.exec((said ?? '').replaceAll(',', ''))?.[0];
+      // "12万" isn't 12: somebody has to write it out.
+      return /-?\d+(?:\.\d+)?(?!\.?\d|\s*[百千]?[万亿])/.exec((said ?? '').replaceAll(',', ''))?.[0];
     case 'date':
       return /\d{4}-\d{2}-\d{2}/.exec(said ?? reply)?.[0] ?? extractPeriod(said ?? reply);
     default:

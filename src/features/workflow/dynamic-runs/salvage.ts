@@ -7,21 +7,21 @@ import type { LocalRunRequest } from './round.ts';
 import { localDynamicRun, stoppedAtLimit } from './rounds.ts';
 import { journalOf, serviceClient } from './service.ts';
 
-const SHARD = /^pipeline\[i(\d+)\]/;
+const SHARD = /^pipeline\[i(\d+)\]\[s(\d+)\]$/;
 
-/** By shard, null where there is nothing. Nothing at all when no helper has finished. */
+/** By shard, null where its last stage has given nothing. Nothing at all when no shard has come so far. */
 export async function salvagePipelineResults(
   needs: Pick<DynamicRunNeeds, 'service'>,
   runId: string,
-  count: number,
+  { count, stages }: { readonly count: number; readonly stages: number },
 ): Promise<readonly unknown[] | undefined> {
   const client = serviceClient(needs);
   const journal = await journalOf(client, runId).catch(() => []);
   const results: unknown[] = Array.from({ length: count }, () => null);
   for (const { label, ...result } of journal.map((entry) => record(record(entry).result))) {
-    const shard = Number(SHARD.exec(text(label))?.[1] ?? count);
-    const isUsable = result.ok !== false && (result.output ?? undefined) !== undefined;
-    if (isUsable && shard < count) results[shard] = result;
+    const [, shard = count, stage] = SHARD.exec(text(label)) ?? [];
+    const isUsable = Number(stage) === stages - 1 && result.ok !== false && (result.output ?? undefined) !== undefined;
+    if (isUsable && Number(shard) < count) results[Number(shard)] = result;
   }
   return results.some((result) => result !== null) ? results : undefined;
 }
@@ -35,7 +35,10 @@ export async function localDynamicRunSalvaged(
   const { shards } = request.vars;
   const runId = text(end.run_id);
   if (!stoppedAtLimit(end) || runId === '' || list(record(end.vars).shard_results).length > 0) return end;
-  const results = await salvagePipelineResults(needs, runId, shards.length).catch(() => undefined);
+  const results = await salvagePipelineResults(needs, runId, {
+    count: shards.length,
+    stages: request.ast.stages.length,
+  }).catch(() => undefined);
   if (!results) return end;
   const about = { runId, salvaged: results.filter((result) => result !== null).length, shards: shards.length };
   needs.log.info('scale-out', 'dynamic run stopped at a run limit; salvaged finished helpers from journal', about);

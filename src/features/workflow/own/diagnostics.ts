@@ -41,7 +41,10 @@ export async function buildDiagnosticZip(run: DiagnosedRun): Promise<Buffer> {
   const analysis = { cost: attributeRunCost(trace), timeline: buildRunTimeline(trace) };
   const lines = await pickRunLogLines(logFiles, trace.runId, MAX_LOG_BYTES, secrets);
   return zipOf([
-    { path: 'README.txt', content: redactSecrets(mask(buildDiagnosticReadme(trace, meta))) },
+    {
+      path: 'README.txt',
+      content: redactSecrets(mask(buildDiagnosticReadme(withTexts(trace, mask) as RunTrace, meta))),
+    },
     { path: 'trace.json', content: json(trace) },
     ...(workflow ? [{ path: 'workflow.json', content: json(workflow) }] : []),
     { path: 'analysis.json', content: json(analysis) },
