@@ -593,6 +593,8 @@ export const ENVIRONMENT = {
   offlineEgressLog: 'QUORVANE_OFFLINE_EGRESS_LOG',
   /** "1": databases on this computer may be used. */
   allowsLocalDatabases: 'QUORVANE_DB_ALLOW_LOOPBACK',
+  /** Address of the list of what the vendor publishes for the model on the user's computer. */
+  localModelFeed: 'QUORVANE_LOCAL_MODEL_FEED',
   /** JSON: variables that only the programs of connectors get, as the package guard wants it. One that is null goes. */
   connectorGuard: 'QUORVANE_CONNECTOR_GUARD',
   imProxyUrl: 'QUORVANE_IM_PROXY_URL',
@@ -788,6 +790,79 @@ export interface PolicyDocuments {
   };
 }
 
+/**
+ * The small model that runs on the user's own computer: `get cerebellum <one of these> --json` prints lines with
+ * `progress`, then its answer. Behind "--download" and "--start" stands a model's id, behind "--upgrade" perhaps a version.
+ */
+export const LOCAL_MODEL_COMMAND = ['get', 'cerebellum'] as const;
+export type LocalModelOption =
+  | '--status'
+  | '--models'
+  | '--download'
+  | '--upgrade'
+  | '--rollback'
+  | '--uninstall'
+  | '--start'
+  | '--stop'
+  /** Beside the first two: ask the vendor what is new. */
+  | '--refresh';
+
+/** In the agent's home: all that belongs to it. */
+export const LOCAL_MODEL_FOLDER = ['runtimes', 'cerebellum'] as const;
+/** In that folder: the server that runs, as `LocalModelServer`. */
+export const LOCAL_MODEL_SERVER = 'router-server.json';
+
+export interface LocalModelServer {
+  readonly pid: number;
+  readonly port: number;
+  /** It speaks the OpenAI form there. */
+  readonly base_url: string;
+  readonly model_id: string;
+  readonly model_path: string;
+  /** Seconds since 1970. */
+  readonly started_at: number;
+}
+
+export interface LocalModelFailure {
+  readonly ok: false;
+  /** A source text, with what fills it. */
+  readonly error: string;
+  readonly values?: Readonly<Record<string, string>>;
+  /** This agent has no program that runs models: whoever asked may have one. */
+  readonly code?: 'engine_missing';
+}
+
+/** Versions are empty where there is none. */
+export interface LocalModelStatus {
+  readonly ok: true;
+  readonly version: string;
+  readonly previous_version: string;
+  readonly latest_version: string;
+  readonly running: boolean;
+  readonly model_id?: string;
+  readonly base_url?: string;
+}
+
+export interface LocalModelList {
+  readonly ok: true;
+  readonly models: readonly {
+    readonly id: string;
+    readonly name: string;
+    readonly path: string;
+    /** In bytes. */
+    readonly size: number;
+    readonly downloaded: boolean;
+    readonly context_size: number;
+  }[];
+}
+
+/** In bytes. */
+export interface LocalModelProgress {
+  readonly id: string;
+  readonly done: number;
+  readonly total: number;
+}
+
 /** Paths that the agent calls on the desktop's loopback servers. */
 export const DESKTOP_PATHS = {
   imTurn: '/im/turn',
@@ -807,6 +882,10 @@ export const SERVICE_PATHS = {
   providers: '/v1/models/providers',
   combinations: '/v1/models/combinations',
   moa: '/v1/models/moa',
+  activeModel: '/v1/models/active',
+  auxiliaryModels: '/v1/models/auxiliary',
+  /** Below it the chat program's id. */
+  platforms: '/v1/platform',
   /** A turn; below it, by the session's id, what acts on one session. */
   conversation: '/v1/chat/conversation',
   approval: '/v1/cap/approval/resolve',
@@ -820,7 +899,23 @@ export const SERVICE_PATHS = {
   databases: '/v1/db',
   erp: '/v1/erp',
   masking: '/v1/data_masking',
+  chatProviders: '/v1/chat/providers',
+  modelCatalog: '/v1/models/catalog',
+  skillIndex: '/v1/skills/index',
+  toolsets: '/v1/toolsets/status',
+  toolDirectory: '/v1/cap/tool_search/directory',
+  sandboxPolicy: '/v1/cap/sandbox/policy',
+  /** What would start as a connector: nothing is installed. */
+  connectorPlan: '/v1/mcp/plan',
+  locale: '/v1/locale/set',
 } as const;
+
+/** Code of the refusal when the agent has no texts in the language that it is told. */
+export const LOCALE_UNSUPPORTED = 'locale_unsupported';
+
+/** The agent tries what it can do beside talking. Its error output says where that ended. */
+export const SMOKE_COMMAND = '--__capability-smoke';
+export const NO_TEXT_RECOGNITION = '打包 OCR 工具未返回预期中英文识别结果';
 
 /**
  * What the agent is to forget: the body of a POST to `{conversation}/{id}/messages/delete`. Both sides name a turn by the

@@ -3,7 +3,7 @@
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { silentLog } from '../src/base/log/log.ts';
-import { ENVIRONMENT } from './contract.ts';
+import { ENVIRONMENT, NO_TEXT_RECOGNITION, SMOKE_COMMAND } from './contract.ts';
 
 const VERSION = '0.1.0';
 
@@ -13,11 +13,17 @@ const commands: Record<string, (args: readonly string[]) => Promise<void>> = {
   chat: async (args) => (await import('./chat/chat.ts')).chat(args, home, VERSION),
   collab: async (args) => (await import('./delegate/collab.ts')).collab(args, home),
   delegate: async (args) => (await import('./delegate/delegate.ts')).delegate(args, home),
+  get: async ([what, ...args]) =>
+    what === 'cerebellum' ? (await import('./localModel/command.ts')).localModel(args, home) : unsupported(),
   skills: async ([task]) =>
     task === 'prewarm' ? (await import('./skills/library.ts')).noteSkills(home) : unsupported(),
   '--__helpers': async () => (await import('./workflows/process.ts')).doOrder(home),
   '--__worker': async () => (await import('./chat/worker.ts')).work(VERSION),
   '--__serve': async (args) => (await import('./service/serve.ts')).serve(args, home, VERSION),
+  [SMOKE_COMMAND]: async () => {
+    console.error(NO_TEXT_RECOGNITION);
+    process.exitCode = 1;
+  },
   '--version': async () => console.log(VERSION),
 };
 

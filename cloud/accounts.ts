@@ -75,6 +75,11 @@ export class Accounts {
     return this.#all().find((account) => wanted.some(([name, value]) => account[name as keyof Identity] === value));
   }
 
+  /** The sub-accounts of the main account with this phone number. */
+  membersOf(phone: string): readonly Account[] {
+    return this.#all().filter(({ masterPhone }) => phone !== '' && masterPhone === phone);
+  }
+
   add(identity: Identity, fields: Partial<Account> = {}): Account {
     const accounts = this.#all();
     const name = identity.email || identity.phone || identity.username || '';

@@ -128,9 +128,9 @@ for (const [what, path, credential] of [
 }
 
 test('what nobody serves is "not offered here"', async () => {
-  assert.deepEqual(await post('/api/growth/survey', {}), {
+  assert.deepEqual(await post('/api/unheard/of', {}), {
     status: 404,
-    body: { message: 'Cannot POST /api/growth/survey' },
+    body: { message: 'Cannot POST /api/unheard/of' },
   });
 });
 

@@ -13,12 +13,16 @@ import { brandChannelService } from './services/brandChannel.ts';
 import { controlService } from './services/control.ts';
 import { enterpriseProfileService } from './services/enterpriseProfile.ts';
 import { connectorFeed } from './services/feeds/connectors.ts';
+import { localModelFeed } from './services/feeds/localModels.ts';
 import { skillFeed } from './services/feeds/skills.ts';
 import { updateFeed } from './services/feeds/updates.ts';
+import { officeService } from './services/offices.ts';
 import { policyService } from './services/policy.ts';
 import { profileService } from './services/profile.ts';
 import { relayService } from './services/relay.ts';
+import { runtimeFeed } from './services/runtimeFeed.ts';
 import { signUpService } from './services/signUp.ts';
+import { teamService } from './services/team.ts';
 import { telemetryService } from './services/telemetry.ts';
 import { Sessions } from './sessions.ts';
 import { Stage } from './stage.ts';
@@ -72,7 +76,11 @@ export async function startCloud({
     connectorFeed(join(CATALOGUE, 'connectors')),
     skillFeed(CATALOGUE),
     updateFeed(folder),
+    runtimeFeed(folder),
+    localModelFeed(folder),
     policyService(folder, accounts, sessions),
+    teamService(folder, accounts, sessions),
+    officeService(folder, sessions, log),
     billingService(sessions),
     brandChannelService(sessions),
     telemetryService(sessions),

@@ -67,6 +67,10 @@ const states: Readonly<Record<string, () => Promise<unknown>>> = {
     await page.waitForSelector('dialog[open]');
   },
   approvals: () => open('locale=en-US#/approvals'),
+  'a model on this computer': async () => {
+    await open('locale=ar#/settings?section=local-model');
+    await page.waitForSelector('.local-model li');
+  },
   'a prompt that is being polished': async () => {
     await open('locale=ar#/prompts');
     await page.locator('[name=goal]').fill('Weekly report');
@@ -115,6 +119,20 @@ const states: Readonly<Record<string, () => Promise<unknown>>> = {
     await page.locator('[data-expert=legal] .opener').click();
     await page.locator('[name=copy-expert]').click();
     await page.waitForSelector('[name=expert-prompt]');
+  },
+  'what there is to use': async () => {
+    await open('locale=ar#/settings?section=resources');
+    await page.locator('[data-kind=package] .opener').click();
+    await page.waitForSelector('[name=pip-python]');
+  },
+  'the account that sends mails': async () => {
+    await open('locale=vi#/settings?section=sending-mail');
+    await page.waitForSelector('[name=mail-address]');
+  },
+  'a connector from its handbook': async () => {
+    await open('locale=ar#/settings?section=connectors');
+    await page.locator('[name=paste-connector]').click();
+    await page.waitForSelector('[name=connector-written]');
   },
   'command rules': async () => {
     await open('locale=en-US#/settings?section=rules');

@@ -6,8 +6,14 @@ import { applyBrand } from './brand.ts';
 import { listenForKeys } from './keyboard.ts';
 import { startLanguage } from './language.ts';
 import { router } from './place.ts';
+import RuntimeDownload from './start/RuntimeDownload.vue';
 
 applyBrand();
 startLanguage();
-listenForKeys();
-createApp(App).use(router).mount('#app');
+if (new URLSearchParams(location.search).has('installing')) {
+  // The rest of the main process isn't there yet.
+  createApp(RuntimeDownload).mount('#app');
+} else {
+  listenForKeys();
+  createApp(App).use(router).mount('#app');
+}

@@ -1,11 +1,15 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
+import { knownLanguage } from '../agent/home/language.ts';
 import { startModelServer } from '../agent/testing/modelServer.ts';
+import { sha256Hex } from '../src/base/digest.ts';
+import { sendJson, startLoopbackServer } from '../src/base/loopbackServer.ts';
 import { commandLine } from '../src/core/engines/outside/testing/commandLine.ts';
 import { startApplication } from './application.ts';
 import { Person } from './person.ts';
+import { until } from './until.ts';
 
 const application = await startApplication();
 const { folder, page, stop } = application;
@@ -59,6 +63,43 @@ test('a person lets another engine answer for a while, and our own one then know
   await person.send(id, 'Which coat?');
   assert.equal((await person.linesOf(id)).at(-1), 'general_assistant: Then take no coat.');
   assert.match(JSON.stringify(model.requests[0]?.messages), /It is 20 degrees/);
+});
+
+test('a person gets a newer program for an engine, and the next reply comes from it', async () => {
+  await person.beSignedIn();
+  const program = readFileSync(commandLine(`text('I am the new one.'); say({ type: 'result' });`));
+  const published = await startLoopbackServer({
+    isAuthorized: () => true,
+    answer({ url }, response) {
+      const version = { url: `http://127.0.0.1:${published.port}/program`, sha256: sha256Hex(program) };
+      if (url === '/program') response.end(program);
+      else sendJson(response, 200, { latest: '2.1.0', versions: { '2.1.0': version } });
+    },
+  });
+  const settingsFile = join(folder, 'data', 'accounts', person.accountHome(), 'app-config-overrides.json');
+  const settings = JSON.parse(readFileSync(settingsFile, 'utf8'));
+  const ruzurida = { manifestUrl: `http://127.0.0.1:${published.port}/versions` };
+  writeFileSync(settingsFile, JSON.stringify({ ...settings, engines: { ...settings.engines, ruzurida } }));
+  await application.restart();
+
+  await chooseEngine('ruzurida');
+  await page.click('[name=check-ruzurida]');
+  await page.click('[name=update-ruzurida]');
+  await page.until(`document.querySelector('.engine-programs').textContent.includes('2.1.0 · ')`);
+  const id = await person.newChat();
+  await person.send(id, 'Who are you?');
+  assert.equal((await person.linesOf(id)).at(-1), 'general_assistant: I am the new one.');
+  await chooseEngine('quorvane-agent');
+  await published.stop();
+});
+
+test('the agent learns which language its person reads', async () => {
+  await person.beSignedIn();
+  const home = join(folder, 'data', 'accounts', person.accountHome(), 'quorvane-agent');
+  await page.run(`quorvane.locale.set('ms')`);
+  await until(() => knownLanguage(home)?.locale === 'ms');
+  await page.run(`quorvane.locale.set('en-US')`);
+  await until(() => knownLanguage(home)?.locale === 'en-US');
 });
 
 test('a goal is reached without a chat, and a panel hears its own session', async () => {

@@ -50,6 +50,7 @@ async function startRuntimes() {
   });
   const account = openAccount({ desktop, mainWindow, scope, settings, sealedFields });
   return initRuntimes({
+    agentLanguage: { follow() {} },
     desktop,
     mainWindow,
     backgroundWork: new BackgroundWork({ log }),

@@ -67,3 +67,12 @@ test('an employee tells what came of a command that it left running; what it lea
   await page.until(`!document.querySelector('[data-process]')`);
   assert.throws(() => process.kill(pid, 0));
 });
+
+test('an agent that doesn’t start is repaired in the chat that needs it, and one click sends the message again', async () => {
+  await person.openNewChat();
+  assert.ok(await page.run(`quorvane.engineRepair.devFault('engine-spawn-unknown:transient')`));
+  await person.say('Are you there?');
+  await page.click('.chat-repair [name=say-again]');
+  await page.until(`[...document.querySelectorAll('.utterance.employee')].at(-1)?.innerText.includes('You wrote')`);
+  assert.ok(await page.run(`quorvane.engineRepair.devFault('')`));
+});

@@ -1,55 +1,53 @@
 import assert from 'node:assert/strict';
-import { cpSync, globSync, mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { cpSync, globSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { after, test } from 'node:test';
 import { ABI, groupOf, keys, PRESET, publishVersion } from '../src/app/updates/testing/publishVersion.ts';
-import { bridgeScript } from '../src/bridge/bundle.ts';
 import type { UpdateStatus } from '../src/bridge/requests/updates.ts';
 import { startApplication } from './application.ts';
+import { layOutInstallation } from './installed.ts';
+import { until } from './until.ts';
 
 const root = dirname(import.meta.dirname);
 const installed = mkdtempSync(join(tmpdir(), 'installed-'));
 
-/** As an installer lays it out: what was built, without the tools. */
 async function install(): Promise<string> {
-  await bridgeScript('mainWindow');
-  for (const part of ['dist/app', 'dist/packages', 'dist/pages', 'dist/bridge', 'resources']) {
-    cpSync(join(root, part), join(installed, part), { recursive: true });
-  }
-  for (const texts of globSync('{src,pages,agent}/**/texts/*.json', { cwd: root })) {
-    cpSync(join(root, texts), join(installed, texts));
-  }
-  symlinkSync(join(root, 'node_modules'), join(installed, 'node_modules'));
+  const program = await layOutInstallation(installed);
   const resources = join(installed, 'resources');
   writeFileSync(join(resources, 'build-manifest.json'), JSON.stringify({ preset: PRESET, shellAbi: ABI }));
   writeFileSync(join(resources, 'hot-update-ed25519.pub'), keys.publicKey.export({ type: 'spki', format: 'pem' }));
-  return join(installed, 'dist', 'app', 'start.cjs');
+  return program;
 }
 
-const { folder, page, restart, stop } = await startApplication({ program: await install() });
+const { folder, page, pid, restart, stop } = await startApplication({ program: await install() });
 after(async () => {
   await stop();
   rmSync(installed, { recursive: true, force: true });
 });
 
-/** The code as it was built, or with another first file. */
-async function publish(version: string, main?: string): Promise<void> {
-  const built = join(folder, version);
-  for (const part of ['app', 'packages', 'bridge']) {
-    cpSync(join(root, 'dist', part), join(built, part), { recursive: true });
-  }
-  if (main) groupOf(built, { 'app/main.cjs': main });
-  const filesIn = (where: string) =>
-    globSync('**/*.{cjs,json,html,js,css,svg,woff2}', { cwd: where }).map((path) => path.replaceAll('\\', '/'));
-  const pages = join(root, 'dist', 'pages');
-  mkdirSync(join(folder, 'cloud', 'updates'), { recursive: true });
+const built = { main: join(folder, 'built', 'main'), renderer: join(folder, 'built', 'renderer') };
+for (const part of ['app', 'packages', 'bridge']) {
+  cpSync(join(root, 'dist', part), join(built.main, part), { recursive: true });
+}
+cpSync(join(root, 'dist', 'pages'), built.renderer, { recursive: true });
+
+/** The code as it was built, but for these files. */
+async function publish(version: string, changes: Partial<Record<keyof typeof built, Record<string, string>>> = {}) {
+  const groupWith = (group: keyof typeof built) => {
+    const changed = join(folder, version, group);
+    cpSync(built[group], changed, { recursive: true });
+    groupOf(changed, changes[group] ?? {});
+    const files = globSync('**/*.{cjs,json,html,js,css,svg,woff2}', { cwd: changed });
+    return { folder: changed, files: files.map((path) => path.replaceAll('\\', '/')) };
+  };
   await publishVersion(join(folder, 'cloud', 'updates'), {
     version,
-    groups: { main: { folder: built, files: filesIn(built) }, renderer: { folder: pages, files: filesIn(pages) } },
+    groups: { main: groupWith('main'), renderer: groupWith('renderer') },
   });
 }
 
+const healthFile = () => JSON.parse(readFileSync(join(folder, 'data', 'hot-update', 'state.json'), 'utf8'));
 const status = () => page.run<UpdateStatus>(`quorvane.appUpdate.status()`);
 const check = () => page.run<UpdateStatus>(`quorvane.appUpdate.check()`);
 
@@ -63,11 +61,34 @@ test('a new version is taken at the next start; one that can’t be loaded gives
   await restart();
   assert.equal((await status()).codeVersion, '0.1.1');
 
-  await publish('0.1.2', 'throw new Error("a bad day")');
+  await publish('0.1.2', { main: { 'app/main.cjs': 'throw new Error("a bad day")' } });
   await check();
   await restart();
   const { codeVersion, givenUp } = await status();
   assert.deepEqual([codeVersion, givenUp], ['0.1.1', '0.1.2']);
-  const { versions } = JSON.parse(readFileSync(join(folder, 'data', 'hot-update', 'state.json'), 'utf8'));
+  const { versions } = await until(() => healthFile().versions['0.1.1'].confirmed && healthFile());
   assert.deepEqual([versions['0.1.1'].confirmed, versions['0.1.2'].bad], [true, true]);
+});
+
+test('a version whose window stays blank gives way to the last good one', async () => {
+  await publish('0.1.3', { renderer: { 'index.html': '<div id="app"></div>' } });
+  await check();
+  await restart();
+  assert.equal((await status()).codeVersion, '0.1.3');
+  await until(() => healthFile().run.crashed);
+  await restart();
+  assert.deepEqual(await status().then(({ codeVersion, givenUp }) => [codeVersion, givenUp]), ['0.1.1', '0.1.3']);
+});
+
+test('new pages are used at once, while the application goes on', async () => {
+  const index = readFileSync(join(built.renderer, 'index.html'), 'utf8');
+  await publish('0.1.4', { renderer: { 'index.html': index.replace('<head>', '<head><meta name="newer">') } });
+  assert.deepEqual((await check()).ready, { version: '0.1.4', kind: 'pages' });
+  const before = pid();
+  assert.equal(await page.run(`quorvane.appUpdate.apply()`), true);
+  await until(() => page.run(`document.querySelector('meta[name=newer]') !== null`));
+  const { codeVersion, ready } = await check();
+  assert.deepEqual([codeVersion, ready, pid()], ['0.1.4', undefined, before]);
+  await restart();
+  assert.equal((await status()).codeVersion, '0.1.4');
 });

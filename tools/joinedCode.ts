@@ -13,7 +13,7 @@ const programs = {
     ...['src/base/documents/worksheetWorker.ts', 'src/features/skills/scanner/scanWorker.ts'],
     ...['src/features/hooks/hookRunner.ts', 'src/base/documents/extract/documentWorker.ts'],
     ...['src/features/knowledge/building/textWorker.ts', 'src/features/knowledge/search/passageWorker.ts'],
-    'src/features/knowledge/largeDocuments/segmentWorker.ts',
+    ...['src/features/knowledge/largeDocuments/segmentWorker.ts', 'src/features/migration/otherTools/readerWorker.ts'],
   ],
   agent: [
     ...['agent/main.ts', 'agent/tools/searchWorker.ts', 'agent/data/sqliteReader.ts'],

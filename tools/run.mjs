@@ -161,6 +161,8 @@ const child = spawn(nodeIn(packages), [inRoot(command.script), ...(command.args 
     PATH: `${inRoot('node_modules', '.bin')}${delimiter}${process.env.PATH}`,
     NO_PROXY: besidesProxy,
     no_proxy: besidesProxy,
+    // Here packages come from where this computer is set to get them.
+    QUORVANE_DISABLE_CN_MIRRORS: process.env.QUORVANE_DISABLE_CN_MIRRORS ?? '1',
     ...(browser && { QUORVANE_BROWSER: browser }),
   },
 });

@@ -19,15 +19,13 @@ import { jsonIn, present, record, text } from '../../src/base/loose.ts';
 import { openAddress } from '../../src/base/openAddress.ts';
 import { systemFetch } from '../../src/base/systemFetch.ts';
 import { CONNECTOR_FILES, type ConnectorLoginPage, type ConnectorSignIn } from '../contract.ts';
+import { knownLanguage } from '../home/language.ts';
+import { signInPage } from './signInPage.ts';
 
 type Stored = ConnectorSignIn & Partial<StoredOAuthTokens> & { readonly client?: StoredOAuthClientInformation };
 type OwnClient = { readonly client_id?: string; readonly client_secret?: string; readonly scope?: string };
 
 const PAGE_OPEN_MS = 5 * 60_000;
-/** Nobody knows which language the person reads. */
-const DONE = '登录已完成，可以关闭这个页面。 / You are signed in and can close this page.';
-const REFUSED =
-  '登录没有完成，请回到应用重试。 / You are not signed in. Please go back to the application and try again.';
 
 /** Nobody was asked: a page may only open when somebody wants this very connector. */
 export class SignInNeeded extends Error {}
@@ -35,6 +33,7 @@ export class SignInNeeded extends Error {}
 export class SignIn implements AuthProvider {
   readonly #id: string;
   readonly #address: string;
+  readonly #home: string;
   readonly #folder: string;
   readonly #own: OwnClient;
   #challenge: { readonly resourceMetadataUrl?: URL; readonly scope?: string } = {};
@@ -43,6 +42,7 @@ export class SignIn implements AuthProvider {
   constructor(home: string, id: string, address: string, own: OwnClient = {}) {
     this.#id = id;
     this.#address = address;
+    this.#home = home;
     this.#folder = join(home, CONNECTOR_FILES.signIns);
     this.#own = own;
   }
@@ -75,7 +75,7 @@ export class SignIn implements AuthProvider {
     const state = crypto.randomUUID();
     const server = await startLoopbackServer({
       isAuthorized: () => true,
-      answer: (request, response) => takeAnswer(request, response, state, back.resolve),
+      answer: (request, response) => takeAnswer(this.#home, request, response, state, back.resolve),
     });
     const timeUp = setTimeout(() => back.reject(new Error('Nobody signed in within five minutes')), PAGE_OPEN_MS);
     try {
@@ -192,6 +192,7 @@ export class SignIn implements AuthProvider {
 
 /** Only the page that we opened knows the state. */
 function takeAnswer(
+  home: string,
   { url = '' }: IncomingMessage,
   response: ServerResponse,
   state: string,
@@ -200,7 +201,7 @@ function takeAnswer(
   const { pathname, searchParams } = new URL(url, 'http://127.0.0.1');
   const isOurs = pathname === '/callback' && searchParams.get('state') === state;
   const isDone = isOurs && searchParams.has('code');
-  response.writeHead(isOurs ? 200 : 404, { 'content-type': 'text/plain; charset=utf-8', connection: 'close' });
-  response.end(isDone ? DONE : REFUSED);
+  response.writeHead(isOurs ? 200 : 404, { 'content-type': 'text/html; charset=utf-8', connection: 'close' });
+  response.end(signInPage(isDone ? 'done' : 'refused', knownLanguage(home)?.locale));
   if (isOurs) take(searchParams);
 }

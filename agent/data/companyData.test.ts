@@ -121,11 +121,12 @@ test('a conversation that holds data which must stay goes on with the company’
   assert.deepEqual(foreign.requests, []);
 });
 
+const options = { home: folder, mostRows: 9, allowsLoopback: false, signal: new AbortController().signal };
+
 for (const host of ['localhost', '127.1', '::ffff:127.0.0.1', '::']) {
   test(`a server at ${host} isn't asked unless that is allowed`, async () => {
     const database = { name: 'x', type: 'postgresql', host, port: 9, password: '' } as const;
-    const ask = (allowsLoopback: boolean) =>
-      queryDatabase(database, 'SELECT 1', { mostRows: 1, allowsLoopback, signal: new AbortController().signal });
+    const ask = (allowsLoopback: boolean) => queryDatabase(database, 'SELECT 1', { ...options, allowsLoopback });
     await assert.rejects(ask(false), { code: 'db_loopback_forbidden' });
     await assert.rejects(ask(true), { code: 'db_query_failed' });
   });
@@ -133,7 +134,6 @@ for (const host of ['localhost', '127.1', '::ffff:127.0.0.1', '::']) {
 
 test('a database file that isn’t there is not made', async () => {
   const missing = { name: 'x', type: 'sqlite', file: join(emptyFolder(), 'none.db'), password: '' } as const;
-  const options = { mostRows: 1, allowsLoopback: false, signal: new AbortController().signal };
   await assert.rejects(queryDatabase(missing, 'SELECT 1', options), { code: 'db_query_failed' });
   assert.equal(existsSync(missing.file), false);
 });
@@ -141,7 +141,6 @@ test('a database file that isn’t there is not made', async () => {
 test('columns of the same name are all there', async () => {
   const home = emptyFolder();
   saveDatabase(home, 'staff', { type: 'sqlite', file });
-  const options = { mostRows: 9, allowsLoopback: false, signal: new AbortController().signal };
   const database = openGranted({ home, variables: {} }, 'staff');
   const { rows } = await queryDatabase(database, "SELECT name, 'Bob' AS name FROM staff", options);
   assert.deepEqual(rows, [{ name: 'Ann', name_2: 'Bob' }]);

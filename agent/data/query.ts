@@ -11,7 +11,9 @@ import { isReadOnlySql } from '../../src/base/readOnlySql.ts';
 import { untilAborted } from '../../src/base/untilAborted.ts';
 import { Refusal } from '../service/refusal.ts';
 import type { OpenedDatabase } from './databases.ts';
+import { driverOf } from './drivers.ts';
 import { queryMysql } from './mysql.ts';
+import { queryOracle } from './oracle.ts';
 import { queryPostgresql } from './postgresql.ts';
 import type { SqliteQuestion } from './sqliteReader.ts';
 
@@ -25,6 +27,8 @@ export interface Answer {
 }
 
 export interface QueryOptions {
+  /** The agent's home, where the drivers lie that aren't built in. */
+  readonly home: string;
   readonly mostRows: number;
   /** Whether servers on this computer may be asked. */
   readonly allowsLoopback: boolean;
@@ -42,7 +46,9 @@ export async function queryDatabase(database: OpenedDatabase, sql: string, optio
   }
   await refuseLoopback(database, options);
   const signal = AbortSignal.any([options.signal, AbortSignal.timeout(LONGEST_QUERY_MS)]);
-  const ask = { sqlite: querySqlite, postgresql: queryPostgresql, mysql: queryMysql }[database.type];
+  const ask = { sqlite: querySqlite, postgresql: queryPostgresql, mysql: queryMysql, oracle: oracleIn(options.home) }[
+    database.type
+  ];
   try {
     return await ask(database, sql, { ...options, signal, longestMs: LONGEST_QUERY_MS });
   } catch (error) {
@@ -51,6 +57,14 @@ export async function queryDatabase(database: OpenedDatabase, sql: string, optio
     throw new Refusal(422, 'db_query_failed', reason);
   }
 }
+
+const oracleIn =
+  (home: string): typeof queryMysql =>
+  async (database, sql, bounds) => {
+    const driver = driverOf(home, 'oracle');
+    if (driver) return queryOracle(driver, database, sql, bounds);
+    throw new Error('The driver for Oracle is not installed yet: 设置 → 本机资源 → Oracle');
+  };
 
 async function refuseLoopback({ host }: OpenedDatabase, { allowsLoopback }: QueryOptions): Promise<void> {
   if (host === undefined || allowsLoopback) return;

@@ -54,16 +54,52 @@ export function forcedSwitch(environment: NodeJS.ProcessEnv = process.env): bool
 
 export const areAllowed = ({ enabled }: Combinations): boolean => forcedSwitch() ?? enabled;
 
-/** The models that advise; none when the combination is gone, works otherwise, or isn't allowed. */
-export function advisersOf(home: string, name: string): readonly ModelSlot[] {
+/**
+ * How several models come to one piece of advice: "moa" joins what all of them say, "cascade" lets each improve on the one
+ * before, "best_of_n" picks the best, "critic" finds fault with a draft.
+ */
+export type Strategy = 'moa' | 'cascade' | 'best_of_n' | 'critic';
+
+export interface Advisers {
+  readonly strategy: Strategy;
+  readonly models: readonly ModelSlot[];
+  /** Joins or picks. Absent: with "moa" nobody does, else the chat's own model. */
+  readonly judge?: ModelSlot | undefined;
+}
+
+/** Nothing when the combination is gone, works otherwise, or isn't allowed. */
+export function advisersOf(home: string, name: string): Advisers | undefined {
   const stored = readCombinations(home);
-  const { strategy = 'moa', reference_models } = stored.combinations[name] ?? {};
-  if (strategy !== 'moa' || !areAllowed(stored)) return [];
-  return list(reference_models)
+  const spec = stored.combinations[name];
+  if (!spec || !areAllowed(stored)) return undefined;
+  const advisers = advisersIn(spec);
+  return advisers && advisers.models.length > 0 ? advisers : undefined;
+}
+
+function advisersIn({ strategy = 'moa', reference_models, aggregator_model, params }: Loose): Advisers | undefined {
+  const { candidates, critic_model, judge, steps } = record(params);
+  switch (strategy) {
+    case 'moa':
+      return { strategy, models: slotsIn(reference_models), judge: named(aggregator_model) };
+    case 'cascade':
+      return { strategy, models: slotsIn(list(steps).map((step) => record(step).model ?? step)) };
+    case 'best_of_n':
+      return { strategy, models: slotsIn(candidates), judge: named(judge) };
+    case 'critic':
+      return { strategy, models: slotsIn([critic_model]) };
+    default:
+      return undefined;
+  }
+}
+
+const slotsIn = (slots: unknown): readonly ModelSlot[] =>
+  list(slots)
     .filter((slot) => record(slot).enabled !== false)
     .map(slotOf)
     .filter(({ model }) => model !== '');
-}
+
+/** "auto" as a model stands for the chat's own. */
+const named = (slot: unknown) => slotsIn([slot]).find(({ model }) => model !== 'auto');
 
 /** Some write only "provider/model". */
 function slotOf(slot: unknown): ModelSlot {

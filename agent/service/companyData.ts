@@ -46,6 +46,7 @@ export const databaseStatus = (): Loose => shareStatus(identity());
 
 const ask = (home: string, name: string, sql: string, signal: AbortSignal) =>
   queryDatabase(openGranted(readerIn(home), name), sql, {
+    home,
     mostRows: MOST_ROWS,
     allowsLoopback: process.env[ENVIRONMENT.allowsLocalDatabases] === '1',
     signal,

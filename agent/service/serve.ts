@@ -8,10 +8,13 @@ import { parseArgs } from 'node:util';
 import { sha256Hex } from '../../src/base/digest.ts';
 import { hangUpOf, sendJson } from '../../src/base/loopbackServer.ts';
 import { type Loose, record, text } from '../../src/base/loose.ts';
+import { planPackage } from '../connectors/packagePlan.ts';
 import { CAPABILITIES, ENVIRONMENT, SERVICE_PATHS } from '../contract.ts';
+import { driverStatus, ensureDrivers, probePython } from '../data/drivers.ts';
 import { configureErp, erpStatus, queryErp } from '../data/erp.ts';
 import { sandboxReport } from '../tools/sandbox.ts';
 import { dropBoard, readBoard, writeOnBoard } from '../workflows/boards.ts';
+import { changeAuxiliary, listAuxiliary, resetAuxiliary } from './auxiliary.ts';
 import { changeMoaSettings, listCombinations, moaState, replaceCombinations } from './combinations.ts';
 import {
   answerQuery,
@@ -38,7 +41,11 @@ import {
   takeBackTurns,
 } from './conversations.ts';
 import { HelperProcesses } from './helperProcesses.ts';
+import { setLanguage } from './language.ts';
+import { deleteCredentials, setActiveModel, setCredentials } from './modelSettings.ts';
+import { configurePlatform, qrSignInStatus } from './platforms.ts';
 import { Refusal } from './refusal.ts';
+import { chatProviders, modelCatalog, sandboxPolicy, skillIndex, toolDirectory, toolsetStatus } from './resources.ts';
 import {
   answerClarify,
   answerElicitation,
@@ -71,7 +78,8 @@ interface Call {
 /** What a handler gives is sent as JSON, unless it is a function that writes the answer. */
 type Route = readonly [method: string, path: string, answer: (call: Call) => unknown];
 
-const { approval, combinations, completions, conversation, health, moa, pool, providers: providerList } = SERVICE_PATHS;
+const { approval, combinations, completions, conversation, health, locale, moa, pool } = SERVICE_PATHS;
+const { providers: providerList } = SERVICE_PATHS;
 const session = `${conversation}/{id}`;
 
 const { databases, erp, masking } = SERVICE_PATHS;
@@ -87,6 +95,9 @@ const companyData: readonly Route[] = [
   ['POST', `${databases}/query`, ({ home, body, signal }) => answerQuery(home, body, signal)],
   ['GET', `${databases}/residency`, ({ home }) => residencyOf(home)],
   ['POST', `${databases}/residency`, ({ home, body }) => changeResidency(home, body)],
+  ['GET', `${databases}/drivers/status`, ({ home }) => driverStatus(home)],
+  ['POST', `${databases}/drivers/ensure`, ({ home, body }) => ensureDrivers(home, body)],
+  ['POST', `${databases}/sidecar`, ({ body }) => probePython(body)],
   ['GET', `${erp}/status`, ({ home }) => erpStatus(home)],
   ['PUT', `${erp}/status`, ({ home, body }) => configureErp(home, body)],
   ['POST', `${erp}/query`, ({ home, body, signal }) => queryErp(home, body, signal)],
@@ -107,9 +118,37 @@ const sharedWork: readonly Route[] = [
   ['DELETE', board, ({ home, id }) => dropBoard(home, id)],
 ];
 
+/** What there is to work with. */
+const resources: readonly Route[] = [
+  ['GET', SERVICE_PATHS.chatProviders, ({ home }) => chatProviders(home)],
+  ['GET', SERVICE_PATHS.modelCatalog, ({ home }) => modelCatalog(home)],
+  ['GET', SERVICE_PATHS.skillIndex, ({ home }) => skillIndex(home)],
+  ['GET', SERVICE_PATHS.toolsets, ({ home }) => toolsetStatus(home)],
+  ['GET', SERVICE_PATHS.toolDirectory, () => toolDirectory()],
+  ['GET', SERVICE_PATHS.sandboxPolicy, () => sandboxPolicy()],
+  ['POST', SERVICE_PATHS.connectorPlan, ({ body }) => planPackage(body)],
+];
+
+const { activeModel, auxiliaryModels, platforms } = SERVICE_PATHS;
+const credentials = `${providerList}/{id}/credentials`;
+const slot = `${auxiliaryModels}/{id}`;
+
+/** What the desktop sets while the service runs. */
+const settings: readonly Route[] = [
+  ['POST', credentials, ({ home, id, body }) => setCredentials(home, id, body)],
+  ['DELETE', credentials, ({ home, id }) => deleteCredentials(home, id)],
+  ['POST', activeModel, ({ home, body }) => setActiveModel(home, body)],
+  ['GET', auxiliaryModels, ({ home }) => listAuxiliary(home)],
+  ['PUT', slot, ({ home, id, body }) => changeAuxiliary(home, id, body)],
+  ['DELETE', slot, ({ home, id }) => resetAuxiliary(home, id)],
+  ['POST', `${platforms}/{id}/configure`, ({ home, id, body }) => configurePlatform(home, id, body)],
+  ['GET', `${platforms}/qqbot/qr_login/status`, () => qrSignInStatus()],
+];
+
 const routesFor = (version: string): readonly Route[] => [
   ['GET', health, () => ({ version, features: CAPABILITIES, sandbox: sandboxReport() })],
   ['GET', pool, ({ workers }) => workers.status()],
+  ['POST', locale, ({ home, body }) => setLanguage(home, body)],
   ['GET', providerList, ({ home }) => providers(home)],
   ['POST', completions, ({ home, body, signal }) => complete(home, body, signal)],
   ['GET', combinations, ({ home }) => listCombinations(home)],
@@ -144,6 +183,8 @@ const routesFor = (version: string): readonly Route[] => [
 
   ...companyData,
   ...sharedWork,
+  ...resources,
+  ...settings,
 ];
 
 export async function serve(args: readonly string[], home: string, version: string): Promise<void> {

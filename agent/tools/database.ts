@@ -18,6 +18,8 @@ const tablesOf: Readonly<Record<SqlDialect, string>> = {
     FROM information_schema.columns WHERE table_schema NOT IN ('pg_catalog', 'information_schema') GROUP BY 1 ORDER BY 1`,
   mysql: `SELECT table_name AS "table", group_concat(column_name, ' ', data_type ORDER BY ordinal_position) AS "columns"
     FROM information_schema.columns WHERE table_schema = database() GROUP BY table_name`,
+  oracle: `SELECT table_name AS "table", LISTAGG(column_name || ' ' || data_type, ', ' ON OVERFLOW TRUNCATE)
+    WITHIN GROUP (ORDER BY column_id) AS "columns" FROM user_tab_columns GROUP BY table_name ORDER BY table_name`,
 };
 
 export const databaseTool: Tool<'db_query'> = {
@@ -30,12 +32,13 @@ export const databaseTool: Tool<'db_query'> = {
   }),
   async run(input, { companyData, signal }) {
     if (!companyData) throw new Error('There are no company databases here.');
-    const { config, model, variables } = companyData;
+    const { config, home, model, variables } = companyData;
     const name = databaseIn(input);
     if (name === '') return `Databases: ${[...knownDatabases(companyData).keys()].join(', ') || 'none'}`;
     const database = openGranted(companyData, name);
     const isOutside = isOutsideModel(companyData, name, model);
     const options = {
+      home,
       mostRows: MOST_ROWS,
       allowsLoopback: variables[ENVIRONMENT.allowsLocalDatabases] === '1',
       signal,

@@ -2,11 +2,16 @@ import assert from 'node:assert/strict';
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import type { Loose } from '../../src/base/loose.ts';
 import { AgentProcess, emptyFolder } from '../testing/agentProcess.ts';
 import { type Answer, startModelServer } from '../testing/modelServer.ts';
 
 /** An agent whose model is advised by "second" and "third", which have a service of their own. */
-async function open(lead: readonly Answer[], advice: Readonly<Record<string, Answer>>, enabled = true) {
+async function open(
+  lead: readonly Answer[],
+  advice: Readonly<Record<string, Answer>>,
+  { enabled = true, spec }: { readonly enabled?: boolean; readonly spec?: Loose } = {},
+) {
   const leading = await startModelServer(lead);
   const answer = ({ model }: { readonly model?: unknown }) => advice[String(model)] ?? { status: 500, body: '' };
   const advising = await startModelServer([answer, answer, answer, answer]);
@@ -15,7 +20,7 @@ async function open(lead: readonly Answer[], advice: Readonly<Record<string, Ans
   writeFileSync(join(home, 'config.yaml'), JSON.stringify({ providers }));
   writeFileSync(join(home, '.env'), 'OTHER_KEY=key-of-others\n');
   const reference_models = [{ provider: 'other', model: 'second' }, 'other/third'];
-  const combinations = { team: { strategy: 'moa', reference_models } };
+  const combinations = { team: spec ?? { strategy: 'moa', reference_models } };
   writeFileSync(join(home, 'combinations.json'), JSON.stringify({ enabled, combinations }));
   const agent = new AgentProcess({ home, address: leading.address, args: ['--moa-model', 'moa:team'] });
   const warnings = () =>
@@ -72,7 +77,47 @@ test('when the leading model is lost, another one does the work', async () => {
 });
 
 test('a combination that is switched off or gone leaves the work to one model', async () => {
-  await using chat = await open(['42.'], {}, false);
+  await using chat = await open(['42.'], {}, { enabled: false });
   const { final_message } = await chat.agent.say('What is it?');
   assert.deepEqual([final_message, chat.advising.requests.length, chat.warnings().length], ['42.', 0, 1]);
 });
+
+const [second, third] = ['other/second', { provider: 'other', model: 'third' }];
+for (const [what, spec, lead, advice, heard] of [
+  [
+    'the second improves on the first',
+    { strategy: 'cascade', params: { steps: [{ model: second }, { model: third }] } },
+    [],
+    { second: 'About 40.', third: 'Exactly 42.' },
+    /^(?!.*About 40).*Exactly 42/,
+  ],
+  [
+    'the best of two answers is picked',
+    { strategy: 'best_of_n', params: { candidates: [second, third], judge: '' } },
+    ['Number 2.'],
+    { second: 'It is 41.', third: 'It is 42.' },
+    /^(?!.*41).*It is 42/,
+  ],
+  [
+    'a draft is criticised',
+    { strategy: 'critic', params: { critic_model: third } },
+    ['A draft.'],
+    { third: 'Too short.' },
+    /A draft\..*Too short/,
+  ],
+  [
+    'one model joins what the others say',
+    { strategy: 'moa', reference_models: [second, second], aggregator_model: third },
+    [],
+    { second: 'Perhaps.', third: 'Joined.' },
+    /^(?!.*Perhaps).*Joined/,
+  ],
+] as const) {
+  test(`in a combination, ${what}`, async () => {
+    await using chat = await open([...lead, 'Done.'], advice, { spec });
+    const { final_message } = await chat.agent.say('What is it?');
+    assert.equal(final_message, 'Done.');
+    assert.match(JSON.stringify(chat.leading.requests.at(-1)?.messages), heard);
+    assert.deepEqual(chat.warnings(), []);
+  });
+}

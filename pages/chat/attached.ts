@@ -1,9 +1,9 @@
 // The files that are to go with the next message. Whoever has a path is named by it; anything else, such as a pasted picture,
 // is saved first.
 
-import { getLocale } from '../../src/base/texts/translate.ts';
 import type { Attachment } from '../../src/bridge/vocabulary/attachments.ts';
 import { quorvane } from '../bridge.ts';
+import { sizeOf } from '../parts/sizes.ts';
 
 export async function attachmentOf(file: File): Promise<Attachment> {
   const path = (await quorvane.getPathForFile(file)) || (await save(file));
@@ -23,9 +23,4 @@ function base64Of(file: File): Promise<string> {
   reader.onerror = () => reject(reader.error);
   reader.readAsDataURL(file);
   return promise;
-}
-
-function sizeOf(bytes: number): string {
-  const [value, unit] = bytes < 1e6 ? [Math.ceil(bytes / 1e3), 'kilobyte'] : [bytes / 1e6, 'megabyte'];
-  return value.toLocaleString(getLocale(), { style: 'unit', unit, unitDisplay: 'short', maximumFractionDigits: 1 });
 }

@@ -1,6 +1,16 @@
 // A file with an account's data for the scripted main process. Its migration key is "right", the code "123456".
 
 import type { DataFileInspection, DataMove } from '../../src/bridge/requests/dataMoves.ts';
+import type {
+  MigrationArtifacts,
+  MigrationOptions,
+  MigrationProgress,
+  MigrationSource,
+  MigrationState,
+  MigrationSummary,
+} from '../../src/bridge/requests/migration.ts';
+import { MIGRATION_SCOPES, type MigrationScope } from '../../src/bridge/vocabulary/migration.ts';
+import type { Surroundings } from './windowServices.ts';
 
 const KEY = 'right';
 const categories = [
@@ -43,5 +53,47 @@ export function scriptedDataMoves(onProgress: unknown) {
     history: async () => [...moves],
     restart: async () => {},
     onProgress,
+  };
+}
+
+const artifacts: MigrationArtifacts = {
+  ...{ skills: 6, agents: 2, commands: 3, identity: true, memoryDirs: 4 },
+  ...{ sessions: 128, spaces: 9, connectors: 2 },
+};
+
+/** What other assistants hold, and how it comes over. */
+export function scriptedMigration({ hear, push }: Pick<Surroundings, 'hear' | 'push'>) {
+  const tell = (progress: MigrationProgress) => push('migration', progress);
+  let state: MigrationState = { lastRunAt: null, dismissed: false, runForSources: [], scope: MIGRATION_SCOPES };
+  return {
+    scan: async (): Promise<readonly MigrationSource[]> => [
+      { id: 'claude-code', displayName: 'Claude Code', detected: true, rootPath: '/home/ann/.claude', artifacts },
+      { id: 'ruzurida', displayName: 'RuzuRida', detected: false, rootPath: '/home/ann/.ruzurida', artifacts },
+      { id: 'hermes', displayName: 'Hermes', detected: true, rootPath: '/home/ann/.hermes', artifacts },
+    ],
+    getState: async () => state,
+    setScope: async (scope: readonly MigrationScope[]) => ({ ...state, scope }),
+    async run({ scope = [] }: MigrationOptions): Promise<MigrationSummary> {
+      for (let done = 0; done < 20; done++) {
+        tell({ source: 'Claude Code', scope: 'tasks', done, total: 128 });
+        await new Promise((resolve) => setTimeout(resolve, 20));
+      }
+      return {
+        ...{ copiedFiles: 31, skippedFiles: 0, identityAppended: true, perSource: {}, scope },
+        perScope: Object.fromEntries(scope.map((one) => [one, { added: one === 'tasks' ? 100 : 4, skipped: 1 }])),
+        notes: ['还有 28 个更早的会话这次没有带，再同步一次会接着带。'],
+        errors: [
+          {
+            path: '/home/ann/.claude/skills/fast-money',
+            reason: '技能「fast-money」未通过安全检查：会读取密钥，未迁移。',
+          },
+        ],
+      };
+    },
+    async dismiss() {
+      state = { ...state, dismissed: true };
+    },
+    onProgress: hear('migration'),
+    onFailed: hear('migration-failed'),
   };
 }

@@ -1,6 +1,7 @@
 // Own channels and combinations of models of the scripted main process.
 
 import type { MoaPreset, MoaSessionView, MoaState } from '../../src/bridge/requests/models.ts';
+import { scriptedRuntimeSettings } from './resources.ts';
 
 interface Saved {
   readonly id: string;
@@ -13,6 +14,18 @@ interface Saved {
 export function scriptedModels(providers: Record<string, unknown>) {
   let presets: readonly MoaPreset[] = [];
   const chosen = new Map<string, string>();
+  let summariser = { provider: '', model: '' };
+  const auxiliary = async () => ({
+    slots: [
+      {
+        key: 'compression',
+        name: 'Summarise long chats',
+        desc: 'When a chat gets too long, its older part becomes a summary',
+        config: summariser,
+        effective: { followsMain: summariser.model === '' },
+      },
+    ],
+  });
   const state = (): MoaState => ({ ok: true, isReady: true, presets, activeName: presets[0]?.name ?? '' });
   const view = (key: string): MoaSessionView => {
     const preset = chosen.get(key) ?? presets[0]?.name;
@@ -46,9 +59,22 @@ export function scriptedModels(providers: Record<string, unknown>) {
       return view(key);
     },
     yelvoApi: {
-      moaSave: async ({ name, referenceModels }: Pick<MoaPreset, 'name' | 'referenceModels'>) => {
+      ...scriptedRuntimeSettings(),
+      auxList: auxiliary,
+      auxSet: (_key: string, patch: typeof summariser) => {
+        summariser = patch;
+        return auxiliary();
+      },
+      auxReset: () => {
+        summariser = { provider: '', model: '' };
+        return auxiliary();
+      },
+      moaSave: async ({ name, strategy, referenceModels = [] }: MoaPreset) => {
         if (!name.trim()) throw new Error('组合名只能有文字、数字、空格和 . _ + -，最多 40 个字');
-        presets = [...presets, { name: name.toLowerCase(), label: name, builtin: false, referenceModels }];
+        const models = referenceModels.filter((model) => typeof model === 'object');
+        const params = { steps: [], candidates: [], judge: '', criticModel: '' };
+        const preset = { name: name.toLowerCase(), label: name, builtin: false, strategy, models, referenceModels };
+        presets = [...presets, { ...preset, aggregatorModel: '', params }];
         return state();
       },
     },

@@ -5,6 +5,7 @@
 // Who says "chinese" gets a reply in Chinese.
 
 import { CodedError } from '../../src/base/codedError.ts';
+import { ENGINE_NOT_STARTED } from '../../src/base/errors/engineStart.ts';
 import { containsHanText } from '../../src/base/texts/hanText.ts';
 import type { UiLocale } from '../../src/base/texts/uiLocale.ts';
 import type { TranslationItem } from '../../src/bridge/requests/translations.ts';
@@ -22,7 +23,7 @@ import { scriptedChatCommands } from './chatCommands.ts';
 import { scriptedCompanyData } from './companyData.ts';
 import { scriptedConnectors, scriptedImport } from './connectors.ts';
 import { scriptedCouncil, scriptedTiers } from './council.ts';
-import { scriptedDataMoves } from './dataMoves.ts';
+import { scriptedDataMoves, scriptedMigration } from './dataMoves.ts';
 import { scriptedEngines } from './engines.ts';
 import { everyToolCall } from './everyTool.ts';
 import { scriptedExperts } from './experts.ts';
@@ -35,6 +36,7 @@ import { scriptedMemory } from './memory.ts';
 import { scriptedModels } from './models.ts';
 import { scriptedOwnWorkflows } from './ownWorkflows.ts';
 import { scriptedBundles } from './plugins.ts';
+import { scriptedResources } from './resources.ts';
 import { scriptedRules } from './rules.ts';
 import { scriptedRunCards } from './runCards.ts';
 import { employees, history, lastWords, reply } from './script.ts';
@@ -350,8 +352,10 @@ const bridge = {
     ...scriptedConnectors((connector) => push('connector', connector)),
     onStatusChanged: hear('connector'),
   },
+  resource: scriptedResources({ hear, push }),
   assistantImport: scriptedImport,
   dataMigration: scriptedDataMoves(hear('data-move')),
+  migration: scriptedMigration({ hear, push }),
   hooks: scriptedHooks(),
   pm: scriptedManager,
   knowledge: scriptedKnowledge({ hear, push }, wishes.has('papers')),
@@ -365,7 +369,7 @@ const bridge = {
   ...scriptedTaskSettings(),
   ...scriptedIntentRoutes,
   ...scriptedTaskRequirements(),
-  ...scriptedEngines(),
+  ...scriptedEngines({ hear, push }),
   processGov: scriptedTiers(),
   revealSecret: async () => ({ value: 'sk-0123456789a1b2' }),
   modelGatewayAuth: {
@@ -420,6 +424,12 @@ const bridge = {
         return { ok: true, usageAnswer: 'locale' };
       }
       say(id, { content });
+      if (content === 'no engine') {
+        const meta = { undelivered: true, engineNotStarted: true } as const;
+        say(id, { content: ENGINE_NOT_STARTED, speakerId: 'system', kind: 'system', meta });
+        push('runtime-event', { conversationId: id, kind: 'turn-finished' });
+        return { ok: true };
+      }
       void answer(id, content);
       return { ok: true };
     },

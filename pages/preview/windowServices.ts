@@ -6,9 +6,15 @@ import type { KeyBinding } from '../../src/bridge/requests/keymap.ts';
 import { KEY_ACTION_NAMES, KEYMAP_ACTIONS, type KeyAction } from '../../src/bridge/vocabulary/keys.ts';
 import { type Place, places } from '../../src/bridge/vocabulary/places.ts';
 import type { ApprovalRequest, Conversation } from '../bridge.ts';
+import { scriptedRepair } from './engineRepair.ts';
+import { scriptedLocalModel } from './localModel.ts';
+import { scriptedMachine } from './machine.ts';
 import { scriptedOperations } from './operations.ts';
 import { scriptedPrompts } from './prompts.ts';
+import { scriptedRuntimeBoot } from './runtimeBoot.ts';
+import { scriptedSpeechModels } from './speechModels.ts';
 import { scriptedTasks } from './tasks.ts';
+import { scriptedTeam } from './team.ts';
 import { scriptedUpdates } from './updates.ts';
 import { quota, usage } from './usage.ts';
 
@@ -40,6 +46,7 @@ export function windowServices({ hear, push, conversations, running, approvals }
     const usual = keys.replace('Mod', 'Ctrl');
     return { action, keys: usual, defaultKeys: usual, scope: inMessageBox ? 'input' : 'global' };
   });
+  const machine = scriptedMachine();
   const operations = scriptedOperations({ conversations, hear, push });
   let saved: readonly { readonly id: string; readonly name: string; readonly prompt: string }[] = [];
   let hasSeenSteps = false;
@@ -52,6 +59,7 @@ export function windowServices({ hear, push, conversations, running, approvals }
     agentService: { activity: async () => activity(), onActivity: hear('activity'), ...operations.agentService },
     ops: {
       ...operations.processes,
+      ...machine.ops,
       getUsageQuota: async () => quota,
       getKeymap: async () => ({ bindings }),
       setKeymap: async ([changed]: [Pick<KeyBinding, 'action' | 'keys'>]) => {
@@ -100,7 +108,13 @@ export function windowServices({ hear, push, conversations, running, approvals }
     promptStudio: scriptedPrompts({ hear, push }),
     notifications: { onNavigate: hear('navigate'), pending: async () => [], onPendingChanged: hear('pending') },
     telemetry: scriptedTasks(),
+    appPermissions: machine.appPermissions,
     appUpdate: scriptedUpdates({ hear, push }),
+    cerebellum: scriptedLocalModel({ hear, push }),
+    ...scriptedSpeechModels({ hear, push }),
+    runtimeBoot: scriptedRuntimeBoot({ hear, push }),
+    ...scriptedRepair({ hear, push }),
+    ...scriptedTeam(),
     sessionDigest: operations.sessionDigest,
     ...usage(hear),
     showAppMenu: async () => {},

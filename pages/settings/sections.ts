@@ -11,16 +11,22 @@ import ConnectorSettings from '../connectors/ConnectorSettings.vue';
 import DataMoves from '../data-moves/DataMoves.vue';
 import HookSettings from '../hooks/HookSettings.vue';
 import OperationsPage from '../operations/OperationsPage.vue';
+import ResourceBoard from '../resources/ResourceBoard.vue';
+import TeamAccounts from '../team/TeamAccounts.vue';
 import UpdateSettings from '../updates/UpdateSettings.vue';
 import AccountSettings from './AccountSettings.vue';
 import AuditSettings from './AuditSettings.vue';
 import ConnectionSettings from './ConnectionSettings.vue';
 import EngineSettings from './EngineSettings.vue';
 import KeySettings from './KeySettings.vue';
+import LocalComponents from './LocalComponents.vue';
+import LocalModel from './LocalModel.vue';
 import MemoryList from './MemoryList.vue';
 import ModelSettings from './ModelSettings.vue';
 import ModelTierSettings from './ModelTierSettings.vue';
 import RuleSettings from './RuleSettings.vue';
+import SendingMail from './SendingMail.vue';
+import SystemPermissions from './SystemPermissions.vue';
 
 export interface Section {
   readonly id: string;
@@ -45,6 +51,7 @@ const modelChoices: readonly Section[] = [
     holds: [i18nKey('服务商'), i18nKey('接口地址'), i18nKey('API Key（密钥）'), i18nKey('模型')],
   },
   { id: 'model-tiers', page: ModelTierSettings, holds: [i18nKey('模型体检')] },
+  { id: 'local-model', page: LocalModel, holds: [i18nKey('智脑')] },
 ];
 
 export const groups: readonly SectionGroup[] = [
@@ -52,7 +59,12 @@ export const groups: readonly SectionGroup[] = [
     name: i18nKey('账号'),
     sections: [
       { id: 'account', page: AccountSettings, holds: [i18nKey('退出登录')] },
-      { id: 'data-migration', page: DataMoves, holds: [i18nKey('导出我的数据'), i18nKey('导入数据')] },
+      { id: 'team', page: TeamAccounts, holds: [i18nKey('添加子账号'), i18nKey('企业微信通讯录')] },
+      {
+        id: 'data-migration',
+        page: DataMoves,
+        holds: [i18nKey('导出我的数据'), i18nKey('导入数据'), i18nKey('从其他 AI 助手带过来')],
+      },
     ],
   },
   {
@@ -61,7 +73,8 @@ export const groups: readonly SectionGroup[] = [
       ...(hasOwnModels
         ? [{ id: 'connection', page: ConnectionSettings, holds: [i18nKey('重新连接'), i18nKey('模型')] }]
         : modelChoices),
-      { id: 'engines', page: EngineSettings, holds: ['RuzuRida', 'Hermes', 'Claude Code'] },
+      { id: 'speech-models', page: LocalComponents, holds: [i18nKey('下载来源'), 'Whisper'] },
+      { id: 'engines', page: EngineSettings, holds: ['RuzuRida', 'Hermes', 'Claude Code', 'Node.js'] },
     ],
   },
   {
@@ -70,11 +83,12 @@ export const groups: readonly SectionGroup[] = [
       { id: 'connectors', page: ConnectorSettings, holds: ['MCP', i18nKey('从其他助手导入')] },
       { id: 'memory', page: MemoryList, holds: [i18nKey('记住的内容')] },
       { id: 'hooks', page: HookSettings, holds: [i18nKey('最近的运行')] },
+      { id: 'resources', page: ResourceBoard, holds: [i18nKey('数据库驱动'), 'Python'] },
     ],
   },
   {
-    name: i18nKey('远程助理'),
-    sections: [{ id: 'notify' }],
+    name: i18nKey('消息与通知'),
+    sections: [{ id: 'notify' }, { id: 'sending-mail', page: SendingMail, holds: ['SMTP', 'IMAP'] }],
   },
   {
     name: i18nKey('安全'),
@@ -89,11 +103,12 @@ export const groups: readonly SectionGroup[] = [
       { id: 'general' },
       { id: 'keys', page: KeySettings, holds: keyActions },
       { id: 'experimental' },
+      { id: 'system-permissions', page: SystemPermissions, holds: [i18nKey('麦克风'), i18nKey('操作电脑')] },
       { id: 'updates', page: UpdateSettings, holds: [i18nKey('检查更新')] },
       {
         id: 'operations',
         page: OperationsPage,
-        holds: [i18nKey('后台进程'), i18nKey('智能体服务'), i18nKey('任务记录')],
+        holds: [i18nKey('修复引擎'), i18nKey('智能体服务'), i18nKey('后台进程'), i18nKey('任务记录')],
       },
     ],
   },

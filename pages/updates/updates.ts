@@ -17,7 +17,8 @@ export const followUpdates = (): (() => void) =>
     const version = status.ready?.version;
     // Whoever looks at the updates sees it there.
     if (!version || version === wasReady || partOf('section') === 'updates') return;
-    if (status.ready?.kind === 'package') tell(t('新版本 {version} 已准备好：「设置 → 软件更新」', { version }));
+    if (status.ready?.mandatory) tell(t('新版本 {version} 必须安装，请尽快更新：「设置 → 软件更新」', { version }));
+    else if (status.ready?.kind === 'package') tell(t('新版本 {version} 已准备好：「设置 → 软件更新」', { version }));
     else tell(t('新版本 {version} 已准备好，下次启动时启用。想马上使用：「设置 → 软件更新」', { version }));
   });
 

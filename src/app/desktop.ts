@@ -14,6 +14,7 @@ import { openDictionaries } from '../base/texts/dictionaries.ts';
 import { initMainLocale } from '../base/texts/mainLocale.ts';
 import { getLocale, t } from '../base/texts/translate.ts';
 import { formatterLocale } from '../base/texts/uiLocale.ts';
+import { applyCnMirrorEnvRuntime } from '../core/provisioning/mirrors.ts';
 import { giveToStarter, type Host, type HostOptions, type KeptWindow, openHost } from '../host/index.ts';
 import { readDeviceLocale } from './deviceLocale.ts';
 import { explainHostFailure } from './hostFailures.ts';
@@ -61,6 +62,7 @@ export async function openDesktop(): Promise<Desktop> {
     onEntry: logPush.onEntry,
   });
   process.on('warning', ({ name, message }) => log.warn('process', message, { name }));
+  applyCnMirrorEnvRuntime(log); // the browser is the first child
   const headless = process.argv.includes('--headless');
   const options: HostOptions = {
     browser: process.env.QUORVANE_BROWSER ?? '',

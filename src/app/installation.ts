@@ -20,7 +20,7 @@ export function findInstallation(dataFolderName: string): Installation {
     resourcesDir: resourcesFolder,
     userDataDir: process.env.QUORVANE_USER_DATA_DIR || join(applicationData(process), dataFolderName),
     shellVersion,
-    ...(active && { hotVersion: active.version }),
+    ...(active && { hotVersion: active.version, hotManifestsDir: join(active.dir, 'manifests') }),
   };
 }
 

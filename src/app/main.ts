@@ -29,6 +29,7 @@ main().catch(async (error) => {
     globalThis.__QUORVANE_LOADER__?.health.markCleanExit();
     process.exit();
   }
+  globalThis.__QUORVANE_LOADER__?.health.markCrashed();
   process.stderr.write(`${error.stack}\n`);
   if (!process.argv.includes('--headless')) {
     const { sayWhyNothingStarts } = await import('./startFailure.ts');

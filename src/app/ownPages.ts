@@ -1,5 +1,6 @@
 // Answers the windows' requests for the application's own files: the built pages and the images of the brand.
 
+import { existsSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { brandAssetPath } from '../base/brand/current.ts';
@@ -8,7 +9,14 @@ import { isPathInside } from '../base/files/insideRoot.ts';
 import { OWN_ORIGIN } from '../host/index.ts';
 import { hotFolder, installedFolder } from './installation.ts';
 
-const pages = hotFolder ? join(hotFolder, 'renderer') : join(installedFolder, 'dist', 'pages');
+/** The newest first. Windows that still show older pages find the rest of those behind them. */
+let pages: readonly string[] = [hotFolder ? join(hotFolder, 'renderer') : join(installedFolder, 'dist', 'pages')];
+
+/** Windows get them as soon as they load again. */
+export function useNewerPages(folder: string): void {
+  pages = [folder, ...pages];
+}
+
 const BRAND_PATH = '/brand/';
 /** The build puts the hash of a file's content into its name here. */
 const ASSETS_PATH = '/assets/';
@@ -40,6 +48,9 @@ export async function serveOwnPage(address: string): Promise<Response> {
 
 function fileAt(path: string): string {
   if (path.startsWith(BRAND_PATH)) return brandAssetPath(basename(path));
-  const file = join(pages, path);
-  return isPathInside(pages, file) ? file : '';
+  for (const folder of pages) {
+    const file = join(folder, path);
+    if (isPathInside(folder, file) && existsSync(file)) return file;
+  }
+  return '';
 }

@@ -13,6 +13,7 @@ import { SealedFields } from '../core/accounts/sealedFields.ts';
 import { ResidencyPolicies } from '../core/company-data/residency.ts';
 import { shutUntilKeysArrive } from '../core/models/settings/startupKey.ts';
 import { registerSettings } from '../core/settings/register.ts';
+import { AgentLanguage } from './agentLanguage.ts';
 import { registerAppMenu } from './appMenu.ts';
 import { bootSteps } from './bootSteps.ts';
 import { ClusterIdentity } from './clusterIdentity.ts';
@@ -26,6 +27,7 @@ import { MainWindow } from './mainWindow/mainWindow.ts';
 import { openOfflineEdition } from './offlineEdition.ts';
 import { tellOfPolicyProblem } from './policyProblem.ts';
 import { initRuntimes } from './runtimes/initRuntimes.ts';
+import { bootRuntime } from './runtimes/runtimeBoot.ts';
 import { openUpdates } from './runtimes/updates.ts';
 import { watchStart } from './startTrouble.ts';
 import { checkBuild } from './steps/checkBuild.ts';
@@ -78,10 +80,12 @@ export async function start(desktop: Desktop): Promise<void> {
     desktop.logPush.open(handlers, mainWindow.current);
     registerSettings(handlers, settings.settingsStore);
     registerAppMenu(handlers, quitByHand, log);
-    openUiLanguage(handlers, { ...account, ...settings });
+    const agentLanguage = new AgentLanguage({ preferredLanguages: () => host.system.languages(), log });
+    openUiLanguage(handlers, { ...account, ...settings, syncAgentLocale: agentLanguage.sync });
     registerDataMoves(handlers, { ...account, sealedFields, appVersion: codeVersion(installation) });
     const company = { policyKey, offline, residency };
     const needs = {
+      agentLanguage,
       desktop,
       region,
       ...company,
@@ -94,13 +98,14 @@ export async function start(desktop: Desktop): Promise<void> {
       handlers,
     };
     const updates = openUpdates(needs);
-    const { accountModels } = await initRuntimes(needs);
+    const runtimeInstaller = await bootRuntime(needs);
+    const { accountModels } = await initRuntimes({ ...needs, runtimeInstaller });
     shutUntilKeysArrive(registerAuthHandlers(handlers, { ...account, models: accountModels }));
     done('运行时');
 
-    await mainWindow.show();
+    await mainWindow.showPage();
     await watch.succeeded();
-    updates?.confirmHealthyStartup();
+    void updates?.confirmHealthyStartup();
     void openLoginItem({ system: host.system, scope, settingsStore: settings.settingsStore, log });
     const { appConfig } = settings;
     void createTray({ desktop, mainWindow, appConfig, quitByHand }).then((isThere) => {

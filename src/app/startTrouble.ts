@@ -45,11 +45,11 @@ export function watchStart(
 
   async function failed(error: unknown): Promise<void> {
     if (quitting.aborted) return;
+    globalThis.__QUORVANE_LOADER__?.health.markCrashed();
     if (error instanceof CodedError && error.code === 'BUILD_MANIFEST_INVALID') {
       return tell(t('Quorvane 启动异常'), error.message);
     }
     bootstrapError = error;
-    globalThis.__QUORVANE_LOADER__?.health.markCrashed();
     log.error('startup', '启动链抛错，进入降级显示（仍创建主窗口；详情即为 win 启动卡死真因）', {
       error: messageOf(error),
       stack: error instanceof Error ? error.stack?.slice(0, MAX_STACK_LENGTH) : undefined,

@@ -26,8 +26,12 @@ export interface TestAnswer {
 export const chosenInTests = async (): Promise<readonly string[]> =>
   process.env.QUORVANE_TEST_CHANNEL === '1' && process.env.QUORVANE_TEST_FILE ? [process.env.QUORVANE_TEST_FILE] : [];
 
+let isOpen = false;
+
+/** As soon as there is something to see. */
 export function openTestChannel(mainWindow: () => Window | undefined): void {
-  if (process.env.QUORVANE_TEST_CHANNEL !== '1' || !process.argv.includes('--headless')) return;
+  if (isOpen || process.env.QUORVANE_TEST_CHANNEL !== '1' || !process.argv.includes('--headless')) return;
+  isOpen = true;
   process.on('message', async ({ id, wish }: TestRequest) => {
     const answer = await grant(wish, mainWindow()).then(
       (value): TestAnswer => ({ id, value }),

@@ -93,7 +93,9 @@ test('each account has its own language, and the sign-in page that of the last o
 });
 
 test('the agent runtime is told, at once or when it is ready', async () => {
-  const answers = [{ effectiveLocale: 'vi' }, null, new Error('gone')];
+  const answer = { ok: true, requestedLocale: 'vi', requestedSource: 'user', pinned: true } as const;
+  const heard = { ...answer, restartDispatched: false, systemPage: {} };
+  const answers = [heard, null, new Error('gone')];
   const told: string[] = [];
   const { pick } = start(emptyDevice(), ann, true, {
     syncAgentLocale: async ({ locale }) => {
@@ -104,7 +106,7 @@ test('the agent runtime is told, at once or when it is ready', async () => {
     },
   });
   const stillWaiting = () => flushPendingUserLocale(async ({ locale }) => locale);
-  assert.deepEqual(await pick('vi'), { ok: true, locale: 'vi', agentLocale: { effectiveLocale: 'vi' } });
+  assert.deepEqual(await pick('vi'), { ok: true, locale: 'vi', agentLocale: heard });
   assert.equal(await stillWaiting(), undefined);
   for (const locale of ['ar', 'ms']) {
     assert.deepEqual(await pick(locale), { ok: true, locale, agentLocale: null });

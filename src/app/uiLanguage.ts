@@ -62,7 +62,7 @@ async function tellAgent({ syncAgentLocale, log }: UiLanguageNeeds): Promise<Age
   if (!syncAgentLocale) return null;
   try {
     const answer = (await flushPendingUserLocale(syncAgentLocale)) ?? null;
-    if (answer?.systemPage?.uiFallback) log.warn('i18n', 'agent 的系统页面回落到了别的语言', answer.systemPage);
+    if (answer?.systemPage.uiFallback) log.warn('i18n', 'agent 的系统页面回落到了别的语言', answer.systemPage);
     return answer;
   } catch (error) {
     log.warn('i18n', '语言没有送达 agent，等它就绪后再送', { error: messageOf(error) });

@@ -39,6 +39,9 @@ for (const [dialect, query] of [
   ['postgresql', "SELECT $$ ' $$; DROP TABLE t; --'"],
   ['postgresql', "SELECT 1 /* /* */ ' */; DROP TABLE t; --'"],
   ['sqlite', "SELECT [']; DROP TABLE t; --']"],
+  ['oracle', "SELECT q'[ ' ]', 1 FROM dual; DROP TABLE t --'"],
+  ['oracle', "SELECT nq'!a'!' FROM t; DROP TABLE t"],
+  ['oracle', "SELECT utl_http.request('http://x.example') FROM dual"],
 ] as const satisfies readonly (readonly [SqlDialect, string])[]) {
   test(`quotes hide nothing from ${dialect}: ${query}`, () => assert.equal(isReadOnlySql(query, dialect), false));
 }

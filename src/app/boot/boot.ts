@@ -10,6 +10,7 @@ import { record, text } from '../../base/loose.ts';
 import { findInstallation, installedFolder, isPackagedApp, resourcesFolder } from '../installation.ts';
 import { createUpdater, type Updater } from '../updates/updater.ts';
 import { createHealth, type Health, hotSkipList } from './hotHealth.ts';
+import { linkPackages } from './hotModules.ts';
 import { LAYOUT_VERSION } from './hotVersions.ts';
 import { type HotVersion, pickHotCode, type Rejected } from './pickHotCode.ts';
 
@@ -83,6 +84,7 @@ export function boot({ isPackaged, resources, env, args, platform, root }: Surro
       skip: hotSkipList(args),
       shellWritable: platform === 'win32' && isWritable(resources),
     });
+    if (active) linkPackages(folder, join(installedFolder, 'node_modules'));
     return {
       loader: {
         ...loader,

@@ -14,6 +14,8 @@ const CRASH_LIMIT = 3;
 const CRASH_WINDOW_MS = 60_000;
 /** A run tells each minute that it is alive. */
 const ALIVE_STALE_MS = 3 * 60_000;
+/** So long people see nothing but that the application is coming. */
+const START_PATIENCE_MS = 25_000;
 const SKIP_MARK = '--qv-skip-hot=';
 
 export interface VersionHealth {
@@ -154,7 +156,9 @@ export function evaluateLastRun(
   if (!run) return { state, runningElsewhere: null };
   const { version, pid, startedAt, aliveAt, cleanExit, crashed } = run;
   // One that has said goodbye may still be ending while its successor starts.
-  if (!cleanExit && pid !== process.pid && now - aliveAt < ALIVE_STALE_MS && isProcessAlive(pid)) {
+  // A clock that was set back doesn't make it younger.
+  const isRecent = Math.abs(now - aliveAt) < ALIVE_STALE_MS;
+  if (!cleanExit && pid !== process.pid && isRecent && isProcessAlive(pid)) {
     return { state, runningElsewhere: version };
   }
   const judged = { ...state, run: null };
@@ -188,8 +192,10 @@ export function createHealth(root: string, version: string | undefined, now = Da
   return {
     markLaunched: () =>
       note((state) => {
-        const { attempts, confirmed } = healthOf(state, bound);
         const at = now();
+        // Of two that start at once, one says goodbye right away: the other one's notes stay.
+        if (evaluateLastRun(state, at).runningElsewhere !== null) return undefined;
+        const { attempts, confirmed } = healthOf(state, bound);
         const run = { version: bound, pid: process.pid, startedAt: at, aliveAt: at, cleanExit: false, crashed: false };
         return { ...withHealth(state, bound, { attempts: confirmed ? attempts : attempts + 1 }), run };
       }),
@@ -203,9 +209,10 @@ export function createHealth(root: string, version: string | undefined, now = Da
       note((state) => {
         const { run } = state;
         if (run?.pid !== process.pid || run.version !== bound || run.crashed || run.cleanExit) return undefined;
-        // Whoever quits while the application still starts says nothing against this version.
-        const attempts = Math.max(healthOf(state, bound).attempts - 1, 0);
-        return { ...withHealth(state, bound, { attempts }), run: { ...run, cleanExit: true } };
+        const left = { ...state, run: { ...run, cleanExit: true } };
+        // Whoever quits while the application still starts says nothing against this version; who has waited in vain does.
+        if (now() - run.startedAt >= START_PATIENCE_MS) return left;
+        return withHealth(left, bound, { attempts: Math.max(healthOf(state, bound).attempts - 1, 0) });
       }),
     markCrashed: () => noteRun(({ crashed }) => (crashed ? undefined : { crashed: true })),
     reportFailure: (permanent) =>

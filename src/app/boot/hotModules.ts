@@ -1,6 +1,6 @@
 // Runs downloaded code from the bytes that were checked. The packages that it needs are those of the installed application.
 
-import { lstatSync, readlinkSync, realpathSync, rmSync, symlinkSync } from 'node:fs';
+import { lstatSync, readlinkSync, realpathSync, renameSync, rmSync, symlinkSync } from 'node:fs';
 import Module from 'node:module';
 import { dirname, join, resolve } from 'node:path';
 
@@ -22,8 +22,17 @@ const internals = Module as unknown as {
 export function linkPackages(root: string, packages: string): void {
   const link = join(root, 'node_modules');
   if (leadsTo(link, packages)) return;
-  rmSync(link, { recursive: true, force: true });
-  symlinkSync(packages, link, 'junction');
+  // In one step, since another start may be reading through it.
+  const fresh = join(root, `node_modules-${process.pid}.tmp`);
+  rmSync(fresh, { force: true });
+  symlinkSync(packages, fresh, 'junction');
+  try {
+    renameSync(fresh, link);
+  } catch {
+    // Some systems don't rename over what is there.
+    rmSync(link, { recursive: true, force: true });
+    renameSync(fresh, link);
+  }
 }
 
 function leadsTo(link: string, target: string): boolean {

@@ -3,10 +3,10 @@
 
 import { spawn } from 'node:child_process';
 import { join } from 'node:path';
-import { installedFolder } from '../installation.ts';
+import { takeKeptBrowser } from '../../host/browser/handover.ts';
 import { boot, type Started } from './boot.ts';
 import { createHealth } from './hotHealth.ts';
-import { linkPackages, runModuleFromBuffer } from './hotModules.ts';
+import { runModuleFromBuffer } from './hotModules.ts';
 import { MAIN_ENTRY } from './hotVersions.ts';
 
 function run({ loader, mainCode }: Started): void {
@@ -15,7 +15,6 @@ function run({ loader, mainCode }: Started): void {
   updater?.armRescueChecks();
   if (!active || !mainCode || !updater) return void import('../main.ts');
   try {
-    linkPackages(updater.root, join(installedFolder, 'node_modules'));
     // Before its first line: that may end the process.
     health.markLaunched();
     runModuleFromBuffer(join(active.dir, MAIN_ENTRY), mainCode);
@@ -29,6 +28,8 @@ function run({ loader, mainCode }: Started): void {
 /** By whoever started the application in the foreground, else on its own. */
 function startWithout(args: readonly string[]): void {
   if (process.send) return void process.send({ relaunch: args }, () => process.exit(0));
+  // A window that was kept for this process ends with it: the next one must not look for it.
+  takeKeptBrowser();
   const [node = process.execPath, main = ''] = process.argv;
   spawn(node, [...process.execArgv, main, ...args], { detached: true, stdio: 'ignore' }).unref();
   process.exit(0);

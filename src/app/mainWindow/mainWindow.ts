@@ -34,6 +34,7 @@ export class MainWindow {
   readonly #readyAt = performance.now();
   #window: Window | undefined;
   #opening: Promise<void> | undefined;
+  #page = PAGE;
   #failedAt = Number.NEGATIVE_INFINITY;
 
   constructor(desktop: Desktop, options: MainWindowOptions = {}) {
@@ -52,6 +53,14 @@ export class MainWindow {
       this.#opening = undefined;
     });
     return this.#opening;
+  }
+
+  /** Shows another page of ours in the application's place; without one, the application again. */
+  async showPage(page = PAGE): Promise<void> {
+    const isOther = page !== this.#page;
+    this.#page = page;
+    if (isOther) await this.current()?.load(page);
+    await this.show();
   }
 
   /** Brings it to the front, at this place if one is named. */
@@ -75,7 +84,7 @@ export class MainWindow {
       ),
       args: [...brandWindowArguments(), `${BOOT_LOCALE_ARG_PREFIX}${getLocale()}`],
     };
-    const window = await host.open(PAGE, look).catch(unlessBlocked);
+    const window = await host.open(this.#page, look).catch(unlessBlocked);
     if (!window) {
       const reload = () => this.#open();
       return showRendererRecovery(this.#desktop, { reason: 'renderer-exit launch-failed', reload });
@@ -101,7 +110,7 @@ export class MainWindow {
   }
 
   async #recover(window: Window): Promise<void> {
-    const reload = () => window.load(PAGE);
+    const reload = () => window.load(this.#page);
     if (!this.#failsAgain()) await reload();
     else await showRendererRecovery(this.#desktop, { reason: 'renderer-exit crashed', window, reload });
   }

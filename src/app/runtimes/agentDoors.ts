@@ -14,11 +14,12 @@ import { removeQuorvaneConfigMcpServer, upsertQuorvaneConfigMcpServer } from '..
 import { clearAgentParked } from '../../core/models/agentHome/parkedServers.ts';
 import { listMainModelChoices, readEffectiveMainModel } from '../../core/models/mainModel/mainModel.ts';
 import { type MainModelNeeds, setMainModel } from '../../core/models/mainModel/switch.ts';
+import { listAiEmployees } from '../../features/agent-bridge/aiEmployees.ts';
 import { AppBridgeMcpServer, type AppNeighbours } from '../../features/agent-bridge/appServer/appServer.ts';
 import { WorkflowBridgeServer } from '../../features/agent-bridge/bridge.ts';
 import { aggregateRealtimeTasks } from '../../features/agent-bridge/liveTasks.ts';
 import { listRunnableWorkflows } from '../../features/agent-bridge/runnableWorkflows.ts';
-import { inUiLanguage } from '../../features/conversations/roles/catalogue.ts';
+import type { ConversationStore } from '../../features/conversations/conversationStore.ts';
 import type { RoleLoader } from '../../features/conversations/roles/roleLoader.ts';
 import { tasksIn } from '../../features/tasks/store/tree.ts';
 import { workflowPersister } from '../../features/workflow/engine/runStore.ts';
@@ -88,7 +89,10 @@ export interface BehindDoorsNeeds
   readonly mainModel: MainModelNeeds & { readonly oneAtATime: OneAtATime };
   readonly memoryRepository: MemoryRepository;
   readonly ownWorkflows: () => { readonly store: Pick<OwnWorkflowStore, 'all'> };
-  readonly conversations: { readonly roleLoader: Pick<RoleLoader, 'getAll'> };
+  readonly conversations: {
+    readonly conversations: Pick<ConversationStore, 'list'>;
+    readonly roleLoader: Pick<RoleLoader, 'getAll'>;
+  };
 }
 
 /** Runs of tasks, the cluster, chat programs, scheduled jobs and resources answer as soon as they are handed in here. */
@@ -108,11 +112,8 @@ export function answerBehindDoors(needs: BehindDoorsNeeds): void {
     skillFunnel,
     listWorkspaces,
     listTasks: () => aggregateRealtimeTasks({ listRuns }, log),
-    listAiEmployees: () =>
-      conversations.roleLoader
-        .getAll()
-        .map(inUiLanguage)
-        .map(({ department, description, id, name }) => ({ id, name, description, department })),
+    listAiEmployees: async () =>
+      listAiEmployees(await conversations.conversations.list(), conversations.roleLoader.getAll()),
     mainModel: {
       current: () => readEffectiveMainModel(mainModel),
       choices: () => listMainModelChoices(mainModel),

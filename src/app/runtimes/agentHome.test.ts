@@ -8,14 +8,19 @@ import { Session } from '../../../agent/memory/session.ts';
 import { silentLog } from '../../base/log/log.ts';
 import { openRegistry } from '../../bridge/testing/askAsPage.ts';
 import { AccountScope } from '../../core/accounts/accountScope.ts';
+import {
+  ensureQuorvaneToolMaxOutputChars,
+  readQuorvaneToolMaxOutputChars,
+} from '../../core/models/agentHome/desktopDefaults.ts';
 import { readQuorvaneModelConfig } from '../../core/models/agentHome/modelBlock.ts';
 import { prepareAgentHome } from './agentHome.ts';
 import type { RuntimeNeeds } from './runtimeNeeds.ts';
 
 const chosen = { provider: 'openai', model: 'gpt-5', baseUrl: 'https://a.example/v1', apiKey: 'key' };
 
-function start(scope: AccountScope, handlers = openRegistry().registry): () => string {
-  const settings = { appConfig: { brain: { profiles: { default: chosen } } } };
+function start(scope: AccountScope, handlers = openRegistry().registry, cap?: number): () => string {
+  const governance = { getGovernanceOverride: () => ({ locked: false, hasValue: cap !== undefined, value: cap }) };
+  const settings = { appConfig: { brain: { profiles: { default: chosen } } }, governance };
   const needs = { desktop: { log: silentLog }, handlers, scope, settings };
   return prepareAgentHome(needs as unknown as RuntimeNeeds);
 }
@@ -34,6 +39,14 @@ test('settings that were damaged between two starts are repaired, and keep what 
 test('an agent whose settings were lost starts with the model that the user chose', () => {
   const home = start(newDevice());
   assert.partialDeepStrictEqual(readQuorvaneModelConfig(home()), { default: 'gpt-5', baseUrl: chosen.baseUrl });
+});
+
+test('a company’s limit for the output of tools replaces that of the user', () => {
+  const scope = newDevice();
+  const limit = (home: string) => readQuorvaneToolMaxOutputChars(home);
+  ensureQuorvaneToolMaxOutputChars(start(scope)(), 9000);
+  assert.equal(limit(start(scope)()), 9000);
+  assert.equal(limit(start(scope, undefined, 2000)()), 2000);
 });
 
 test('people hear what a repair has taken out of the agent’s settings', async () => {

@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { ensureBrandSoul } from '../../base/brand/soulFile.ts';
 import { messageOf } from '../../base/errors/messageOf.ts';
 import { removeAbandonedWrites } from '../../base/files/abandonedWrites.ts';
+import { TOOL_OUTPUT_CAP_GOVERNANCE_KEY } from '../../core/approvals/policyCommands.ts';
 import { logAgentFilesTo, removeOldCopies } from '../../core/models/agentHome/configFile.ts';
 import {
   DESKTOP_COMPRESSION_THRESHOLD,
@@ -17,6 +18,7 @@ import {
   ensureQuorvaneDelegationConcurrencyFromEnv,
   ensureQuorvaneDesktopMaxTurns,
   ensureQuorvaneRunBudget,
+  ensureQuorvaneToolMaxOutputChars,
   ensureQuorvaneToolOutputDefaults,
 } from '../../core/models/agentHome/desktopDefaults.ts';
 import { removeLeftQuestions } from '../../core/models/agentHome/leftQuestions.ts';
@@ -25,8 +27,11 @@ import { healAgentModelConfig, recoverOrphanedModelConfig } from '../../core/mod
 import { repairConfigYamlFile } from '../../core/models/agentHome/repair.ts';
 import type { RuntimeNeeds } from './runtimeNeeds.ts';
 
-/** What is written into the settings unless the user chose otherwise, and what the log says then. */
-const desktopDefaults: readonly (readonly [write: (home: string) => boolean, message: string, detail?: object])[] = [
+/** Writes it if need be, and what the log says then. */
+type AgentDefault = readonly [write: (home: string) => boolean, message: string, detail?: object];
+
+/** What stands in the settings unless the user chose otherwise. */
+const desktopDefaults: readonly AgentDefault[] = [
   [
     (home) => ensureQuorvaneRunBudget(home, DESKTOP_RUN_BUDGET_SECONDS),
     'config.yaml 已设回合运行预算',
@@ -68,7 +73,14 @@ export function prepareAgentHome({ desktop: { log }, handlers, scope, settings }
   healAgentModelConfig(settings.appConfig, home, log);
   recoverOrphanedModelConfig(home, scope.deviceRoot(), scope.getActiveAccountKey(), log);
   ensureBrandSoul(home);
-  for (const [write, message, detail] of desktopDefaults) {
+  const { value: cap } = settings.governance.getGovernanceOverride(TOOL_OUTPUT_CAP_GOVERNANCE_KEY);
+  const chars = typeof cap === 'number' ? cap : undefined;
+  const companyCap: AgentDefault = [
+    () => chars !== undefined && ensureQuorvaneToolMaxOutputChars(home, chars),
+    '已按企业策略写入工具输出上限',
+    { chars },
+  ];
+  for (const [write, message, detail] of [...desktopDefaults, companyCap]) {
     try {
       if (write(home)) log.info('config', message, detail);
     } catch (error) {

@@ -7,6 +7,7 @@ import { onAppWillQuit } from '../../base/quitCleanups.ts';
 import { isOwnData } from '../../core/approvals/call/ownData.ts';
 import { automationOfMode } from '../../core/approvals/modes.ts';
 import { refuseHeldData } from '../../core/company-data/heldData.ts';
+import { PanelSessions } from '../../core/engines/panelSessions.ts';
 import { agentSessionReset } from '../../core/engines/worker/sessionReset.ts';
 import { otherAgentHomes } from '../../core/models/agentHome/location.ts';
 import { type AgentModelEditNeeds, noteAgentModelEdit } from '../../core/models/mainModel/agentModelEdit.ts';
@@ -56,6 +57,7 @@ import type { ConnectorSetup, SkillSetup } from '../../features/conversations/tu
 import type { ToolReportNeeds } from '../../features/conversations/turns/reply/toolReports.ts';
 import type { SingleTurnNeeds } from '../../features/conversations/turns/singleTurn.ts';
 import type { UnreadBadge } from '../../features/conversations/unreadBadge.ts';
+import { migrateLegacyConversations } from '../../features/migration/oldConversations.ts';
 import type { NotificationCenter } from '../../features/notifications/notificationCenter.ts';
 import { registerWorkFolderHandlers, type WorkFolderNeeds } from '../../features/work-folders/register.ts';
 import { WorkFolderStore } from '../../features/work-folders/workFolderStore.ts';
@@ -72,7 +74,7 @@ import { openWorkFolders } from './workFolders.ts';
 export interface ConversationsNeeds
   extends RuntimeNeeds,
     Pick<Connectors, 'connectors'>,
-    Pick<Tasks, 'textsOfTasks' | 'workspaceTasks'>,
+    Pick<Tasks, 'tasks' | 'textsOfTasks' | 'workspaceTasks'>,
     Awaited<ReturnType<typeof openEngines>> {
   readonly agentHome: () => string;
   readonly approvals: ReturnType<typeof openApprovals>;
@@ -114,12 +116,6 @@ export async function openConversations(needs: ConversationsNeeds) {
   const memberSessions = new GroupSessionStore(scope);
   const notes = new PmNoteStore(scope);
   const memoryDeletions = new MemoryDeletions(scope);
-  for (const [taskId, sessions] of Object.entries(memberSessions.all())) {
-    for (const { roleId, sessionId: id } of sessions) {
-      const place = { brain: {}, engineId: 'quorvane-agent', conversationId: taskId, source: 'group-session-store' };
-      needs.sessionRegistry.adopt({ id, roleId, ...place });
-    }
-  }
   const installRoles = (roleIds: readonly string[]) =>
     ensureRolesInstalled({ roleLoader, log, ...roleMarket }, roleIds);
   const accountFolder = openWorkFolders(needs);
@@ -278,11 +274,14 @@ export async function openConversations(needs: ConversationsNeeds) {
     purgeConversationFiles,
     /** The chat alone: its task gets a new one at the next start. */
     deleteChat: (conversationId: string) => deleteChat({ ...turns, ...traces }, conversationId),
+    /** Has the agent of a chat know again only what stands there. */
+    correctAgentMemory: agentMemory.forget,
     /** From now on what is noted of a chat for later ones goes with it, and with each of its messages. */
     forgetRememberedBy: (forgets: typeof forgetRemembered) => {
       forgetRemembered = forgets;
     },
     notes,
+    memberSessions,
     memoryDeletions,
     forgetGroup,
     /** From now on the discussions of groups are led. */
@@ -335,6 +334,8 @@ export async function openConversations(needs: ConversationsNeeds) {
 
   /** After the last run: chats that were only opened, turns and deletions that never ended, and temporary conversations. */
   async function tidyUp(): Promise<void> {
+    const panelSessions = new PanelSessions(scope);
+    await migrateLegacyConversations({ ...turns, scope, runtimeState, panelSessions, tasks: needs.tasks, log });
     await conversations.removeUnused();
     await conversations.seedDefaultIfNeeded();
     await repairConversations({ ...turns, tasks: workspaceTasks, log });

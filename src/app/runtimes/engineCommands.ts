@@ -17,8 +17,10 @@ import type { ResolveBrainForRole } from '../../core/models/settings/roleBrain.t
 import { modelReady } from '../../core/models/settings/startupKey.ts';
 import { wrapRoleForSingleChat } from '../../features/conversations/roles/rolePrompt.ts';
 import { recordTokenUse, type TokenUseNeeds } from '../../features/conversations/turns/reply/tokenUse.ts';
+import { adoptExistingSessions } from './adoptSessions.ts';
 import type { openApprovals } from './approvals.ts';
 import type { openConversations } from './conversations.ts';
+import { registerRuntimeHandlers } from './downloads.ts';
 import type { openEngines } from './engines.ts';
 import type { openModelChoices } from './modelChoices.ts';
 import type { RuntimeNeeds } from './runtimeNeeds.ts';
@@ -26,7 +28,10 @@ import type { RuntimeNeeds } from './runtimeNeeds.ts';
 export interface EngineCommandNeeds
   extends RuntimeNeeds,
     TokenUseNeeds,
-    Pick<Awaited<ReturnType<typeof openEngines>>, 'engineRegistry' | 'ownEngine' | 'sessionRegistry'>,
+    Pick<
+      Awaited<ReturnType<typeof openEngines>>,
+      'engineRegistry' | 'nodeRuntime' | 'ownEngine' | 'ruzuridaRuntime' | 'sessionRegistry'
+    >,
     Pick<ReturnType<typeof openModelChoices>, 'chooseSessionMoa' | 'forgetSessionMoa' | 'resolveSessionMoa'> {
   readonly approvals: ReturnType<typeof openApprovals>;
   readonly conversations: Awaited<ReturnType<typeof openConversations>>;
@@ -52,10 +57,11 @@ export function openEngineCommands(needs: EngineCommandNeeds) {
     appConfig,
     company: settings.company,
     writeUserConfigOverrides: () => userSettings.writeUserConfigOverrides(),
-    onEngineChange: () => void retellConversations(),
+    onEngineChange: () => void retellConversations(needs),
     log,
   });
   const { modelInUse, tokenTracker } = needs;
+  registerRuntimeHandlers(handlers, needs);
   registerAgentHandlers(handlers, {
     ownEngine,
     authState,
@@ -67,7 +73,9 @@ export function openEngineCommands(needs: EngineCommandNeeds) {
   });
   registerSessionRegistryHandlers(handlers, sessionRegistry);
   settings.accountResets.onAccountReset(() => sessionRegistry.clear());
-  registerSessionHandlers(handlers, panelNeeds(needs));
+  const panelSessions = new PanelSessions(scope);
+  adoptExistingSessions({ ...chats, ...{ appConfig, log, panelSessions, sessionRegistry } });
+  registerSessionHandlers(handlers, panelNeeds(needs, panelSessions));
   handlers.handle('OUTPUT_FILES_INSPECT', async ({ conversationId, paths }) => {
     const folder = await chats.resolveConversationWorkingDirectory(text(conversationId));
     const named = list(paths).map((path) => text(path));
@@ -93,15 +101,18 @@ export function openEngineCommands(needs: EngineCommandNeeds) {
   });
   onAppWillQuit('coordinator', () => coordinator.shutdown());
   return { coordinator };
+}
 
-  /** The new engine has heard nothing of what was said before. */
-  async function retellConversations(): Promise<void> {
-    try {
-      const all = await chats.conversations.list({ includeEphemeral: true });
-      for (const { id } of all) chats.runtimeState.markPrefillOnNextTurn(id);
-    } catch (error) {
-      log.warn('engine', 'The new engine will not know earlier turns', { error: messageOf(error) });
-    }
+/** An engine that takes the place of another has heard nothing of what was said before. */
+export async function retellConversations({
+  conversations: { conversations, runtimeState },
+  desktop: { log },
+}: Pick<EngineCommandNeeds, 'conversations' | 'desktop'>): Promise<void> {
+  try {
+    const all = await conversations.list({ includeEphemeral: true });
+    for (const { id } of all) runtimeState.markPrefillOnNextTurn(id);
+  } catch (error) {
+    log.warn('engine', 'The new engine will not know earlier turns', { error: messageOf(error) });
   }
 }
 
@@ -109,12 +120,12 @@ export function openEngineCommands(needs: EngineCommandNeeds) {
 const turnCounter = (needs: TokenUseNeeds) => (turn: EndedTurn) =>
   recordTokenUse(needs, turn.session.sessionId, turn, turn.session.getCompletionStats());
 
-function panelNeeds(needs: EngineCommandNeeds): PanelNeeds {
+function panelNeeds(needs: EngineCommandNeeds, panelSessions: PanelSessions): PanelNeeds {
   const { account, approvals, conversations: chats, desktop, readyForTurn, resolveBrainForRole, scope } = needs;
   const { chooseSessionMoa, forgetSessionMoa, resolveSessionMoa, yelvoApiBridge } = needs;
   const { host, log } = desktop;
   return {
-    panelSessions: new PanelSessions(scope),
+    panelSessions,
     approvals: approvals.engine,
     authState: account.authState,
     scope,

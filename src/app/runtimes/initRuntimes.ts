@@ -12,6 +12,7 @@ import { openApprovals } from './approvals.ts';
 import { answerChatCommands } from './chatCommands.ts';
 import { answerCompanyData, openCompanyData } from './companyData.ts';
 import { openCompanyPolicy } from './companyPolicy.ts';
+import { openLocalComponents } from './components.ts';
 import { openConnectorMarket } from './connectorMarket.ts';
 import { answerConnectors, openConnectors } from './connectors.ts';
 import { openConversations } from './conversations.ts';
@@ -24,7 +25,10 @@ import { openHooks } from './hooks.ts';
 import { openIntentRouting } from './intentRouting.ts';
 import { resumeInterruptedRuns } from './interruptedRuns.ts';
 import { openKnowledge } from './knowledge.ts';
+import { openLocalModel } from './localModel.ts';
+import { answerMachineQuestions } from './machine.ts';
 import { openMemory } from './memory.ts';
+import { openMigration } from './migration.ts';
 import { openModelCalls } from './modelCalls.ts';
 import { openModelChoices } from './modelChoices.ts';
 import { openModelSettings } from './modelSettings.ts';
@@ -36,6 +40,8 @@ import { openOwnWorkflows } from './ownWorkflows.ts';
 import { openPluginBundles } from './plugins.ts';
 import { openProjectManager } from './projectManager.ts';
 import { openPromptStudio } from './promptStudio.ts';
+import { openEngineRepair } from './repair.ts';
+import { openResources } from './resources.ts';
 import { answerRunExport } from './runExport.ts';
 import { openRuns } from './runs.ts';
 import { openRunTraces } from './runTraces.ts';
@@ -51,10 +57,13 @@ import { openTaskRecords } from './taskRecords.ts';
 import { answerTaskRequirements } from './taskRequirements.ts';
 import { openTasks } from './tasks.ts';
 import { answerTaskTransfer } from './taskTransfer.ts';
+import { openTeam } from './team.ts';
 import { openTelemetry } from './telemetry.ts';
+import { nameTextRecognition } from './textRecognition.ts';
 import { openTranslation } from './translation.ts';
 import { openTurnHints } from './turnHints.ts';
 import { answerUsageQuota } from './usageQuota.ts';
+import { followWakeUps } from './wakeUp.ts';
 import { openWindowServices } from './windowServices.ts';
 import { openWorkflows } from './workflows.ts';
 
@@ -63,25 +72,31 @@ export type RuntimeContext = Awaited<ReturnType<typeof initRuntimes>>;
 export async function initRuntimes(needs: RuntimeNeeds) {
   const { required, optional } = runtimeSteps(needs.desktop.log);
   openWindowServices(needs);
+  answerMachineQuestions(needs);
   const agentHome = await required('智能体目录', () => prepareAgentHome(needs));
+  nameTextRecognition({ ...needs, agentHome });
   const connections = openConnectors({ ...needs, agentHome });
   const agentDoors = await openAgentDoors({ ...needs, agentHome });
   const approvals = await required('审批', () => openApprovals({ ...needs, ...connections }));
   const engines = await required('引擎', () =>
     openEngines({ ...needs, ...connections, ...agentDoors, agentHome, approvals }),
   );
+  followWakeUps({ ...needs, ...engines });
   openCompanyPolicy({ ...needs, ...engines, agentHome, approvals });
   const companyData = openCompanyData({ ...needs, ...engines });
+  const { followTeam } = openTeam({ ...needs, companyData });
   keepAgentPolicy({ ...needs, agentHome, approvals, companyData });
   const yelvoApiProc = await optional('运行时服务', () =>
     startRuntimeService({ ...needs, ...engines, agentHome, approvals }),
   );
+  const { pyPluginInstaller } = openLocalComponents({ ...needs, yelvoApiProc });
   const { loadResidency } = answerCompanyData({ ...needs, ...engines, agentHome, companyData, yelvoApiProc });
   const models = await required('模型', () => openModels({ ...needs, agentHome, yelvoApiProc }));
   const modelSettings = await required('模型设置', () =>
     openModelSettings({ ...needs, ...models, ...engines, agentHome, yelvoApiProc }),
   );
   connections.applyConnectorsBy(modelSettings.applyModelRuntimeChange);
+  const { readyForTurn } = openLocalModel({ ...needs, ...engines, ...modelSettings, agentHome });
   const modelChoices = openModelChoices({ ...needs, ...models });
   const notifications = openNotifications(needs);
   const telemetry = openTelemetry(needs);
@@ -106,6 +121,7 @@ export async function initRuntimes(needs: RuntimeNeeds) {
       ...telemetry,
       ...tasks,
       ...setUp,
+      readyForTurn,
       askTurnHints,
       documentReading,
       recordSkillToolUse: (use) => skillEvents.recordSkillToolUse(use),
@@ -118,6 +134,7 @@ export async function initRuntimes(needs: RuntimeNeeds) {
   openOperations({ ...needs, ...engines, ...telemetry, ...tasks, ...conversations, yelvoApiProc });
   const activity = followActivity({ ...needs, ...conversations, ...tasks });
   const modelTiers = openModelTiers({ ...needs, ...models });
+  followTeam(modelTiers);
   const modelCalls = openModelCalls({ ...needs, ...models, ...conversations, ...telemetry, modelTiers });
   readBy(modelCalls);
   answerChatCommands({ ...needs, ...models, ...telemetry, ...conversations, modelCalls });
@@ -131,14 +148,17 @@ export async function initRuntimes(needs: RuntimeNeeds) {
     ...modelSettings,
     ...modelChoices,
     ...telemetry,
+    readyForTurn,
     approvals,
     conversations,
     memoryRepository,
   });
+  openEngineRepair({ ...needs, ...engines, ...modelSettings, agentHome, conversations, yelvoApiProc });
   answerConnectors({ ...needs, ...models, ...connections, approvals, conversations, modelCalls });
   const checklists = answerTaskRequirements({ ...needs, ...conversations, ...tasks, modelCalls });
   const skills = openSkills({ ...needs, ...engines, agentHome, conversations });
   answerTaskTransfer({ ...needs, ...connections, ...conversations, ...tasks, ...skills });
+  openMigration({ ...needs, ...connections, ...conversations, agentHome });
   const { hooks } = openHooks({ ...needs, ...engines, agentHome, conversations });
   openPluginBundles({ ...needs, ...connections, ...skills, agentHome, hooks });
   const skillFinding = openSkillFinding({ ...needs, ...skills, agentHome, skillEvents });
@@ -213,6 +233,19 @@ export async function initRuntimes(needs: RuntimeNeeds) {
     conversations,
     memoryRepository,
     ownWorkflows,
+  });
+  openResources({
+    ...needs,
+    ...agentDoors,
+    ...connections,
+    ...models,
+    ...modelSettings,
+    ...skills,
+    ...telemetry,
+    agentHome,
+    conversations,
+    pyPluginInstaller,
+    yelvoApiProc,
   });
   openWorkflows({ ...needs, ...conversations, ...tasks, companyData, modelCalls, modelTiers, yelvoApiProc });
   answerRunExport({ ...needs, ...connections, ...tasks, agentHome, ownWorkflows, runTraces });

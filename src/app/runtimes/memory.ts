@@ -12,6 +12,7 @@ import type { ConversationEvents } from '../../features/conversations/turns/wind
 import { isRemembered, lastRounds } from '../../features/memory/chats.ts';
 import { MemoryDistiller } from '../../features/memory/distiller.ts';
 import { registerMemoryHandlers } from '../../features/memory/register.ts';
+import { ToldChats } from '../../features/memory/toldChats.ts';
 import { memoryReference } from '../../features/memory/turnReference.ts';
 import type { RuntimeNeeds } from './runtimeNeeds.ts';
 
@@ -24,6 +25,7 @@ export interface MemoryNeeds extends Pick<RuntimeNeeds, 'desktop' | 'handlers' |
   readonly conversations: Pick<ConversationStore, 'get'>;
   readonly transcripts: Pick<TranscriptStore, 'getNewest' | 'readTranscript'>;
   readonly events: Pick<ConversationEvents, 'onTurnFinished'>;
+  readonly correctAgentMemory: (...conversationIds: readonly string[]) => Promise<void>;
   readonly forgetRememberedBy: (forget: (conversationId: string) => void) => void;
   readonly memoryDeletions: Pick<MemoryDeletions, 'recordMemoryDeletion'>;
   readonly modelCalls: LlmNeeds;
@@ -85,9 +87,14 @@ export function openMemory(needs: MemoryNeeds): { readonly chatMemory: ChatMemor
       noteFailure(error);
     }
   });
+  const told = new ToldChats(scope);
+  memory.on('fragment:withdrawn', (fragment) => {
+    void needs.correctAgentMemory(...told.takeTold(fragment)).catch(noteFailure);
+  });
   needs.forgetRememberedBy((conversationId) => {
     try {
       memory.forgetChat(conversationId);
+      void needs.correctAgentMemory(...told.takeToldOf(conversationId)).catch(noteFailure);
     } catch (error) {
       // The chat itself goes all the same.
       noteFailure(error);
@@ -98,11 +105,13 @@ export function openMemory(needs: MemoryNeeds): { readonly chatMemory: ChatMemor
     distillNow: (conversationId) => distill(conversationId, true),
     onDeleted: () => needs.memoryDeletions.recordMemoryDeletion(),
   });
-  const reference = (conversation: Conversation) =>
-    isOn() && isRemembered(conversation)
-      ? memoryReference(
-          memory.getRelevantMemories(conversation.members[0], undefined, undefined, { exceptSession: conversation.id }),
-        )
-      : '';
+  const reference = (conversation: Conversation) => {
+    if (!isOn() || !isRemembered(conversation)) return '';
+    const { id, members } = conversation;
+    const fragments = memory.getRelevantMemories(members[0], undefined, undefined, { exceptSession: id });
+    // What can't be withdrawn later isn't told.
+    told.note(id, fragments);
+    return memoryReference(fragments);
+  };
   return { chatMemory: { reference } };
 }

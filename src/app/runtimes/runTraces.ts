@@ -31,6 +31,7 @@ export function openRunTraces(needs: RunTraceNeeds) {
     });
   let runTraces = open();
   scope.beforeAccountKeyChange(() => runTraces.close());
+  scope.beforeCopy(() => runTraces.flushAll());
   scope.onAccountKeyChange(() => {
     runTraces = open();
   });

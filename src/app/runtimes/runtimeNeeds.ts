@@ -10,6 +10,8 @@ import type { SealedFields } from '../../core/accounts/sealedFields.ts';
 import type { ServiceAuth } from '../../core/accounts/service/serviceAuth.ts';
 import type { ResidencyPolicies } from '../../core/company-data/residency.ts';
 import type { OfflineNetwork } from '../../core/engines/agentVariables.ts';
+import type { RuntimeInstaller } from '../../core/repair/restore.ts';
+import type { AgentLanguage } from '../agentLanguage.ts';
 import type { Desktop } from '../desktop.ts';
 import type { BackgroundWork } from '../mainWindow/backgroundWork.ts';
 import type { MainWindow } from '../mainWindow/mainWindow.ts';
@@ -17,6 +19,7 @@ import type { Settings } from '../steps/openSettings.ts';
 
 export interface RuntimeNeeds {
   readonly desktop: Desktop;
+  readonly agentLanguage: Pick<AgentLanguage, 'follow'>;
   /** For which part of the world this build was made, if it says so. */
   readonly region?: BuildRegion | undefined;
   /** By which a packaged build knows the vendor's company policies. */
@@ -37,6 +40,8 @@ export interface RuntimeNeeds {
     readonly services: AccountServices;
     readonly authState: AuthState;
   };
+  /** Installs the agent's runtime anew when it is damaged. */
+  readonly runtimeInstaller?: RuntimeInstaller | undefined;
   /** Where each of them registers its commands. */
   readonly handlers: Pick<HandlerRegistry, 'handle' | 'handleGated'>;
 }

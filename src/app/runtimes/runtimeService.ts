@@ -27,7 +27,10 @@ export function startRuntimeService(needs: RuntimeServiceNeeds): YelvoApiProc {
   const { account, agentHome, agentReport, agentVariables, approvals, desktop, ownEngine, scope } = needs;
   const { installation, log } = desktop;
   const service = new YelvoApiProc({
-    vendorDir: agentVendorDir(installation),
+    // Asked at each start: a repair may have put another one in force.
+    get vendorDir() {
+      return agentVendorDir(installation);
+    },
     stateDir: scope.accountPath('yelvo-api'),
     deviceRoot: scope.deviceRoot(),
     packaged: installation.isPackagedApp,
@@ -43,6 +46,7 @@ export function startRuntimeService(needs: RuntimeServiceNeeds): YelvoApiProc {
     },
   });
   ownEngine.useService(service);
+  needs.agentLanguage.follow(service);
   const withdrawKey = () => {
     try {
       withdrawAccountKey(agentHome());

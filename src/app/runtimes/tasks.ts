@@ -32,6 +32,7 @@ export function openTasks({ desktop, handlers, memoryRepository, scope }: TasksN
   if (settled > 0) log.info('workspaceStore', '上次没有跑完的任务已结清', { count: settled });
   const runSnapshots = taskRunPersister(memoryRepository);
   scope.beforeAccountKeyChange(() => runSnapshots.leaveAccount());
+  scope.beforeCopy(() => runSnapshots.flush());
   onAppWillQuit('task-run-snapshots', () => runSnapshots.flush());
   registerWorkspaceLookupHandlers(handlers, { tasks });
   return {

@@ -45,6 +45,7 @@ export function openTelemetry({ account, desktop, handlers, scope, settings }: R
     });
   let tracker = open();
   scope.beforeAccountKeyChange(() => tracker.flush());
+  scope.beforeCopy(() => tracker.flush());
   scope.onAccountKeyChange(() => {
     tracker = open();
   });

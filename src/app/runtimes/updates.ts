@@ -9,6 +9,7 @@ import { onAppWillQuit } from '../../base/quitCleanups.ts';
 import { relaunch } from '../../base/relaunch.ts';
 import { broadcast } from '../../bridge/pushes.ts';
 import { mainSiteUrl } from '../../core/accounts/cloudAddresses.ts';
+import { useNewerPages } from '../ownPages.ts';
 import { AppUpdates } from '../updates/appUpdates.ts';
 import { packageUpdatesFor } from '../updates/package/forSystem.ts';
 import { hotFeedUrl } from '../updates/updater.ts';
@@ -19,8 +20,9 @@ export function openUpdates({
   backgroundWork,
   desktop,
   handlers,
+  mainWindow,
   settings,
-}: Pick<RuntimeNeeds, 'backgroundWork' | 'desktop' | 'handlers' | 'settings'>): AppUpdates | undefined {
+}: Pick<RuntimeNeeds, 'backgroundWork' | 'desktop' | 'handlers' | 'mainWindow' | 'settings'>): AppUpdates | undefined {
   const loader = globalThis.__QUORVANE_LOADER__;
   if (!loader) return undefined;
   const mainSite = mainSiteUrl(text(settings.appConfig.auth?.api?.baseUrl));
@@ -33,11 +35,20 @@ export function openUpdates({
     mayQuit: backgroundWork.mayQuit,
     quit: () => desktop.host.quit(),
     packages: packagesOf(desktop, loader.shellVersion, mainSite),
+    hasPage: async () => {
+      const shown = mainWindow.current()?.run("document.querySelector('#app')?.childElementCount > 0");
+      return (await shown?.catch(() => false)) === true;
+    },
+    showPages: async (folder) => {
+      useNewerPages(folder);
+      await mainWindow.current()?.reload();
+    },
     startAgain: () => relaunch(desktop.host, process.argv.slice(2)),
   });
   handlers.handle('APP_UPDATE_STATUS', updates.status);
   handlers.handle('APP_UPDATE_CHECK', updates.check);
   handlers.handle('APP_UPDATE_APPLY', updates.apply);
+  handlers.handle('APP_UPDATE_SET_CHANNEL', ({ channel }) => updates.setChannel(channel));
   updates.start();
   onAppWillQuit('updates', () => updates.stop());
   return updates;

@@ -13,6 +13,8 @@ import { healMismatchedAccountLinks, mergePendingForCanonical } from '../../core
 import { migrateLegacyToAccountAtBoot } from '../../core/accounts/moving/movePass.ts';
 import { deriveAccountKey, isUserProfile, registryEntryForUser } from '../../core/accounts/userRecord.ts';
 import { joinAgentHomes } from '../../core/models/agentHome/joinHomes.ts';
+import { noteOldSessions } from '../../features/migration/oldConversations.ts';
+import { leaveRunsToPeople } from '../../features/tasks/resuming/movedRuns.ts';
 
 const SHOWN_KEY_DIGITS = 6;
 
@@ -33,7 +35,13 @@ export async function resolveAccount(scope: AccountScope, log: Log): Promise<voi
       return;
     }
     scope.setActiveAccountKey(found);
-    applyPendingImport(scope, log, joinAgentHomes);
+    applyPendingImport(scope, log, {
+      joinAgentHomes,
+      prepare(staging, home) {
+        noteOldSessions(staging, home);
+        leaveRunsToPeople(staging);
+      },
+    });
     attempt('账号自愈失败（不致命）', () => selfHealAccountHomes(scope, log));
     const key = scope.getActiveAccountKey() ?? found;
     attempt('账号合并迁移失败（不致命）', () => mergePendingForCanonical(scope, key, log));

@@ -1,12 +1,16 @@
 // Keeps the application up to date: looks for a new version of its code now and then, has it ready for the next start, and
 // tells the windows. It also notes how the running version fares, by which the loader knows whether to start it again.
 
+import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import { messageOf } from '../../base/errors/messageOf.ts';
 import type { Log } from '../../base/log/log.ts';
 import { present, record, text } from '../../base/loose.ts';
 import { i18nKey, t } from '../../base/texts/translate.ts';
+import { oneOf } from '../../bridge/payloadChecks.ts';
 import type { UpdateStatus } from '../../bridge/requests/updates.ts';
 import type { LoaderRecord } from '../boot/boot.ts';
+import { versionDirName } from '../boot/hotVersions.ts';
 import type { HotErrorCode } from './hotError.ts';
 import type { InstallProgress } from './installHotVersion.ts';
 import type { PackageUpdates } from './package/packageUpdates.ts';
@@ -14,14 +18,19 @@ import type { PackageUpdates } from './package/packageUpdates.ts';
 const FIRST_CHECK_MS = 60_000;
 const CHECK_EVERY_MS = 4 * 60 * 60_000;
 const ALIVE_EVERY_MS = 60_000;
+const LOOK_EVERY_MS = 1000;
+/** So often a window may still be blank after its start. */
+const LOOKS_AT_BLANK = 4;
 
 const damaged = i18nKey('收到的更新没有通过校验，已经丢弃，现在的版本不受影响。稍后会自动重试。');
 const unreachable = i18nKey('连不上更新服务器。请检查网络，稍后会自动重试。');
+const misplaced = i18nKey('请先将应用拖入「应用程序」文件夹并重新启动，再使用自动更新');
 const SENTENCES: Readonly<Record<HotErrorCode, string>> = {
   locked: i18nKey('另一个正在运行的应用已在安装更新，请稍后再检查。'),
   manifest: damaged,
   integrity: damaged,
   extract: damaged,
+  signer: i18nKey('新版本的签名与已安装的应用不同，不能自动更新。'),
   aborted: unreachable,
   http: unreachable,
   network: unreachable,
@@ -30,6 +39,8 @@ const SENTENCES: Readonly<Record<HotErrorCode, string>> = {
 };
 /** Newer code that this installation can't run. */
 const beyondInstallation = ['layout', 'abi', 'other-major'];
+/** Nobody answered, or somebody stopped listening. */
+const silent = ['aborted', 'http', 'network'];
 /** For these the version itself is to blame. */
 const failures = ['crash-loop', 'bad', 'skipped', 'unconfirmed'];
 
@@ -44,9 +55,16 @@ export interface AppUpdatesNeeds {
   readonly mayQuit: () => Promise<boolean>;
   readonly startAgain: () => Promise<void>;
   readonly quit: () => Promise<void>;
+  /** Whether the main window shows anything. */
+  readonly hasPage: () => Promise<boolean>;
+  /** Shows the pages of this folder from now on. */
+  readonly showPages: (folder: string) => Promise<void>;
   /** Where the whole application can be replaced. */
   readonly packages?:
-    | Pick<PackageUpdates, 'apply' | 'check' | 'confirmHealthyStartup' | 'takeFailed'>
+    | Pick<
+        PackageUpdates,
+        'apply' | 'channel' | 'channels' | 'check' | 'confirmHealthyStartup' | 'setChannel' | 'takeFailed'
+      >
     | 'misplaced'
     | undefined;
 }
@@ -59,12 +77,16 @@ export class AppUpdates {
   #status: UpdateStatus;
   #checking: Promise<UpdateStatus> | undefined;
   #next: NodeJS.Timeout | undefined;
+  /** Versions that gave windows their pages while this process runs. */
+  readonly #shown: string[] = [];
 
   constructor(needs: AppUpdatesNeeds) {
     this.#needs = needs;
     const { active, rejected, shellVersion, updater } = needs.loader;
     this.#status = {
       supported: updater !== undefined || this.#packages !== undefined,
+      channel: this.#packages?.channel ?? 'stable',
+      supportedChannels: this.#packages?.channels ?? ['stable'],
       codeVersion: active?.version ?? shellVersion,
       shellVersion,
       isChecking: false,
@@ -81,9 +103,7 @@ export class AppUpdates {
   }
 
   #problemOfLastTime(): string | undefined {
-    if (this.#needs.packages === 'misplaced') {
-      return t('请先将应用拖入「应用程序」文件夹并重新启动，再使用自动更新');
-    }
+    if (this.#needs.packages === 'misplaced') return t(misplaced);
     const pending = this.#packages?.takeFailed();
     return pending && t('上次更新到 v{pending} 未完成，可重试或到官网下载新版', { pending });
   }
@@ -104,9 +124,16 @@ export class AppUpdates {
     this.#ending.abort();
   }
 
-  /** The window and all that stands behind it are there: this version works. */
-  readonly confirmHealthyStartup = (): void => {
-    this.#needs.loader.health.confirm();
+  /** All is there behind the window. This version works if people see something in it, too. */
+  readonly confirmHealthyStartup = async (): Promise<void> => {
+    const { hasPage, loader } = this.#needs;
+    const { signal } = this.#ending;
+    for (let looks = 1; !(await hasPage()); looks++) {
+      if (looks === LOOKS_AT_BLANK) loader.health.markCrashed();
+      await wait(LOOK_EVERY_MS, undefined, { signal, ref: false }).catch(() => {});
+      if (signal.aborted) return;
+    }
+    loader.health.confirm();
     try {
       this.#packages?.confirmHealthyStartup();
     } catch (error) {
@@ -125,12 +152,55 @@ export class AppUpdates {
   readonly apply = async (): Promise<boolean> => {
     const { mayQuit, quit, startAgain } = this.#needs;
     const { ready } = this.#status;
+    if (ready?.kind === 'pages') return this.#showPagesOf(ready.version);
     if (!ready || !(await mayQuit())) return false;
-    if (ready.kind === 'package') this.#packages?.apply();
+    if (ready.kind === 'package' && !(await this.#handOver())) return false;
     // The page gets its answer first.
     setImmediate(() => void (ready.kind === 'package' ? quit() : startAgain()));
     return true;
   };
+
+  /** What is under way for the other channel ends, and its versions are forgotten. */
+  readonly setChannel = (wanted: unknown): UpdateStatus => {
+    const channel = oneOf(this.#status.supportedChannels, wanted);
+    if (channel === this.#status.channel) return this.#status;
+    this.#packages?.setChannel(channel);
+    const { ready } = this.#status;
+    this.#change({
+      channel,
+      ...(ready?.kind === 'package' && { ready: undefined }),
+      lastSuccessfulCheckAt: undefined,
+      hotError: undefined,
+    });
+    void Promise.resolve(this.#checking).then(this.check);
+    return this.#status;
+  };
+
+  #showPagesOf(version: string): boolean {
+    const { loader, showPages } = this.#needs;
+    if (!loader.updater) return false;
+    this.#shown.push(version);
+    this.#change({ codeVersion: version, ready: undefined });
+    const folder = join(loader.updater.root, versionDirName(version), 'renderer');
+    const failed = (error: unknown) =>
+      this.#needs.log.warn('app-update', '新页面没有载入', { error: messageOf(error) });
+    setImmediate(() => showPages(folder).catch(failed));
+    return true;
+  }
+
+  /** Whether the new application takes over once this one has quit. */
+  async #handOver(): Promise<boolean> {
+    try {
+      return (await this.#packages?.apply()) ?? false;
+    } catch (error) {
+      this.#needs.log.warn('app-update', '安装程序没有启动', { error: messageOf(error) });
+      this.#change({
+        ready: undefined,
+        hotError: t('新版本的安装程序没有启动，现在的版本不受影响。请再检查一次更新。'),
+      });
+      return false;
+    }
+  }
 
   #checkIn(delay: number): void {
     clearTimeout(this.#next);
@@ -140,22 +210,34 @@ export class AppUpdates {
   async #check(): Promise<UpdateStatus> {
     if (!this.#status.supported) return this.#status;
     this.#change({ isChecking: true });
-    const found = (await this.#checkPackages()) ?? (await this.#checkCode());
-    this.#change({ download: undefined, isChecking: false, ...found });
+    const whole = await this.#checkPackages();
+    // Until people agree to a whole new application, which goes first, newer code helps them.
+    const found = { ...(await this.#checkCode()), ...whole };
+    this.#change({
+      ...{ download: undefined, hotError: undefined, isChecking: false, needsInstallation: undefined },
+      ...(!found.hotError && { lastSuccessfulCheckAt: Date.now() }),
+      ...found,
+    });
     this.#checkIn(this.#needs.loader.updater?.nextRetryDelayMs() ?? CHECK_EVERY_MS);
     return this.#status;
   }
 
-  /** A whole new application goes first. Nothing when there is none. */
-  async #checkPackages(): Promise<Change | undefined> {
+  async #checkPackages(): Promise<Change> {
+    if (this.#needs.packages === 'misplaced') return { hotError: t(misplaced) };
     try {
-      const version = await this.#packages?.check({ signal: this.#ending.signal, onProgress: this.#follow });
-      return version === undefined ? undefined : { ready: { version, kind: 'package' }, ...this.#fine() };
+      const found = await this.#packages?.check({ signal: this.#ending.signal, onProgress: this.#follow });
+      return found ? { ready: { ...found, kind: 'package' } } : {};
     } catch (error) {
-      const failed = this.#failed(error);
-      // Without an answer there may still be newer code.
-      const isSilence = ['http', 'network'].includes(text(record(error).code));
-      return isSilence && this.#needs.loader.updater ? undefined : failed;
+      const { hotError } = this.#failed(error);
+      const code = text(record(error).code);
+      const { ready } = this.#status;
+      return {
+        // What was there before still is.
+        ...(ready?.kind === 'package' && { ready }),
+        // The other feed tells whether the network is to blame.
+        ...(!(silent.includes(code) && this.#needs.loader.updater) && { hotError }),
+        ...(code === 'signer' && { needsInstallation: { downloadUrl: this.#needs.downloadUrl } }),
+      };
     }
   }
 
@@ -163,21 +245,21 @@ export class AppUpdates {
     const { downloadUrl, feedUrl, loader, log } = this.#needs;
     try {
       const signal = this.#ending.signal;
-      const result = await loader.updater?.check({ feedUrl, signal, onProgress: this.#follow });
-      if (!result) return this.#fine();
+      const result = await loader.updater?.check({ feedUrl, signal, onProgress: this.#follow, shown: this.#shown });
+      if (!result || (result.kind === 'ready' && this.#shown.includes(result.version))) return { ready: undefined };
       log.info('app-update', result.kind === 'ready' ? '新版本已就绪，下次启动时启用' : '没有可用的新版本', result);
       const needsInstallation = result.kind === 'none' && beyondInstallation.includes(result.reason);
       return {
-        ready: result.kind === 'ready' ? { version: result.version, kind: 'hot' } : undefined,
-        needsInstallation: needsInstallation ? { downloadUrl } : undefined,
-        ...this.#fine(),
+        ready:
+          result.kind === 'ready'
+            ? { version: result.version, kind: result.mode === 'reload' ? 'pages' : 'hot' }
+            : undefined,
+        ...(needsInstallation && { needsInstallation: { downloadUrl } }),
       };
     } catch (error) {
       return this.#failed(error);
     }
   }
-
-  #fine = (): Change => ({ hotError: undefined, lastSuccessfulCheckAt: Date.now() });
 
   #failed(error: unknown): Change {
     const { code, message } = record(error);

@@ -5,7 +5,7 @@ import { record } from '../../base/loose.ts';
 
 export type InstallPhase = 'manifest' | 'download' | 'extract' | 'io';
 export type HotErrorCode =
-  | ('locked' | 'manifest' | 'integrity' | 'extract')
+  | ('locked' | 'manifest' | 'integrity' | 'extract' | 'signer')
   | ('aborted' | 'disk-full' | 'http' | 'network' | 'io');
 
 export class HotError extends Error {

@@ -32,6 +32,7 @@ import {
   verifyManifestSig,
   versionDirName,
 } from '../boot/hotVersions.ts';
+import type { HotVersion } from '../boot/pickHotCode.ts';
 import { classify, HotError, type InstallPhase } from './hotError.ts';
 import { acquireLock } from './installLock.ts';
 import type { UpdaterNeeds } from './updater.ts';
@@ -45,6 +46,8 @@ export interface CheckOptions {
   readonly feedUrl: string;
   readonly signal?: AbortSignal;
   readonly onProgress?: (progress: InstallProgress) => void;
+  /** Whose pages are shown while another version's main code runs. */
+  readonly shown?: readonly string[];
 }
 
 export interface InstallProgress {
@@ -53,9 +56,12 @@ export interface InstallProgress {
   readonly total: number;
 }
 
+/** What it takes to use a version right away: only new pages, or a new start. */
+type ApplyMode = 'reload' | 'restart';
+
 /** "ready": this version runs at the next start. "none" says why there is nothing to install. */
 export type CheckResult =
-  | { readonly kind: 'ready'; readonly version: string }
+  | { readonly kind: 'ready'; readonly version: string; readonly mode: ApplyMode }
   | { readonly kind: 'none'; readonly reason: string };
 
 /** Fails with a `HotError`. */
@@ -104,7 +110,7 @@ class Installation {
   }
 
   async run(): Promise<CheckResult> {
-    const { root } = this.#needs;
+    const { root, running } = this.#needs;
     this.#at.phase = 'manifest';
     const raw = await this.#fetchManifestText();
     const manifest = parseManifest(raw);
@@ -112,32 +118,39 @@ class Installation {
     if (!manifest) throw new HotError('manifest', 'manifest is malformed');
     if (!verifyManifestSig(manifest, this.#needs.publicKey))
       throw new HotError('manifest', 'manifest signature is wrong');
-    const { highestSeen } = readState(root);
-    if (highestSeen && isStrictlyNewerVersion(highestSeen, manifest.version)) {
-      throw new HotError('manifest', `manifest of ${manifest.version} is older than one seen before`);
-    }
     const { revoked, version } = manifest;
+    const seen = [readState(root).highestSeen, running?.version];
+    if (seen.some((known) => known && isStrictlyNewerVersion(known, version))) {
+      throw new HotError('manifest', `manifest of ${version} is older than one seen before`);
+    }
+    this.#at.phase = 'io';
+    const foreign = this.#whyForeign(manifest);
     update(root, (state) => ({
       ...state,
-      highestSeen: version,
+      // An offer for others, made by mistake, must not stand in the way of all that follow.
+      highestSeen: foreign ? state.highestSeen : version,
       revoked: [...new Set([...state.revoked, ...revoked])],
     }));
-    this.#at.phase = 'io';
-    const reason = this.#whyNot(manifest);
+    const reason = foreign ?? this.#whyNot(version);
     const { current } = readActive(root);
     const isInstalled = current === version && !healthOf(readState(root), version).needsRedownload;
     if (!reason && !isInstalled) await this.#install(manifest, raw);
     this.#cleanUp();
-    return reason ? { kind: 'none', reason } : { kind: 'ready', version };
+    return reason ? { kind: 'none', reason } : { kind: 'ready', version, mode: applyModeFor(manifest, running) };
   }
 
-  #whyNot({ preset, shellAbi, version }: HotManifest): string | undefined {
-    const { running, shell, root } = this.#needs;
-    const state = readState(root);
+  /** Why this installation can't run it. */
+  #whyForeign({ preset, shellAbi, version }: HotManifest): string | undefined {
+    const { shell } = this.#needs;
     if (!isStrictlyNewerVersion(version, shell.version)) return 'not-newer';
     if (!isNewerVersionInReleaseLine(version, shell.version)) return 'other-major';
     if (shellAbi !== shell.abi) return 'abi';
-    if (preset !== shell.preset) return 'preset';
+    return preset === shell.preset ? undefined : 'preset';
+  }
+
+  #whyNot(version: string): string | undefined {
+    const { running, root } = this.#needs;
+    const state = readState(root);
     if (state.revoked.includes(version)) return 'revoked';
     if (healthOf(state, version).bad) return 'bad';
     return running?.version === version ? 'running' : undefined;
@@ -244,7 +257,7 @@ class Installation {
   #cleanUp(): void {
     const { root, running } = this.#needs;
     const { current, previous } = readActive(root);
-    const keep = [current, previous, running?.version, readState(root).run?.version];
+    const keep = [current, previous, running?.version, readState(root).run?.version, ...(this.#options.shown ?? [])];
     for (const name of readdirSync(root)) {
       const version = parseVersionDirName(name);
       const isOver = version ? !keep.includes(version) : /^(?:tmp-|trash-)|\.tmp$/.test(name);
@@ -257,6 +270,11 @@ class Installation {
     }
   }
 }
+
+const applyModeFor = ({ groups }: Pick<HotManifest, 'groups'>, running?: HotVersion): ApplyMode =>
+  running && GROUPS.every((group) => group === 'renderer' || running.groups[group] === groups[group].contentHash)
+    ? 'reload'
+    : 'restart';
 
 /** Whether the group could be taken over from a version that is there. */
 async function copyGroup(from: string, to: string, group: Group, manifest: HotManifest): Promise<boolean> {

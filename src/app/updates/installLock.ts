@@ -18,7 +18,10 @@ export function acquireLock(root: string): () => void {
     try {
       writeFileSync(file, JSON.stringify({ pid: process.pid, token, at: Date.now() }), { flag: 'wx' });
     } catch (error) {
-      if (record(error).code !== 'EEXIST') throw error;
+      if (record(error).code !== 'EEXIST') {
+        rmSync(file, { force: true }); // on a full disk it is there, but empty
+        throw error;
+      }
       if (!mayTakeOver || !isStale(file)) {
         throw new HotError('locked', `install.lock held by pid ${holderOf(file).pid ?? '?'}`);
       }
@@ -43,7 +46,7 @@ function holderOf(file: string) {
 function isStale(file: string): boolean {
   const { at, pid } = holderOf(file);
   if (typeof pid === 'number' && typeof at === 'number') {
-    return !isProcessAlive(pid) || Date.now() - at >= LOCK_STALE_MS;
+    return !isProcessAlive(pid) || Math.abs(Date.now() - at) >= LOCK_STALE_MS;
   }
   const written = statSync(file, { throwIfNoEntry: false });
   return !written || Date.now() - written.mtimeMs > LOCK_STALE_MS;

@@ -15,8 +15,9 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
+import { sha256Hex } from '../../base/digest.ts';
 import { createHealth, evaluateLastRun, readActive, readState, saveState } from '../boot/hotHealth.ts';
-import { MAIN_ENTRY } from '../boot/hotVersions.ts';
+import { contentHash, MAIN_ENTRY } from '../boot/hotVersions.ts';
 import { pickHotCode } from '../boot/pickHotCode.ts';
 import { portablePathProblem } from './installHotVersion.ts';
 import { ABI, groupOf, keys, PRESET, type Publication, publishVersion } from './testing/publishVersion.ts';
@@ -83,7 +84,7 @@ async function withTwoVersions() {
 test('a new version runs from the next start on; what didn’t change isn’t downloaded again', async () => {
   const root = newFolder();
   await publish('1.1.0');
-  assert.deepEqual(await check(root), { kind: 'ready', version: '1.1.0' });
+  assert.deepEqual(await check(root), { kind: 'ready', version: '1.1.0', mode: 'restart' });
   assert.equal(runWell(root).code, 'main of 1.1.0');
   assert.deepEqual(await check(root), { kind: 'none', reason: 'running' });
   asked.length = 0;
@@ -96,11 +97,13 @@ test('a new version runs from the next start on; what didn’t change isn’t do
 
 test('three crashes in a row bring the last good version back, for good', async () => {
   const root = await withTwoVersions();
-  for (let crash = 1; crash <= 3; crash++) {
+  // Two, and then a good day, say nothing.
+  for (const crashes of [true, true, false, true, true, true]) {
     const { code, health } = startIn(root);
     assert.equal(code, 'main of 1.2.0');
     health.markLaunched();
-    health.markCrashed();
+    if (crashes) health.markCrashed();
+    else health.markCleanExit();
   }
   const { code, why } = startIn(root);
   assert.deepEqual([code, why], ['main of 1.1.0', ['1.2.0 crash-loop']]);
@@ -115,9 +118,17 @@ test('a version that never got as far as its window isn’t tried twice; who qui
   const quit = startIn(root);
   quit.health.markLaunched();
   quit.health.markCleanExit();
-  const killed = startIn(root);
-  assert.equal(killed.code, 'main of 1.1.0');
-  killed.health.markLaunched();
+  assert.equal(startIn(root).code, 'main of 1.1.0');
+  const killed = newFolder();
+  cpSync(root, killed, { recursive: true });
+  startIn(killed).health.markLaunched();
+  assert.deepEqual(startIn(killed).why, ['1.1.0 unconfirmed']);
+  // Whoever waits for half a minute and then closes it has seen that it doesn't start.
+  let clock = Date.now();
+  const waited = createHealth(root, '1.1.0', () => clock);
+  waited.markLaunched();
+  clock += 30_000;
+  waited.markCleanExit();
   assert.deepEqual(startIn(root).why, ['1.1.0 unconfirmed']);
 });
 
@@ -137,7 +148,7 @@ for (const [what, publication, outcome] of [
   ['as old as the installed one', { version: '1.0.0' }, 'not-newer'],
   ['withdrawn by its publisher', { changes: { revoked: ['1.3.0'] } }, 'revoked'],
 ] as const) {
-  test(`an offer ${what} changes nothing`, async () => {
+  test(`an offer ${what} changes nothing, nor does it keep the next one away`, async () => {
     const root = newFolder();
     await publish('1.3.0', publication);
     const found = await check(root).then(
@@ -146,6 +157,9 @@ for (const [what, publication, outcome] of [
     );
     assert.equal(found, outcome);
     assert.equal(startIn(root).code, 'installed');
+    await publish('1.4.0');
+    await check(root);
+    assert.equal(startIn(root).code, 'main of 1.4.0');
   });
 }
 
@@ -158,6 +172,14 @@ test('an older offer is a replay, even while the newer one isn’t installed', a
   await assert.rejects(check(root), { code: 'manifest' });
   assert.equal(startIn(root).updater.nextRetryDelayMs(), 5 * 60_000);
   assert.equal(startIn(root).code, 'installed');
+});
+
+test('an offer older than what runs is a replay, even when nobody remembers what was offered', async () => {
+  const root = await withTwoVersions();
+  rmSync(join(root, 'state.json'));
+  await publish('1.1.5');
+  await assert.rejects(check(root), { code: 'manifest' });
+  assert.equal(startIn(root).code, 'main of 1.2.0');
 });
 
 test('a damaged archive is dropped, and the next check gets the whole one', async () => {
@@ -173,8 +195,21 @@ test('a damaged archive is dropped, and the next check gets the whole one', asyn
   assert.equal(startIn(root).code, 'main of 1.1.0');
 });
 
+/** Another program changes the code, and describes it as it is now. Only the signature gives it away. */
+function forge(dir: string): void {
+  const path = join(dir, 'manifest.json');
+  const manifest = JSON.parse(readFileSync(path, 'utf8'));
+  const code = 'main of 6.6.6';
+  const { main } = manifest.groups;
+  main.files['app/main.cjs'] = { sha256: sha256Hex(code), size: code.length };
+  main.contentHash = contentHash(main.files);
+  writeFileSync(join(dir, MAIN_ENTRY), code);
+  writeFileSync(path, JSON.stringify(manifest));
+}
+
 for (const [what, damage] of [
   ['a changed main file', (dir: string) => writeFileSync(join(dir, MAIN_ENTRY), 'main of 6.6.6')],
+  ['a changed main file that its manifest agrees with', forge],
   [
     'another changed file of the same size',
     (dir: string) => writeFileSync(join(dir, 'main/app/worker.cjs'), 'A WORKER'),
@@ -189,10 +224,27 @@ for (const [what, damage] of [
     const root = await withTwoVersions();
     damage(join(root, 'v-1.2.0'));
     assert.equal(startIn(root).code, 'main of 1.1.0');
-    assert.deepEqual(await check(root), { kind: 'ready', version: '1.2.0' });
+    assert.equal((await check(root)).kind, 'ready');
     assert.equal(startIn(root).code, 'main of 1.2.0');
   });
 }
+
+test('a version that was withdrawn, or isn’t for the application that is installed now, doesn’t run any more', async () => {
+  const root = await withTwoVersions();
+  for (const changed of [{ abi: 'cd'.repeat(32) }, { preset: 'offline' }, { version: '2.0.0' }, { version: '1.2.0' }]) {
+    const copy = newFolder();
+    cpSync(root, copy, { recursive: true });
+    assert.equal(pickHotCode(copy, { ...shell, ...changed }, keys.publicKey).active, null);
+  }
+  const newest = newFolder();
+  cpSync(root, newest, { recursive: true });
+  await publish('1.2.5', { changes: { revoked: ['1.2.0'] } });
+  await check(newest);
+  assert.deepEqual(readActive(newest), { current: '1.2.5', previous: '1.1.0' });
+  await publish('1.3.0', { changes: { preset: 'offline', revoked: ['1.2.0'] } });
+  await check(root);
+  assert.equal(startIn(root).code, 'main of 1.1.0');
+});
 
 test('a process that ends at any moment of an installation leaves something that starts', async () => {
   const before = newFolder();
@@ -234,6 +286,8 @@ test('while another process runs a version, a second start notes nothing', async
   assert.equal(readFileSync(join(root, 'state.json'), 'utf8'), before);
   // Silent for long: that process is another one by now.
   assert.equal(evaluateLastRun(readState(root), at + 4 * 60_000).runningElsewhere, null);
+  // So it is when the clock had been wrong.
+  assert.equal(evaluateLastRun(readState(root), at - 24 * 60 * 60_000).runningElsewhere, null);
 });
 
 test('two installations at a time don’t happen', async () => {

@@ -27,6 +27,12 @@ export function isStrictlyNewerVersion(remote: string, current: string): boolean
 export const isNewerVersionInReleaseLine = (remote: string, current: string): boolean =>
   versionIn(remote)?.numbers[0] === versionIn(current)?.numbers[0] && isStrictlyNewerVersion(remote, current);
 
+/** For what systems tell of a program: they may add a fourth number, or leave out what stands before a release. */
+export function isSameRelease(told: string, version: string): boolean {
+  const [numbers] = /^\d+\.\d+\.\d+(?!\d)/.exec(told.trim()) ?? [];
+  return numbers !== undefined && versionIn(numbers)?.numbers.join() === versionIn(version)?.numbers.join();
+}
+
 function compare(one: Version, other: Version): number {
   for (const [at, number] of one.numbers.entries()) {
     const difference = number - (other.numbers[at] ?? 0);

@@ -21,7 +21,8 @@ export interface EngineStartFailure {
 }
 
 const REPAIRING = i18nKey('智能引擎启动失败，正在自动修复…');
-const FAILED = i18nKey('智能引擎没有启动成功。请重试；若反复出现，请重启应用或重新安装');
+/** Whoever says this asks for a repair without knowing more. */
+export const ENGINE_NOT_STARTED = i18nKey('智能引擎没有启动成功。请重试；若反复出现，请重启应用或重新安装');
 let isRepaired = false;
 
 /** Whether somebody repairs the engine when it doesn't start. */
@@ -31,7 +32,7 @@ export function announceEngineRepairs(isThere: boolean): void {
 
 /** What people read about such a failure. */
 export const engineStartAdvice = ({ guidance }: EngineStartFailure): string =>
-  guidance ?? t(isRepaired ? REPAIRING : FAILED);
+  guidance ?? t(isRepaired ? REPAIRING : ENGINE_NOT_STARTED);
 
 const smartAppControlGuidance = i18nKey(
   '智能引擎被 Windows 的「智能应用控制」阻止，无法启动。请在「Windows 安全中心 → 应用和浏览器控制」里关闭智能应用控制，再重启应用。',
@@ -168,7 +169,7 @@ export function classifyEngineStartFailure(raw: unknown): EngineStartFailure | u
   if (missingText.test(text) || missingMarkers.some((marker) => holdsMarker(lowerCase, marker))) {
     return failure('missing_files');
   }
-  if ([REPAIRING, FAILED].some((said) => holdsLongestFragment(lowerCase, said))) return failure('crash');
+  if ([REPAIRING, ENGINE_NOT_STARTED].some((said) => holdsLongestFragment(lowerCase, said))) return failure('crash');
   if (!crashMarkers.some((marker) => holdsMarker(lowerCase, marker))) return undefined;
   return otherFailures.has(classifyError(text).kind) ? undefined : failure(refine(text, 'crash'));
 }

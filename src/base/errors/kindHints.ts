@@ -33,7 +33,7 @@ const technicalHints: Partial<Readonly<Record<ErrorKind, string>>> = {
 };
 
 const systemHints: readonly (readonly [code: RegExp, hint: string])[] = [
-  [/\bENOSPC\b/, i18nKey('磁盘空间不足，请清理出一些空间后重试')],
+  [/\bENOSPC\b|no space left on device/i, i18nKey('磁盘空间不足，请清理出一些空间后重试')],
   [/\b(?:EACCES|EPERM|EROFS)\b/, i18nKey('没有权限读写所需的文件，请检查文件或文件夹的权限后重试')],
   [/\bEBUSY\b/, i18nKey('所需的文件正被其它程序使用，请关闭那个程序后重试')],
 ];

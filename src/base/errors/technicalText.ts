@@ -33,6 +33,7 @@ const patterns: readonly RegExp[] = [
   // Python
   /Traceback \(most recent call last\)|File "[^"]*", line \d|No module named/i,
   /\b(?:Value|Key|Index|Attribute|Runtime|OS|IO|Import|ModuleNotFound|FileNotFound|Permission|Connection|ConnectionRefused|ConnectionReset|Timeout|Name|Assertion|UnicodeDecode|UnicodeEncode|CalledProcess|ZeroDivision|NotImplemented|BrokenPipe|HTTP|URL|SSL|MaxRetry|Protocol)Error\b|\b(?:Read|Connect)Timeout\b/,
+  /<urlopen error|name or service not known|failure in name resolution|nodename nor servname|failed to establish a new connection|no space left on device|read operation timed out|HTTP Error \d{3}/i,
   // Stack traces
   /^[ \t]*at\s+[\w$.<[]/m,
   /\bat\s+[\w$.<>[\] ]+\([^()\n]*:\d+(?::\d+)?\)/,

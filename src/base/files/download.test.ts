@@ -63,7 +63,9 @@ test('redirects are followed five times, never from https to http; a silent serv
     if (left === 0) response.end(content);
     else response.writeHead(302, { location: `/${left - 1}` }).end();
   });
-  assert.equal((await getUpdateResponse(`${server.address}5`)).statusCode, 200);
+  const followed = await getUpdateResponse(`${server.address}5`);
+  followed.end();
+  assert.equal(followed.statusCode, 200);
   await assert.rejects(getUpdateResponse(`${server.address}6`), /重定向次数/);
   await assert.rejects(getUpdateResponse(`${server.address}silent`, { timeoutMs: 50 }), { code: 'ETIMEDOUT' });
   const downgrading = async () => new Response(null, { status: 302, headers: { location: 'http://a.example/' } });

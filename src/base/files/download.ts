@@ -14,6 +14,8 @@ export interface UpdateResponse {
   readonly headers: Headers;
   /** Whoever stops reading ends the request. */
   readonly body: AsyncIterable<Uint8Array>;
+  /** For whoever doesn't begin to read. */
+  readonly end: () => void;
 }
 
 export interface UpdateRequest {
@@ -30,7 +32,8 @@ export async function getUpdateResponse(address: string | URL, request: UpdateRe
   const silence = new AbortController();
   const tooLong = () => silence.abort(Object.assign(new Error(t('更新请求超时')), { code: 'ETIMEDOUT' }));
   const timer = setTimeout(tooLong, timeoutMs);
-  const signal = AbortSignal.any([silence.signal, ...(request.signal ? [request.signal] : [])]);
+  const unwanted = new AbortController();
+  const signal = AbortSignal.any([silence.signal, unwanted.signal, ...(request.signal ? [request.signal] : [])]);
   const ask = async (url: URL, left: number): Promise<Response> => {
     const response = await fetch(url, {
       redirect: 'manual',
@@ -57,7 +60,11 @@ export async function getUpdateResponse(address: string | URL, request: UpdateRe
       await body?.cancel();
       throw new Error(`HTTP ${status} ${address}`);
     }
-    return { statusCode: status, headers: response.headers, body: watched(body, timer) };
+    const end = () => {
+      clearTimeout(timer);
+      unwanted.abort();
+    };
+    return { statusCode: status, headers: response.headers, body: watched(body, timer), end };
   } catch (error) {
     clearTimeout(timer);
     throw error;
@@ -98,42 +105,44 @@ export async function downloadResumable(
   const offset = held < size ? held : 0;
   const range = offset > 0 && { range: `bytes=${offset}-` };
   const response = await getUpdateResponse(address, { ...request, headers: { ...headers, ...range } });
-  const goesOn = offset > 0 && response.statusCode === 206;
   try {
-    checkLength(response, { goesOn, offset, size });
-  } catch (error) {
-    if (goesOn) rmSync(file, { force: true });
-    await (response.body as AsyncGenerator).return(undefined);
-    throw error;
-  }
-  if (goesOn) onResume?.(offset);
-  let bytes = goesOn ? offset : 0;
-  async function* counted(chunks: AsyncIterable<Uint8Array>) {
-    for await (const chunk of chunks) {
-      bytes += chunk.length;
-      if (bytes > size) throw new Error(t('下载内容超过清单声明大小'));
-      onProgress?.(bytes);
-      yield chunk;
-    }
-  }
-  const target = createWriteStream(file, { flags: goesOn ? 'a' : 'w', mode: 0o600 });
-  await pipeline(response.body, counted, target, { signal: request.signal });
-  if (bytes !== size)
+    const goesOn = offset > 0 && response.statusCode === 206;
+    if (goesOn) checkRange(response, { offset, size, file });
+    else checkLength(response, size);
+    if (goesOn) onResume?.(offset);
+    let bytes = goesOn ? offset : 0;
+    const counted = async function* (chunks: AsyncIterable<Uint8Array>) {
+      for await (const chunk of chunks) {
+        bytes += chunk.length;
+        if (bytes > size) throw new Error(t('下载内容超过清单声明大小'));
+        onProgress?.(bytes);
+        yield chunk;
+      }
+    };
+    const target = createWriteStream(file, { flags: goesOn ? 'a' : 'w', mode: 0o600, flush: true });
+    await pipeline(response.body, counted, target, { signal: request.signal });
+    if (bytes === size) return;
     throw new Error(t('下载不完整：实={transferred} 期望={totalHint}', { transferred: bytes, totalHint: size }));
+  } finally {
+    response.end();
+  }
 }
 
-interface Expected {
-  readonly goesOn: boolean;
+interface Rest {
   readonly offset: number;
   readonly size: number;
+  readonly file: string;
 }
 
-function checkLength({ headers }: UpdateResponse, { goesOn, offset, size }: Expected): void {
-  if (goesOn) {
-    const [, start, total] = /^bytes\s+(\d+)-\d+\/(\d+)$/.exec(headers.get('content-range') ?? '') ?? [];
-    if (Number(start) === offset && Number(total) === size) return;
-    throw new Error(t('断点续传应答异常（Content-Range 不符），已放弃本次更新'));
-  }
+/** What doesn't go on where the file ends belongs to another one. */
+function checkRange({ headers }: UpdateResponse, { offset, size, file }: Rest): void {
+  const [, start, total] = /^bytes\s+(\d+)-\d+\/(\d+)$/.exec(headers.get('content-range') ?? '') ?? [];
+  if (Number(start) === offset && Number(total) === size) return;
+  rmSync(file, { force: true });
+  throw new Error(t('断点续传应答异常（Content-Range 不符），已放弃本次更新'));
+}
+
+function checkLength({ headers }: UpdateResponse, size: number): void {
   const length = Number(headers.get('content-length') ?? size);
   if (length === size) return;
   throw new Error(t('下载大小与清单不符：HTTP={total} manifest={totalHint}', { total: length, totalHint: size }));

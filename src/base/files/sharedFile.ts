@@ -43,6 +43,18 @@ export function replaceText(path: string, next: string, base: string): boolean {
   }
 }
 
+const MAX_ATTEMPTS = 3;
+
+/** `edit` gives the new text, or nothing when it stays. When somebody else writes in between, it gets the newer text. */
+export function editText(path: string, edit: (text: string) => string | undefined): void {
+  for (let attempt = 1; attempt <= MAX_ATTEMPTS; attempt++) {
+    const base = readText(path);
+    const next = edit(base);
+    if (next === undefined || next === base || replaceText(path, next, base)) return;
+  }
+  throw new Error(`Others keep writing to ${path}`);
+}
+
 /** A link stays a link: what it points to is written. */
 function resolveWriteTarget(path: string): string {
   try {

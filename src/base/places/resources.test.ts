@@ -3,7 +3,14 @@ import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { codeVersion, deviceLocalDir, type Installation, runtimeResourcesPath, shellResource } from './resources.ts';
+import {
+  codeManifest,
+  codeVersion,
+  deviceLocalDir,
+  type Installation,
+  runtimeResourcesPath,
+  shellResource,
+} from './resources.ts';
 
 function installation(active: unknown): Installation {
   const userDataDir = mkdtempSync(join(tmpdir(), 'data-'));
@@ -21,6 +28,21 @@ test('the downloaded runtime counts while the rest stays with the application', 
   assert.equal(shellResource(installed, 'vendor'), vendor);
   assert.equal(shellResource(installed, 'roles', 'a.yaml'), join('/app/resources', 'roles', 'a.yaml'));
   assert.equal(codeVersion({ ...installed, hotVersion: '1.0.1' }), '1.0.1');
+});
+
+test('the manifests that downloaded code brings count, and the installed ones where it brings none', () => {
+  const folderWith = (...names: readonly string[]) => {
+    const folder = mkdtempSync(join(tmpdir(), 'manifests-'));
+    for (const name of names) writeFileSync(join(folder, name), JSON.stringify({ from: folder }));
+    return folder;
+  };
+  const resourcesDir = folderWith('runtime-feed.json', 'engine-manifest.json');
+  const hotManifestsDir = folderWith('runtime-feed.json');
+  const installed = { ...installation(runtime), resourcesDir };
+  const updated = { ...installed, hotManifestsDir };
+  assert.equal(codeManifest(installed, 'runtime-feed.json').from, resourcesDir);
+  assert.equal(codeManifest(updated, 'runtime-feed.json').from, hotManifestsDir);
+  assert.equal(codeManifest(updated, 'engine-manifest.json').from, resourcesDir);
 });
 
 for (const active of [undefined, '', '..', `r-${'0'.repeat(20)}-${'2'.repeat(8)}`]) {

@@ -16,6 +16,8 @@ export interface Installation {
   readonly shellVersion: string;
   /** Set while downloaded code runs in place of the installed one. */
   readonly hotVersion?: string;
+  /** Where that code has the manifests that it came with. */
+  readonly hotManifestsDir?: string;
 }
 
 /** These stay with the application's code, wherever the runtime lies. */
@@ -55,13 +57,30 @@ export function runtimeResourcesPath({ resourcesDir, userDataDir }: Installation
   return managedRuntime.test(active) && existsSync(join(runtime, 'vendor')) ? runtime : resourcesDir;
 }
 
-/** Which engines the package holds: engine names with their entries. */
-export const engineManifest = ({ resourcesDir }: Installation): Loose =>
-  readRecord(join(resourcesDir, 'engine-manifest.json'));
+/** What was decided when the code that runs was built; downloaded code may bring its own answer. */
+export function codeManifest(
+  { hotManifestsDir, resourcesDir }: Installation,
+  name: 'engine-manifest.json' | 'runtime-feed.json',
+): Loose {
+  const own = join(hotManifestsDir ?? resourcesDir, name);
+  return readRecord(existsSync(own) ? own : join(resourcesDir, name));
+}
 
-/** Where downloaded runtimes are kept. */
-const runtimesDir = (userDataDir: string): string =>
-  deviceLocalDir('runtimes', userDataDir) ?? join(userDataDir, 'runtimes', 'cdn');
+/** Which engines the package holds: engine names with their entries. */
+export const engineManifest = (installation: Installation): Loose => codeManifest(installation, 'engine-manifest.json');
+
+/** Where downloaded runtimes belong, and where an older application kept them. */
+export function runtimeFolders(userDataDir: string): { readonly own: string; readonly older: string } {
+  const older = join(userDataDir, 'runtimes', 'cdn');
+  return { own: deviceLocalDir('runtimes', userDataDir) ?? older, older };
+}
+
+/** The older ones serve until they can be moved. */
+function runtimesDir(userDataDir: string): string {
+  const { own, older } = runtimeFolders(userDataDir);
+  const holdsOne = (folder: string) => existsSync(join(folder, 'active.json'));
+  return holdsOne(older) && !holdsOne(own) ? older : own;
+}
 
 /**
  * The twin of the data folder that doesn't roam with the user's profile. Only Windows has one, and only when the data

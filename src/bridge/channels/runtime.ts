@@ -1,6 +1,9 @@
 // The agent runtime: engines, the messaging gateway, downloads, repair and local extensions.
 
 export const RUNTIME_CHANNELS = {
+  RUNTIME_BOOT_STATE: 'runtime-boot:state',
+  RUNTIME_BOOT_RETRY_NOW: 'runtime-boot:retry-now',
+  RUNTIME_BOOT_CANCEL: 'runtime-boot:cancel',
   VENDOR_HEALTH_GET: 'vendor-health:get',
   RUNTIME_STATUS: 'runtime:status',
   RUNTIME_NODE_DOWNLOAD: 'runtime:node-download',
@@ -40,6 +43,7 @@ export const RUNTIME_CHANNELS = {
   CEREBELLUM_SERVER_STOP: 'cerebellum:server-stop',
 
   // pushed to pages
+  RUNTIME_BOOT_STATE_CHANGED: 'runtime-boot:state-changed',
   RUNTIME_DOWNLOAD_PROGRESS: 'runtime:download-progress',
   ENGINE_REPAIR_STATUS: 'engine-repair:status',
   QUORVANE_GATEWAY_STATUS_CHANGED: 'quorvane-gateway:status-changed',

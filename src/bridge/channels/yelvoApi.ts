@@ -15,12 +15,16 @@ export const YELVO_API_CHANNELS = {
   YELVO_API_PLATFORM_UNBIND: 'yelvo-api:platform-unbind',
   YELVO_API_PLATFORM_CONFIGURE: 'settings:yelvo-api-platform-configure',
   YELVO_API_WECOM_CONFIGURE: 'settings:yelvo-api-wecom-configure',
+  YELVO_API_SETTINGS_GET: 'settings:yelvo-api-settings-get',
   YELVO_API_EMAIL_CONFIGURE: 'settings:yelvo-api-email-configure',
   YELVO_API_EMAIL_PASSWORD_REVEAL: 'settings:yelvo-api-email-password-reveal',
   YELVO_API_MODEL_CREDENTIALS_SET: 'settings:yelvo-api-model-credentials-set',
   YELVO_API_MODEL_CREDENTIALS_DELETE: 'settings:yelvo-api-model-credentials-delete',
   YELVO_API_MODEL_ACTIVE_SET: 'settings:yelvo-api-model-active-set',
   YELVO_API_MOA_SAVE: 'settings:yelvo-api-moa-save',
+  YELVO_API_AUX_LIST: 'yelvo-api:aux-list',
+  YELVO_API_AUX_SET: 'yelvo-api:aux-set',
+  YELVO_API_AUX_RESET: 'yelvo-api:aux-reset',
 
   // pushed to pages
   YELVO_API_WARMUP: 'yelvo-api:warmup',

@@ -1,6 +1,6 @@
 // Signing in and out, and what is brought over from elsewhere: the user's data, other assistants' settings.
 
-import { ask, copied, fields, hear, type MethodGroup, planned } from './row.ts';
+import { ask, copied, fields, hear, type MethodGroup } from './row.ts';
 
 export const authMethods = {
   authStatus: ask('AUTH_STATUS'),
@@ -23,14 +23,15 @@ export const authMethods = {
 } satisfies MethodGroup;
 
 export const migration = {
-  scan: planned.ask('MIGRATION_SCAN'),
-  getState: planned.ask('MIGRATION_GET_STATE'),
-  setScope: planned.ask('MIGRATION_SET_SCOPE', fields('scope')),
-  run: planned.ask('MIGRATION_RUN', copied),
-  dismiss: planned.ask('MIGRATION_DISMISS'),
-  resetState: planned.ask('MIGRATION_RESET_STATE'),
-  onDone: planned.hear('MIGRATION_DONE'),
-  onFailed: planned.hear('MIGRATION_FAILED'),
+  scan: ask('MIGRATION_SCAN'),
+  getState: ask('MIGRATION_GET_STATE'),
+  setScope: ask('MIGRATION_SET_SCOPE', fields('scope')),
+  run: ask('MIGRATION_RUN', copied),
+  dismiss: ask('MIGRATION_DISMISS'),
+  resetState: ask('MIGRATION_RESET_STATE'),
+  onProgress: hear('MIGRATION_PROGRESS'),
+  onDone: hear('MIGRATION_DONE'),
+  onFailed: hear('MIGRATION_FAILED'),
 } satisfies MethodGroup;
 
 export const assistantImport = {

@@ -7,7 +7,7 @@ export const appMethods = {
   onLogsPush: hear('LOGS_PUSH'),
   setLogsSubscribed: tell(ask('LOGS_SET_SUBSCRIBED', unchanged)),
   showAppMenu: ask('APP_MENU_SHOW', fields('x', 'y')),
-  onSystemResumed: planned.hear('SYSTEM_RESUMED'),
+  onSystemResumed: hear('SYSTEM_RESUMED'),
   onWindowFullscreenChanged: hear('WINDOW_FULLSCREEN_CHANGED'),
 } satisfies MethodGroup;
 
@@ -19,6 +19,7 @@ export const appUpdate = {
   status: ask('APP_UPDATE_STATUS'),
   check: ask('APP_UPDATE_CHECK'),
   apply: ask('APP_UPDATE_APPLY'),
+  setChannel: ask('APP_UPDATE_SET_CHANNEL', fields('channel')),
   onStatusChanged: hear('APP_UPDATE_STATUS_CHANGED'),
 } satisfies MethodGroup;
 
@@ -51,10 +52,20 @@ export const ops = {
   getUsageQuota: ask('USAGE_QUOTA_GET'),
   getKeymap: ask('KEYMAP_GET'),
   setKeymap: ask('KEYMAP_SET', fields('bindings')),
-  computerUseStatus: planned.ask('COMPUTER_USE_STATUS'),
+  computerUseStatus: ask('COMPUTER_USE_STATUS'),
+  systemRequirements: ask('SYSTEM_REQUIREMENTS_CHECK'),
   memoryStatus: planned.ask('APP_MEMORY_STATUS'),
   releaseMemory: planned.ask('APP_MEMORY_RELEASE'),
   searchFiles: planned.ask('FILES_SEARCH', unchanged),
+} satisfies MethodGroup;
+
+export const appPermissions = {
+  check: ask('APP_PERMISSIONS_CHECK'),
+  openSystemPreference: ask('APP_PERMISSIONS_OPEN', unchanged),
+  testLocalNetwork: ask('APP_PERMISSIONS_TEST_NETWORK'),
+  requestMicrophone: ask('APP_PERMISSIONS_REQUEST_MICROPHONE'),
+  requestAccessibility: ask('APP_PERMISSIONS_REQUEST_ACCESSIBILITY'),
+  restartApp: ask('APP_PERMISSIONS_RESTART'),
 } satisfies MethodGroup;
 
 export const telemetry = {

@@ -7,6 +7,12 @@ export const companyMethods = {
   enterpriseLeadSave: ask('ENTERPRISE_LEAD_SAVE', unchanged),
 } satisfies MethodGroup;
 
+export const team = {
+  list: ask('SUB_ACCOUNT_LIST'),
+  add: ask('SUB_ACCOUNT_ADD', copied),
+  remove: ask('SUB_ACCOUNT_REMOVE', fields('id')),
+} satisfies MethodGroup;
+
 export const company = {
   overview: planned.ask('COMPANY_OVERVIEW'),
   update: planned.ask('COMPANY_UPDATE', fields('name')),
@@ -18,8 +24,8 @@ export const company = {
   leave: planned.ask('COMPANY_LEAVE'),
   transfer: planned.ask('COMPANY_TRANSFER', fields('userId')),
   certify: planned.ask('COMPANY_CERTIFY', copied),
-  orgAccessMe: planned.ask('ORG_ACCESS_ME', fields('refresh')),
-  orgAccessAdmin: planned.ask('ORG_ACCESS_ADMIN', fields('action', 'payload')),
-  orgWecomConfig: planned.ask('ORG_WECOM_CONFIG', fields('save')),
-  orgWecomSync: planned.ask('ORG_WECOM_SYNC'),
+  orgAccessMe: ask('ORG_ACCESS_ME', fields('refresh')),
+  orgAccessAdmin: ask('ORG_ACCESS_ADMIN', fields('action', 'payload')),
+  orgWecomConfig: ask('ORG_WECOM_CONFIG', fields('save')),
+  orgWecomSync: ask('ORG_WECOM_SYNC'),
 } satisfies MethodGroup;

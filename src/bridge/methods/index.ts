@@ -7,6 +7,7 @@ import { agentMethods, agentService, control, handback, pm } from './agents.ts';
 import {
   appEvent,
   appMethods,
+  appPermissions,
   appUpdate,
   commandPalette,
   locale,
@@ -19,7 +20,7 @@ import { approvalMethods, approvals, governance, hooks } from './approvals.ts';
 import { billingMethods } from './billing.ts';
 import { browserMethods, browserPolicy, computerUse } from './browser.ts';
 import { clusterMethods, legionForeground } from './cluster.ts';
-import { company, companyMethods } from './company.ts';
+import { company, companyMethods, team } from './company.ts';
 import {
   contentTranslate,
   conversation,
@@ -38,7 +39,7 @@ import { mediaFal, mediaModel, modelGatewayAuth, modelsMethods } from './models.
 import { processGov, processLibrary } from './processes.ts';
 import { promptStudio } from './prompts.ts';
 import { local, type MethodGroup } from './row.ts';
-import { cerebellum, engineRepair, pyExt, resource, runtimeMethods } from './runtime.ts';
+import { cerebellum, engineRepair, pyExt, resource, runtimeBoot, runtimeMethods } from './runtime.ts';
 import { sessionDigest, sessionMethods, sessionRegistry } from './sessions.ts';
 import { settings } from './settings.ts';
 import { connectors, connectorsMethods, packageHub, pluginBundles, skillSync } from './skills.ts';
@@ -52,7 +53,7 @@ export const bridgeMethods = {
   brand: local<BrandPublicInfo | null>('brand'),
   brandIdentity: local<BrandIdentity | null>('brandIdentity'),
   bootLocale: local<string | undefined>('bootLocale'),
-  runtimeBoot: {},
+  runtimeBoot,
   engineRepair,
   ...companyMethods,
   dev: {},
@@ -118,7 +119,7 @@ export const bridgeMethods = {
   resource,
   brandChannel,
   appUpdate,
-  appPermissions: {},
+  appPermissions,
   sessionRegistry,
   sessionDigest,
   control,
@@ -148,6 +149,7 @@ export const bridgeMethods = {
   solutionSources: {},
   solutionLibrary: {},
   company,
+  team,
   knowledge,
   browserPolicy,
   ops,

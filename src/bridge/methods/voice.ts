@@ -1,14 +1,14 @@
 // Dictation, voice models, and the voice display.
 
-import { copied, type MethodGroup, planned, unchanged } from './row.ts';
+import { ask, copied, fields, type MethodGroup, planned, unchanged } from './row.ts';
 
 export const voiceMethods = {
   voiceDictate: planned.ask('VOICE_DICTATE', unchanged),
 } satisfies MethodGroup;
 
 export const voiceControl = {
-  modelPackExport: planned.ask('VOICE_MODEL_PACK_EXPORT'),
-  modelPackImport: planned.ask('VOICE_MODEL_PACK_IMPORT'),
+  modelPackExport: ask('VOICE_MODEL_PACK_EXPORT', fields('includeLarge')),
+  modelPackImport: ask('VOICE_MODEL_PACK_IMPORT'),
 } satisfies MethodGroup;
 
 export const voiceHud = {

@@ -22,6 +22,8 @@ export interface AppPushes {
   LOGS_PUSH: LogEntry;
   APP_EVENT: AppEvent;
   WINDOW_FULLSCREEN_CHANGED: boolean;
+  /** The computer woke from sleep: what a page shows may be old. Milliseconds since 1970. */
+  SYSTEM_RESUMED: { readonly at: number };
   NOTIFICATION_PENDING_CHANGED: readonly PendingItem[];
   /** The address of a place where the user wants to be, after a click outside of the window. */
   NOTIFICATION_NAVIGATE: string;
@@ -41,11 +43,22 @@ export interface PendingItem {
   readonly name?: string;
 }
 
-/** What the agent runtime answers when it is told a language. */
+/** What came of telling the agent runtime a language. */
 export interface AgentLocaleResult {
+  readonly ok: boolean;
+  /** What it was told, and whether people chose it or their system. */
+  readonly requestedLocale: UiLocale;
+  readonly requestedSource: 'user' | 'os';
+  /** People's own choice holds there. */
+  readonly pinned: boolean;
+  /** What it took; another one when it lacks the language. */
+  readonly locale?: string;
+  /** Which of the two choices holds. */
+  readonly layer?: string;
   readonly effectiveLocale?: string;
+  readonly restartDispatched: boolean;
   /** Its own pages, which may lack the language. */
-  readonly systemPage?: { readonly uiLocale?: string; readonly uiFallback?: string };
+  readonly systemPage: { readonly uiLocale?: string; readonly uiFallback?: string };
 }
 
 /** Something that happened to a session or a run. */

@@ -12,12 +12,15 @@ import type { BillingRequests } from './billing.ts';
 import type { ChatCommandRequests } from './chatCommands.ts';
 import type { CommandPaletteRequests } from './commandPalette.ts';
 import type { CommandRuleRequests } from './commandRules.ts';
+import type { CompanyRequests } from './company.ts';
 import type { CompanyDataRequests } from './companyData.ts';
 import type { ConnectorMarketRequests } from './connectorMarket.ts';
 import type { ConnectorPushes, ConnectorRequests } from './connectors.ts';
 import type { ConversationPushes, ConversationRequests } from './conversations.ts';
 import type { CouncilPushes, CouncilRequests } from './council.ts';
 import type { DataMovePushes, DataMoveRequests } from './dataMoves.ts';
+import type { EngineProgramPushes, EngineProgramRequests } from './enginePrograms.ts';
+import type { EngineRepairPushes, EngineRepairRequests } from './engineRepair.ts';
 import type { EngineRequests } from './engines.ts';
 import type { GovernanceRequests } from './governance.ts';
 import type { GroupPushes, GroupRequests } from './groups.ts';
@@ -25,17 +28,25 @@ import type { HookRequests } from './hooks.ts';
 import type { IntentRouteRequests } from './intentRoutes.ts';
 import type { KeymapRequests } from './keymap.ts';
 import type { KnowledgePushes, KnowledgeRequests } from './knowledge.ts';
+import type { LocalComponentPushes, LocalComponentRequests } from './localComponents.ts';
+import type { LocalModelPushes, LocalModelRequests } from './localModel.ts';
+import type { MachineRequests } from './machine.ts';
 import type { MemoryPushes, MemoryRequests } from './memory.ts';
+import type { MigrationPushes, MigrationRequests } from './migration.ts';
 import type { ModelPushes, ModelRequests } from './models.ts';
 import type { ModelTierRequests } from './modelTiers.ts';
 import type { OnboardingRequests } from './onboarding.ts';
 import type { OperationRequests } from './operations.ts';
 import type { OwnWorkflowPushes, OwnWorkflowRequests } from './ownWorkflows.ts';
 import type { PackagePushes, PackageRequests } from './packages.ts';
+import type { PlatformRequests } from './platforms.ts';
 import type { PluginRequests } from './plugins.ts';
 import type { PromptStudioPushes, PromptStudioRequests } from './promptStudio.ts';
 import type { PromptRequests } from './prompts.ts';
 import type { QuotaRequests } from './quota.ts';
+import type { ResourcePushes, ResourceRequests } from './resources.ts';
+import type { RuntimeBootPushes, RuntimeBootRequests } from './runtimeBoot.ts';
+import type { RuntimeSettingsPushes, RuntimeSettingsRequests } from './runtimeSettings.ts';
 import type { SessionPushes, SessionRequests } from './sessions.ts';
 import type { SettingsPushes, SettingsRequests } from './settings.ts';
 import type { SharedMemoryPushes } from './sharedMemory.ts';
@@ -67,11 +78,14 @@ export interface Requests
     CommandPaletteRequests,
     CommandRuleRequests,
     CompanyDataRequests,
+    CompanyRequests,
     ConnectorMarketRequests,
     ConnectorRequests,
     ConversationRequests,
     CouncilRequests,
     DataMoveRequests,
+    EngineRepairRequests,
+    EngineProgramRequests,
     EngineRequests,
     GovernanceRequests,
     GroupRequests,
@@ -79,17 +93,25 @@ export interface Requests
     IntentRouteRequests,
     KeymapRequests,
     KnowledgeRequests,
+    LocalComponentRequests,
+    LocalModelRequests,
+    MachineRequests,
     MemoryRequests,
+    MigrationRequests,
     ModelRequests,
     ModelTierRequests,
     OnboardingRequests,
     OperationRequests,
     OwnWorkflowRequests,
     PackageRequests,
+    PlatformRequests,
     PluginRequests,
     PromptRequests,
     PromptStudioRequests,
     QuotaRequests,
+    RuntimeBootRequests,
+    ResourceRequests,
+    RuntimeSettingsRequests,
     SessionRequests,
     SettingsRequests,
     SkillRequests,
@@ -118,13 +140,21 @@ export interface Pushes
     ConversationPushes,
     CouncilPushes,
     DataMovePushes,
+    EngineProgramPushes,
+    EngineRepairPushes,
     GroupPushes,
     KnowledgePushes,
+    LocalComponentPushes,
+    LocalModelPushes,
     MemoryPushes,
+    MigrationPushes,
     ModelPushes,
     OwnWorkflowPushes,
     PackagePushes,
     PromptStudioPushes,
+    RuntimeBootPushes,
+    ResourcePushes,
+    RuntimeSettingsPushes,
     SessionPushes,
     SettingsPushes,
     SharedMemoryPushes,

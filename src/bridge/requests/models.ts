@@ -73,16 +73,27 @@ export interface ModelRequests {
     };
     gets: MoaSessionView;
   };
+  /** What isn't given stays; an empty key takes the key away. Only while the agent's service runs. */
+  YELVO_API_MODEL_CREDENTIALS_SET: {
+    asks: { readonly provider: string; readonly apiKey?: string; readonly baseUrl?: string; readonly model?: string };
+    gets: RuntimeCredentials;
+  };
+  YELVO_API_MODEL_CREDENTIALS_DELETE: { asks: { readonly provider: string }; gets: RuntimeCredentials };
+  /** Without a provider, the one in use. */
+  YELVO_API_MODEL_ACTIVE_SET: {
+    asks: { readonly name: string; readonly provider?: string; readonly baseUrl?: string };
+    gets: { readonly name: string; readonly provider: string; readonly baseUrl: string };
+  };
+  /** Models for side work of chats. */
+  YELVO_API_AUX_LIST: { gets: AuxSlotList };
+  YELVO_API_AUX_SET: { asks: { readonly key: string; readonly patch: AuxPatch }; gets: AuxSlotList };
+  /** It follows the chat's own model again. */
+  YELVO_API_AUX_RESET: { asks: { readonly key: string }; gets: AuxSlotList };
   /** The combinations of models that people have. */
   MOA_STATE: { gets: MoaState };
   /** A combination of this name is replaced. */
   YELVO_API_MOA_SAVE: {
-    asks: {
-      readonly name: string;
-      readonly label?: string;
-      /** They advise the model of the chat, which writes the reply. */
-      readonly referenceModels: readonly ModelOfProvider[];
-    };
+    asks: CombinationDraft & { readonly name: string; readonly strategy?: CombinationStrategy };
     gets: MoaState;
   };
   MOA_REMOVE: { asks: { readonly name: string }; gets: MoaState };
@@ -172,6 +183,87 @@ export interface ModelOfProvider {
   readonly model: string;
 }
 
+export interface RuntimeCredentials {
+  readonly id: string;
+  readonly apiKeySet: boolean;
+  readonly baseUrl: string;
+}
+
+export interface AuxSlotList {
+  readonly ok: boolean;
+  /** The chat's own model. */
+  readonly main: { readonly name: string; readonly provider: string; readonly baseUrl: string };
+  readonly maxConcurrency: number | null;
+  readonly slots: readonly AuxSlot[];
+}
+
+export interface AuxSlot {
+  readonly key: string;
+  /** For people, as the next one. */
+  readonly name: string;
+  readonly desc: string;
+  readonly consumer: string;
+  readonly keepAuto: boolean;
+  readonly keepAutoReason: string;
+  readonly defaults: Readonly<Record<string, unknown>>;
+  /** As it was set. */
+  readonly config: {
+    readonly provider: string;
+    readonly model: string;
+    readonly baseUrl: string;
+    readonly apiMode: string;
+    readonly reasoningEffort: string;
+    readonly apiKeySet: boolean;
+    readonly apiKeyMasked: unknown;
+    readonly timeout: number | null;
+    /** Goes to the provider as it is. */
+    readonly extraBody: Readonly<Record<string, unknown>>;
+    readonly fallbackChain: readonly unknown[];
+    readonly universalFallback: boolean | null;
+  };
+  /** What is asked in the end. */
+  readonly effective: {
+    readonly provider: string;
+    readonly model: string;
+    readonly baseUrl: string;
+    readonly followsMain: boolean;
+    readonly modelFollowsMain: boolean;
+  };
+}
+
+/** What isn't given stays. */
+export type AuxPatch = Partial<Omit<AuxSlot['config'], 'apiKeySet' | 'apiKeyMasked'>> & { readonly apiKey?: string };
+
+/**
+ * How several models come to an answer: all say what they think, each improves on the one before, the best answer is
+ * picked, or one finds fault with a draft. Then the chat's own model does the work.
+ */
+export const COMBINATION_STRATEGIES = ['moa', 'cascade', 'best_of_n', 'critic'] as const;
+export type CombinationStrategy = (typeof COMBINATION_STRATEGIES)[number];
+
+/** As text: "provider/model", or empty for none. */
+export type MoaSlot = string | (ModelOfProvider & { readonly reasoningEffort?: string; readonly enabled?: false });
+
+export interface CombinationSpec {
+  readonly strategy: CombinationStrategy;
+  readonly referenceModels: readonly MoaSlot[];
+  /** Joins what those say. Empty: the chat's own model reads all of it. */
+  readonly aggregatorModel: MoaSlot;
+  readonly params: {
+    readonly steps: readonly { readonly model: MoaSlot }[];
+    readonly candidates: readonly MoaSlot[];
+    /** Empty: the chat's own model picks. */
+    readonly judge: MoaSlot;
+    readonly criticModel: MoaSlot;
+  };
+}
+
+/** What its strategy doesn't need may be absent. */
+export interface CombinationDraft extends Partial<Pick<CombinationSpec, 'referenceModels' | 'aggregatorModel'>> {
+  readonly label?: string;
+  readonly params?: Partial<CombinationSpec['params']>;
+}
+
 export interface MoaState {
   readonly ok: true;
   /** The agent's service answers: without it, nothing is known of combinations. */
@@ -181,11 +273,12 @@ export interface MoaState {
   readonly activeName: string;
 }
 
-export interface MoaPreset {
+export interface MoaPreset extends CombinationSpec {
   readonly name: string;
   readonly label: string;
   readonly builtin: boolean;
-  readonly referenceModels: readonly ModelOfProvider[];
+  /** All that take part beside the chat's own. */
+  readonly models: readonly ModelOfProvider[];
 }
 
 /** How one conversation stands to combinations. */

@@ -99,6 +99,8 @@ export interface UtteranceMeta {
   readonly unreadAdditions?: readonly string[];
   /** On the line that ended a turn: its message went out behind earlier turns, so the agent remembers those in it, too. */
   readonly hasHistory?: boolean;
+  /** The engine didn't start. That is repaired, and then the message can be sent again. */
+  readonly engineNotStarted?: true;
   /** Why the turn didn't come to its end. */
   readonly failure?: { readonly kind: string; readonly message: string };
   /** Makes the utterance a timeline entry. */

@@ -12,10 +12,11 @@ export const RESIDENCY_NAMES: Readonly<Record<Residency, string>> = {
   public: i18nKey('只有本机和登记过的主机算私有部署'),
 };
 
-export const DATABASE_TYPES = ['postgresql', 'mysql', 'sqlite'] as const;
+export const DATABASE_TYPES = ['postgresql', 'mysql', 'oracle', 'sqlite'] as const;
 export type DatabaseType = (typeof DATABASE_TYPES)[number];
 export const DATABASE_TYPE_NAMES: Readonly<Record<DatabaseType, string>> = {
   postgresql: 'PostgreSQL',
   mysql: 'MySQL / MariaDB',
+  oracle: 'Oracle',
   sqlite: 'SQLite',
 };

@@ -137,6 +137,13 @@ export const places = [
     spoken: ['我的账号', 'account', 'الحساب'],
   },
   {
+    address: '/settings?section=team',
+    within: SETTINGS_PLACE,
+    name: i18nKey('团队账号'),
+    furtherNames: ['子账号'],
+    spoken: ['团队成员', '企业微信通讯录', '组织架构', 'team accounts', 'sub-accounts', 'حسابات الفريق'],
+  },
+  {
     address: '/settings?section=data-migration',
     within: SETTINGS_PLACE,
     name: i18nKey('数据迁移'),
@@ -160,6 +167,13 @@ export const places = [
     within: SETTINGS_PLACE,
     name: i18nKey('模型档位'),
     spoken: ['模型体检', 'model tiers', 'فئات النماذج'],
+  },
+  {
+    address: '/settings?section=local-model',
+    within: SETTINGS_PLACE,
+    name: i18nKey('本机模型'),
+    furtherNames: ['智脑'],
+    spoken: ['离线模型', 'local model', 'النموذج المحلي', 'mô hình cục bộ', 'model setempat'],
   },
   {
     address: '/settings?section=engines',
@@ -193,6 +207,13 @@ export const places = [
     spoken: ['消息通知', 'notifications', 'الإشعارات'],
   },
   {
+    address: '/settings?section=sending-mail',
+    within: SETTINGS_PLACE,
+    name: i18nKey('发信邮箱'),
+    furtherNames: ['邮箱'],
+    spoken: ['邮件发送', '邮件设置', 'mail account', 'email', 'البريد'],
+  },
+  {
     address: '/settings?section=rules',
     within: SETTINGS_PLACE,
     name: i18nKey('命令规则'),
@@ -223,16 +244,48 @@ export const places = [
     spoken: ['实验', 'experiments', 'التجارب'],
   },
   {
+    address: '/settings?section=system-permissions',
+    within: SETTINGS_PLACE,
+    name: i18nKey('系统权限'),
+    furtherNames: ['权限'],
+    spoken: ['系统要求', '电脑配置', 'permissions', 'system requirements', 'أذونات النظام'],
+  },
+  {
+    address: '/settings?section=speech-models',
+    within: SETTINGS_PLACE,
+    name: i18nKey('语音模型'),
+    furtherNames: ['本机组件'],
+    spoken: ['听写模型', '语音唤醒', 'speech models', 'نماذج الكلام'],
+  },
+  {
     address: '/settings?section=updates',
     within: SETTINGS_PLACE,
     name: i18nKey('软件更新'),
     spoken: ['更新', '检查更新', '版本', 'updates', 'version', 'التحديثات'],
   },
   {
+    address: '/settings?section=resources',
+    within: SETTINGS_PLACE,
+    name: i18nKey('本机资源'),
+    furtherNames: ['资源'],
+    spoken: ['可用资源', '数据库驱动', 'resources', 'database drivers', 'الموارد'],
+  },
+  {
     address: '/settings?section=operations',
     within: SETTINGS_PLACE,
-    name: i18nKey('诊断'),
-    spoken: ['任务记录', '验收', 'diagnostics', 'task records', 'التشخيص'],
+    name: i18nKey('诊断与修复'),
+    furtherNames: ['诊断'],
+    spoken: [
+      '修复引擎',
+      '引擎修复',
+      '任务记录',
+      '验收',
+      'diagnostics',
+      'repair',
+      'task records',
+      'التشخيص',
+      'إصلاح المحرك',
+    ],
   },
 ] as const satisfies readonly Place[];
 

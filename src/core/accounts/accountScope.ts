@@ -12,6 +12,7 @@ export class AccountScope {
   readonly registry: AccountRegistry;
   readonly #deviceRoot: string;
   readonly #leaving = new Set<() => void>();
+  readonly #saving = new Set<() => void>();
   readonly #listeners = new Set<() => void>();
   #activeKey: string | undefined;
 
@@ -71,6 +72,17 @@ export class AccountScope {
     return subscribe(this.#listeners, listener);
   }
 
+  /** The listener runs before the home is copied, for what is written only now and then. */
+  beforeCopy(listener: () => void): () => void {
+    return subscribe(this.#saving, listener);
+  }
+
+  /** Whoever copies the home calls it first: what is known by then is in the files. */
+  saveForCopy(): void {
+    tell(this.#saving);
+    flushCoalescedWritesSync();
+  }
+
   /** Where the user put the shared memory database, for example on a network share. */
   readClusterMemPath(): string | undefined {
     return this.#readConfiguredPath('cluster-memory-path.json');
@@ -101,7 +113,7 @@ function tell(listeners: ReadonlySet<() => void>): void {
     try {
       listener();
     } catch (error) {
-      process.emitWarning(`An account switch listener failed: ${error}`, 'AccountSwitchWarning');
+      process.emitWarning(`A listener of the account's home failed: ${error}`, 'AccountHomeWarning');
     }
   }
 }

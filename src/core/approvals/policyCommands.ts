@@ -47,7 +47,7 @@ export interface GovernanceCommandNeeds {
 }
 
 const POLICY_FILES = ['exec-policy.json', 'requirements.json', 'preauthorized.json'];
-const TOOL_OUTPUT_CAP_GOVERNANCE_KEY = 'approval.toolOutputMaxChars';
+export const TOOL_OUTPUT_CAP_GOVERNANCE_KEY = 'approval.toolOutputMaxChars';
 const MOST_CAP_CHANGES = 30;
 
 export function registerGovernanceHandlers({ handle }: Registrar, needs: GovernanceCommandNeeds): void {

@@ -81,6 +81,12 @@ export class DataSourceGrants {
     return Object.assign({}, ...keys.toReversed().map((key) => table[key]));
   }
 
+  /** False while nothing was ever decided on this computer, also when its table was lost. */
+  hasDecisionsOf(keys: readonly string[]): boolean {
+    const table = this.#file.read();
+    return keys.some((key) => table[key] !== undefined);
+  }
+
   /** Null lifts every restriction. Gives what is stored then. */
   setGrant(master: readonly string[], subPhone: string, sources: unknown): GrantList | null {
     const { [subPhone]: _, ...others } = this.grantsOfMaster(master);

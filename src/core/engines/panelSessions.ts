@@ -41,6 +41,11 @@ export class PanelSessions {
       .toSorted((one, other) => other.createdAt - one.createdAt);
   }
 
+  /** False while they are there but can't be read. */
+  isReadable(): boolean {
+    return this.#file.isReadable();
+  }
+
   getSession(sessionId: string): PanelSession | undefined {
     const sessions = this.#file.read();
     return Object.hasOwn(sessions, sessionId) ? sessions[sessionId] : undefined;

@@ -39,6 +39,19 @@ test('one engine that fails to start keeps no other from starting, and a disable
   assert.equal(health[3], healthy);
 });
 
+test('a look at an engine that hangs or fails comes to an end', async () => {
+  const registry = registryOf(
+    engine('hangs', { healthCheck: () => new Promise(() => {}) }),
+    engine('fails', { healthCheck: () => Promise.reject(new Error('no answer')) }),
+    engine('well'),
+  );
+  const looks = ['hangs', 'fails', 'well'].map((engineId) => registry.checkWithTimeout(engineId, 10));
+  assert.deepEqual(
+    (await Promise.all(looks)).map(({ message }) => message),
+    ['healthCheck 超时 (3s)', 'healthCheck 抛错: no answer', 'fine'],
+  );
+});
+
 test('a change of the settings reaches every engine that takes it', async () => {
   const events: string[] = [];
   const registry = registryOf(

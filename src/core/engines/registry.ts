@@ -2,6 +2,7 @@
 // which one serves whom. An engine that fails never keeps another from starting or from a change of the settings.
 
 import { EventEmitter } from 'node:events';
+import { setTimeout as wait } from 'node:timers/promises';
 import { messageOf } from '../../base/errors/messageOf.ts';
 import type { Loose } from '../../base/loose.ts';
 import { t } from '../../base/texts/translate.ts';
@@ -13,6 +14,7 @@ import type { EngineProcessOptions, EngineSession } from './session.ts';
 export type { EngineHealth };
 
 const MAX_MESSAGE = 200;
+const CHECK_TIMEOUT_MS = 3000;
 
 export interface AgentEngine {
   readonly engineId: string;
@@ -128,6 +130,15 @@ export class EngineRegistry extends EventEmitter<EngineEvents> {
     const health = await engine.healthCheck();
     this.#health.set(engineId, health);
     return health;
+  }
+
+  /** Never fails, and keeps nobody waiting for an engine that hangs. */
+  checkWithTimeout(engineId: string, timeoutMs = CHECK_TIMEOUT_MS): Promise<EngineHealth> {
+    const checked = this.checkHealth(engineId).catch((error) =>
+      unhealthy(t('healthCheck 抛错: {p0}', { p0: messageOf(error) })),
+    );
+    const late = wait(timeoutMs, undefined, { ref: false }).then(() => unhealthy(t('healthCheck 超时 (3s)')));
+    return Promise.race([checked, late]);
   }
 
   async broadcastConfigPatch(patch: BrainConfigPatch): Promise<readonly EngineResult[]> {

@@ -4,7 +4,7 @@ import { withSecretsApart } from './typedSecrets.ts';
 
 test('keys typed into a command are stored apart, and what is stored already stays', () => {
   const typed = ['-y', '@pay/mcp', '--api-key=hunter-one', '--token', 'hunter-two', '--max-tokens=4000', '--verbose'];
-  const env = { DATABASE_URL: 'postgresql://ann:hunter-three@db.example/crm', REGION: 'eu' };
+  const env = { DATABASE_URL: 'postgresql://ann:hunter-three@db.example/crm', REGION: 'eu', APP_KEY: 'plain' };
   const transport = { kind: 'stdio', command: 'npx', args: typed, env };
   const { connector, secrets } = withSecretsApart({ id: 'pay', transport });
   assert.deepEqual(connector.transport, {
@@ -13,9 +13,13 @@ test('keys typed into a command are stored apart, and what is stored already sta
       ...['-y', '@pay/mcp', '--api-key=${secret:connector:pay.api-key}', '--token', '${secret:connector:pay.token}'],
       ...['--max-tokens=4000', '--verbose'],
     ],
-    env: { DATABASE_URL: 'postgresql://ann:${secret:connector:pay.DATABASE_URL}@db.example/crm', REGION: 'eu' },
+    env: {
+      DATABASE_URL: 'postgresql://ann:${secret:connector:pay.DATABASE_URL}@db.example/crm',
+      REGION: 'eu',
+      APP_KEY: '${secret:connector:pay.APP_KEY}',
+    },
   });
-  assert.deepEqual(Object.values(secrets), ['hunter-one', 'hunter-two', 'hunter-three']);
+  assert.deepEqual(Object.values(secrets), ['hunter-one', 'hunter-two', 'hunter-three', 'plain']);
   assert.deepEqual(withSecretsApart(connector), { connector, secrets: {} });
 
   const args = ['--api-key=${secret:connector:pay.api-key}', '--api-key=hunter-four'];

@@ -3,6 +3,7 @@
 
 import { findSecretSpans, isSecretKeyName } from '../../base/log/redaction.ts';
 import { isRecord, type Loose, list, record, text } from '../../base/loose.ts';
+import { isSecretish } from '../../base/secretish.ts';
 import { CONNECTOR_SECRET } from './connectorSecrets.ts';
 
 const LONGEST_REF = 60;
@@ -39,8 +40,11 @@ export function withSecretsApart(input: unknown): {
     const isKey = isSecretKeyName(option) && !/^-|\$\{/.test(value) && value !== '';
     return isKey ? stored(option, value) : apart(value, /^--?([\w-]+)=/.exec(value)?.[1]);
   };
+  /** Under such a name the whole value is one, however it looks. */
+  const value = (name: string, given: string) =>
+    isSecretish(name) && given !== '' && !given.includes('${') ? stored(name, given) : apart(given, name);
   const named = (values: unknown) =>
-    Object.fromEntries(Object.entries(record(values)).map(([name, value]) => [name, apart(String(value ?? ''), name)]));
+    Object.fromEntries(Object.entries(record(values)).map(([name, given]) => [name, value(name, String(given ?? ''))]));
 
   const { args, env, headers } = transport;
   const words = list(args).map((word) => String(word ?? ''));

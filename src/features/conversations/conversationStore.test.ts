@@ -149,6 +149,18 @@ test('everybody has one default chat, greeted in the current language, and keeps
   await assert.rejects(desk.store.delete('second'), { code: 'LAST_DEFAULT_CHAT' });
 });
 
+test('data from another computer brings no second greeting, and takes no chat away', async () => {
+  const { open, store, transcripts } = newDesk();
+  const seeded = await store.seedDefaultIfNeeded();
+  assert.ok(seeded);
+  for (const id of ['theirs', 'used']) await store.upsert({ ...seeded, id, sessionRef: id });
+  for (const content of ['Hello', 'What is left?']) {
+    transcripts.appendUtterance('used', { speakerId: 'user', speakerName: '我', content, kind: 'trigger' });
+  }
+  await open().removeUnused();
+  assert.deepEqual(new Set((await open().list()).map(({ id }) => id)), new Set([seeded.id, 'used']));
+});
+
 test('an archived conversation comes back, an unknown one stays unknown', async () => {
   const { store } = newDesk();
   const { id } = await store.create(chat);

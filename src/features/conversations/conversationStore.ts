@@ -16,7 +16,7 @@ import {
   transcriptRefOf,
 } from './conversation.ts';
 import { ConversationFile, type PurgedConversation } from './conversationFile.ts';
-import { greeting, greetingTranslator, isDefaultChat, newDefaultChat } from './defaultChat.ts';
+import { greeting, greetingTranslator, isDefaultChat, isGreetingOnly, newDefaultChat } from './defaultChat.ts';
 import { rescueChats } from './rescuedChats.ts';
 import { taskNavigator, type WorkspaceTasks } from './taskConversations.ts';
 import { deriveTitle, isDefaultTitle } from './titles.ts';
@@ -132,11 +132,15 @@ export class ConversationStore {
   async removeUnused(): Promise<void> {
     const { transcripts } = this.#needs;
     const file = this.#current();
+    const linesOf = (conversation: Conversation) => transcripts.getNewest(transcriptRefOf(conversation)).length;
     const unused = file
       .all()
-      .filter((conversation) => isUnused(conversation, this.#now()))
-      .filter((conversation) => transcripts.getNewest(transcriptRefOf(conversation)).length === 0);
-    if (unused.length > 0) await this.#remove(file, unused);
+      .filter((conversation) => isUnused(conversation, this.#now()) && linesOf(conversation) === 0);
+    // Data from another computer brings a second greeting along.
+    const greetings = file.all().filter((conversation) => isGreetingOnly(conversation) && linesOf(conversation) <= 1);
+    for (const conversation of greetings.slice(1)) file.purge(conversation);
+    const gone = [...unused, ...greetings.slice(1)];
+    if (gone.length > 0) await this.#remove(file, gone);
   }
 
   /** A list without a chat with the general assistant gets one that says hello. */

@@ -33,6 +33,12 @@ export const greeting = (): NewUtterance => ({
   kind: 'node',
 });
 
+/** Nothing has followed the greeting, as far as the list tells. */
+export const isGreetingOnly = (conversation: Conversation): boolean =>
+  isDefaultChat(conversation) &&
+  !conversation.renamed &&
+  localeForms(GREETING).some((form) => previewOf(form) === conversation.lastMessagePreview);
+
 /** Shows a stored greeting in the current language; the record itself stays. */
 export function greetingTranslator(): (conversation: Conversation) => Conversation {
   const forms = new Set(localeForms(GREETING).map(previewOf));

@@ -48,7 +48,8 @@ interface DistillerEvents {
   'distill:engine_error': [{ readonly message: string }];
   'distill:secondary': [Merge];
   'fragment:saved': [MemoryFragment];
-  'fragment:deleted': [{ readonly id: string }];
+  /** Somebody deleted or corrected it: nobody may be told what it said any more. */
+  'fragment:withdrawn': [MemoryFragment];
   'memory:evicted': [{ readonly count: number }];
   'persist:error': [{ readonly message: string }];
 }
@@ -170,6 +171,7 @@ export class MemoryDistiller extends EventEmitter<DistillerEvents> {
     if (known) this.startAnew();
     const corrected = all.map((fragment) => (fragment === known ? saved : fragment));
     this.#write(known ? withoutSummaries(corrected, known) : [...all, saved]);
+    if (known) this.emit('fragment:withdrawn', known);
     this.emit('fragment:saved', saved);
     return saved;
   }
@@ -182,7 +184,7 @@ export class MemoryDistiller extends EventEmitter<DistillerEvents> {
     this.startAnew();
     const others = all.filter((fragment) => fragment !== known);
     this.#file.write(withoutSummaries(others, known));
-    this.emit('fragment:deleted', { id });
+    this.emit('fragment:withdrawn', known);
     return true;
   }
 

@@ -15,7 +15,7 @@ import type { KeptBrowser, KeptWindow } from './handover.ts';
 import { beginAnew, dropForeignLock, isNewer, lastVersionIn } from './profile.ts';
 
 /** What our own pages may do without the browser asking the user. */
-const permissions = ['clipboard-write', 'microphone', 'notifications', 'window-management'];
+const permissions = ['clipboard-write', 'idle-detection', 'microphone', 'notifications', 'window-management'];
 /** A page that hangs opens no window. */
 const PAGE_PATIENCE_MS = 4000;
 const PATIENCE_MS = 30_000;

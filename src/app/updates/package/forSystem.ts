@@ -34,8 +34,17 @@ export function packageUpdatesFor(needs: SystemNeeds): PackageUpdates | 'misplac
   const kind = kindFor(needs);
   if (kind === 'misplaced' || !kind) return kind;
   const feed: PackageFeed = readPackageFeed(resourcesDir, feedBase);
-  const folder = join(userDataDir, needs.platform === 'darwin' ? 'mac-self-update' : 'app-update');
-  return new PackageUpdates({ kind, feed, folder, installed: shellVersion, running: codeVersion });
+  const isMac = needs.platform === 'darwin';
+  const folder = join(userDataDir, isMac ? 'mac-self-update' : 'app-update');
+  return new PackageUpdates({
+    kind,
+    feed,
+    folder,
+    pendingFile: isMac ? join(folder, 'pending-version') : join(userDataDir, 'app-update-pending'),
+    channelFile: join(userDataDir, 'app-update-channel'),
+    installed: shellVersion,
+    running: codeVersion,
+  });
 }
 
 function kindFor(needs: SystemNeeds): PackageKind | 'misplaced' | undefined {

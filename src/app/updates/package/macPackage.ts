@@ -4,7 +4,8 @@
 
 import { mkdirSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { HotError } from '../hotError.ts';
+import { HotError, type HotErrorCode } from '../hotError.ts';
+import { isSameRelease } from '../version.ts';
 import type { PackageFile } from './feed.ts';
 import { readMachOArchsFromFile } from './machO.ts';
 import {
@@ -35,7 +36,7 @@ old="\${app%.app} (previous).app"
 staged="$app.new"
 while kill -0 "$pid" 2>/dev/null; do sleep 1; done
 rm -rf "$staged"
-if ! cp -pPR "$new" "$staged" || ! rm -rf "$old" || ! mv "$app" "$old"; then
+if ! mv "$new" "$staged" || ! rm -rf "$old" || ! mv "$app" "$old"; then
   rm -rf "$staged"
   "$open" "$app"
   exit 1
@@ -72,28 +73,30 @@ export function macPackage({ arch, bundle, maker, programs }: MacPackageNeeds): 
   const requirementOf = async (app: string) =>
     (await programs.run('/usr/bin/codesign', ['-d', '-r-', app], HEAVY_MS)).output;
 
-  async function check(app: string): Promise<void> {
+  async function check(app: string, version: string): Promise<void> {
     const ownId = (await entryOf(bundle, 'CFBundleIdentifier')) || MAIN_LINE_ID;
     if ((await entryOf(app, 'CFBundleIdentifier')) !== ownId) throw refused('it is another application');
+    if (!isSameRelease(await entryOf(app, 'CFBundleShortVersionString'), version)) throw refused(`it isn't ${version}`);
     const seal = await programs.run('/usr/bin/codesign', ['--verify', '--deep', '--strict', app], HEAVY_MS);
     const [candidate, installed] = [await requirementOf(app), await requirementOf(bundle)];
     const isSealed =
       seal.status === 0
         ? isAllowedIdentityTransition(candidate, installed, maker)
         : isMatchingUntrustedStableSelfSignedSeal(seal.output, candidate, installed, maker);
-    if (!isSealed) throw refused('its signature is not that of the installed application');
+    if (!isSealed) throw refused('its signature is not that of the installed application', 'signer');
     const program = join(app, 'Contents', 'MacOS', await entryOf(app, 'CFBundleExecutable'));
     if (!readMachOArchsFromFile(program)?.includes(arch)) throw refused(`it is not for ${arch}`);
   }
 
   return {
+    channels: ['stable'],
     manifestName: (channel) => `${channel}-mac.yml`,
     choose(files: readonly PackageFile[]) {
       const archives = files.filter(({ url }) => url.endsWith('.zip'));
       const isForArm = ({ url }: PackageFile) => url.includes('arm64');
       return archives.find((file) => isForArm(file) === (arch === 'arm64')) ?? archives[0];
     },
-    async prepare(archive, folder) {
+    async prepare(archive, folder, version) {
       const extracted = join(folder, 'extracted');
       rmSync(extracted, { recursive: true, force: true });
       mkdirSync(extracted, { recursive: true });
@@ -101,10 +104,10 @@ export function macPackage({ arch, bundle, maker, programs }: MacPackageNeeds): 
       if (status !== 0) throw new HotError('extract', output);
       const app = findApplication(extracted);
       if (!app) throw new HotError('extract', 'the package holds no application');
-      await check(app);
+      await check(app, version);
       return app;
     },
-    handOver({ confirmedFile, folder, prepared, version }: HandOver) {
+    async handOver({ confirmedFile, folder, prepared, version }: HandOver) {
       const script = join(folder, 'swap.sh');
       writeFileSync(script, SWAP_SCRIPT, { mode: 0o700 });
       const args = [
@@ -116,12 +119,13 @@ export function macPackage({ arch, bundle, maker, programs }: MacPackageNeeds): 
         '/usr/bin/open',
         String(START_SECONDS),
       ];
-      programs.start('/bin/sh', [script, ...args]);
+      await programs.start('/bin/sh', [script, ...args]);
     },
   };
 }
 
-const refused = (why: string) => new HotError('integrity', `The downloaded application was refused: ${why}`);
+const refused = (why: string, code: HotErrorCode = 'integrity') =>
+  new HotError(code, `The downloaded application was refused: ${why}`);
 
 export function findApplication(folder: string): string | undefined {
   const name = readdirSync(folder).find((one) => one.endsWith('.app') && !one.startsWith('.'));

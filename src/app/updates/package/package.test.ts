@@ -12,8 +12,8 @@ import { packageUpdatesFor, type SystemNeeds } from './forSystem.ts';
 import { readMachOArchsFromBuffer } from './machO.ts';
 import { SWAP_SCRIPT } from './macPackage.ts';
 import { isAllowedIdentityTransition, isMatchingUntrustedStableSelfSignedSeal } from './macSigning.ts';
-import { PackageUpdates } from './packageUpdates.ts';
-import type { Programs } from './programs.ts';
+import { type HandOver, type PackageKind, PackageUpdates } from './packageUpdates.ts';
+import { type Programs, systemPrograms } from './programs.ts';
 import { windowsPackage } from './windowsPackage.ts';
 
 const newFolder = () => mkdtempSync(join(tmpdir(), 'package-'));
@@ -35,7 +35,7 @@ const ours = 'designated => identifier "com.quorvane.yelvo-app" and certificate 
 const arm64Program = Buffer.from('cffaedfe0c00000100000000', 'hex');
 
 /** As macOS answers about a download with these properties. */
-function macPrograms(found: { id?: string; requirement?: string; seal?: number } = {}) {
+function macPrograms(found: { id?: string; requirement?: string; seal?: number; version?: string } = {}) {
   const started: (readonly string[])[] = [];
   const programs: Programs = {
     async run(program, args) {
@@ -47,10 +47,13 @@ function macPrograms(found: { id?: string; requirement?: string; seal?: number }
       } else if (args.includes('--verify')) return { status: found.seal ?? 0, output: 'code object is not signed' };
       else if (args.includes('-r-')) return { status: 0, output: (isNew && found.requirement) || ours };
       else if (args.includes('CFBundleExecutable')) return { status: 0, output: 'Quorvane\n' };
+      else if (args.includes('CFBundleShortVersionString')) return { status: 0, output: found.version ?? '1.1.0\n' };
       else return { status: 0, output: (isNew && found.id) || 'com.quorvane.yelvo-app\n' };
       return { status: 0, output: '' };
     },
-    start: (program, args) => void started.push([program, ...args]),
+    async start(program, args) {
+      started.push([program, ...args]);
+    },
   };
   return { programs, started };
 }
@@ -78,8 +81,9 @@ test('on macOS a checked application is handed over; the next start knows whethe
   const { programs, started } = macPrograms();
   const userDataDir = newFolder();
   const updates = openMac(programs, { userDataDir });
-  assert.equal(await updates.check(), '1.1.0');
-  updates.apply();
+  assert.deepEqual(await updates.check(), { version: '1.1.0' });
+  // A second click must not have two scripts move the same application.
+  assert.deepEqual(await Promise.all([updates.apply(), updates.apply()]), [true, false]);
   assert.deepEqual(
     started.map(([, , , app]) => app),
     ['/Applications/Quorvane.app'],
@@ -88,25 +92,33 @@ test('on macOS a checked application is handed over; the next start knows whethe
   const same = openMac(programs, { userDataDir });
   same.confirmHealthyStartup();
   assert.equal(existsSync(health), false);
-  const next = openMac(programs, { userDataDir, shellVersion: '1.1.0' });
+  const next = openMac(programs, { userDataDir, shellVersion: '1.1.0', codeVersion: '1.1.0' });
   assert.equal(next.takeFailed(), undefined);
   next.confirmHealthyStartup();
   assert.equal(readFileSync(health, 'utf8'), '1.1.0');
+  assert.equal(same.takeFailed(), undefined);
+  assert.equal(await next.check(), undefined);
+  const downloads = readdirSync(join(userDataDir, 'mac-self-update')).filter((name) => name.startsWith('v-'));
+  assert.deepEqual(downloads, []);
+  await updates.check();
+  await updates.apply();
+  assert.equal(existsSync(health), false);
   assert.deepEqual([same.takeFailed(), same.takeFailed()], ['1.1.0', undefined]);
 });
 
-for (const [what, found, changes] of [
-  ['of another maker', { requirement: ours.replace('aa', 'bb') }, {}],
-  ['that is another application', { id: 'com.example.other' }, {}],
-  ['without a valid seal', { seal: 1 }, {}],
-  ['for another processor', {}, { arch: 'x64' }],
+for (const [what, code, found, changes] of [
+  ['of another maker', 'signer', { requirement: ours.replace('aa', 'bb') }, {}],
+  ['that is another application', 'integrity', { id: 'com.example.other' }, {}],
+  ['without a valid seal', 'signer', { seal: 1 }, {}],
+  ['for another processor', 'integrity', {}, { arch: 'x64' }],
+  ['that is an older one', 'integrity', { version: '1.0.5' }, {}],
 ] as const) {
   test(`an application ${what} is refused`, async () => {
     publish('1.1.0');
     const { programs, started } = macPrograms(found);
     const updates = openMac(programs, changes);
-    await assert.rejects(updates.check(), { code: 'integrity' });
-    updates.apply();
+    await assert.rejects(updates.check(), { code });
+    await updates.apply();
     assert.equal(started.length, 0);
   });
 }
@@ -123,27 +135,93 @@ test('a package with another digest, an odd version and an older one are no upda
   }
 });
 
-test('on Windows only an installer with the publisher’s signature runs', async () => {
+/** Without any check of its signature. */
+const anyInstaller: PackageKind = {
+  ...windowsPackage({ publisher: 'Quorvane Ltd', programs: systemPrograms }),
+  prepare: async (installer) => installer,
+};
+
+const openWindows = (kind: PackageKind, folder = newFolder()) =>
+  new PackageUpdates({
+    kind,
+    feed: { base, channel: 'stable' },
+    folder,
+    pendingFile: join(folder, 'pending'),
+    channelFile: join(folder, 'channel'),
+    installed: '1.0.0',
+    running: '1.0.0',
+  });
+
+test('on Windows only an installer of this version with the publisher’s signature runs', async () => {
   publish('1.1.0');
-  const signed = (status: string, publisher: string) => async () => JSON.stringify({ status, publisher });
-  for (const [signatureOf, runs] of [
-    [signed('Valid', 'Quorvane Ltd'), true],
-    [signed('Valid', 'Somebody'), false],
-    [signed('HashMismatch', 'Quorvane Ltd'), false],
-    [async () => '', false],
+  const signed = (status: string, publisher: string, version: string) => async () =>
+    JSON.stringify({ status, publisher, version });
+  for (const [signatureOf, outcome] of [
+    [signed('Valid', 'Quorvane Ltd', '1.1.0.0'), 'runs'],
+    [signed('Valid', 'Quorvane Ltd', '1.0.5.0'), 'integrity'],
+    [signed('Valid', 'Somebody', '1.1.0'), 'signer'],
+    [signed('HashMismatch', 'Quorvane Ltd', '1.1.0'), 'signer'],
+    [async () => '', 'signer'],
   ] as const) {
     const started: string[] = [];
     const kind = windowsPackage({
       publisher: 'Quorvane Ltd',
-      programs: { start: (program) => void started.push(program) },
+      programs: { start: async (program) => void started.push(program) },
       signatureOf,
     });
-    const feed = { base, channel: 'stable' };
-    const updates = new PackageUpdates({ kind, feed, folder: newFolder(), installed: '1.0.0', running: '1.0.0' });
-    await updates.check().catch(({ code }) => assert.equal(code, 'integrity'));
-    updates.apply();
-    assert.equal(started.length, runs ? 1 : 0);
+    const updates = openWindows(kind);
+    const found = await updates.check().then(
+      () => 'runs',
+      ({ code }) => code,
+    );
+    await updates.apply();
+    assert.deepEqual([found, started.length], [outcome, outcome === 'runs' ? 1 : 0]);
   }
+});
+
+test('a version that is ready stays so while a newer one can’t be had', async () => {
+  publish('1.1.0');
+  const started: string[] = [];
+  const handOver = async ({ prepared }: HandOver) => void started.push(readFileSync(prepared, 'utf8'));
+  const updates = openWindows({ ...anyInstaller, handOver });
+  await updates.check();
+  publish('1.2.0', 'AAAA');
+  await assert.rejects(updates.check(), { code: 'integrity' });
+  assert.equal(await updates.apply(), true);
+  assert.deepEqual(started, [content]);
+});
+
+test('an installer that can’t be started changes nothing, and can be tried again', async () => {
+  publish('1.1.0');
+  const kind = { ...anyInstaller, handOver: () => systemPrograms.start(join(newFolder(), 'gone.exe'), []) };
+  const folder = newFolder();
+  const updates = openWindows(kind, folder);
+  await updates.check();
+  await assert.rejects(updates.apply(), { code: 'ENOENT' });
+  assert.equal(openWindows(kind, folder).takeFailed(), undefined);
+  assert.deepEqual(await updates.check(), { version: '1.1.0' });
+});
+
+test('who goes back to finished versions gets no beta any more, not even one that was on its way', async () => {
+  publish('1.1.0');
+  published['/beta.yml'] = published['/stable.yml']?.replace('1.1.0', '1.2.0-beta.1') ?? '';
+  const folder = newFolder();
+  const [arrived, checked] = [Promise.withResolvers<void>(), Promise.withResolvers<string>()];
+  const prepare = () => {
+    arrived.resolve();
+    return checked.promise;
+  };
+  const updates = openWindows({ ...anyInstaller, prepare }, folder);
+  updates.setChannel('beta');
+  const late = updates.check();
+  await arrived.promise;
+  updates.setChannel('stable');
+  checked.resolve('package.exe');
+  await assert.rejects(late, { code: 'aborted' });
+  assert.equal(await updates.apply(), false);
+  assert.deepEqual(await updates.check(), { version: '1.1.0' });
+  updates.setChannel('beta');
+  assert.equal(openWindows(anyInstaller, folder).channel, 'beta');
 });
 
 test('where nothing can be replaced, nothing is tried', () => {

@@ -1,6 +1,7 @@
 // The system's own programs, by which a downloaded application is unpacked, checked and put in place.
 
 import { spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { text } from 'node:stream/consumers';
 
 export interface Ran {
@@ -12,8 +13,8 @@ export interface Ran {
 
 export interface Programs {
   run(program: string, args: readonly string[], timeoutMs: number, env?: NodeJS.ProcessEnv): Promise<Ran>;
-  /** Outlives this process. */
-  start(program: string, args: readonly string[], env?: NodeJS.ProcessEnv): void;
+  /** Outlives this process. Fails when it can't be started. */
+  start(program: string, args: readonly string[], env?: NodeJS.ProcessEnv): Promise<void>;
 }
 
 export const systemPrograms: Programs = {
@@ -31,9 +32,9 @@ export const systemPrograms: Programs = {
     const written = await Promise.all([child.stderr, child.stdout].map((stream) => text(stream).catch(() => '')));
     return { status: await ended, output: written.join('') };
   },
-  start(program, args, env = {}) {
+  async start(program, args, env = {}) {
     const child = spawn(program, args, { detached: true, stdio: 'ignore', env: { ...process.env, ...env } });
-    child.on('error', () => {}); // the next start tells that the version is still the old one
     child.unref();
+    await once(child, 'spawn');
   },
 };

@@ -38,7 +38,7 @@ function computer(files: Readonly<Record<string, unknown>> = {}) {
     save: (categories = CATEGORY_IDS) => exportAccount(needs, { accountId: 'id-ann', categories, target, onProgress }),
     open: (file: string, migrationKey: string, accountId = 'id-ann') =>
       importAccount(needs, { file, migrationKey, accountId, onProgress }),
-    start: () => applyPendingImport(scope, silentLog, () => {}),
+    start: () => applyPendingImport(scope, silentLog, { prepare: () => {}, joinAgentHomes: () => {} }),
   };
 }
 
@@ -68,6 +68,7 @@ test('an account is the same on another computer, secrets and unsaved changes in
   // Open, as while the application runs: its rows stand in a side file only.
   using _memory = memoryWith(join(old.home, 'shared-memory.db'), 'run-1');
   writeFileCoalesced(join(old.home, 'workspaces.json'), () => '[{"id":"just typed"}]');
+  old.scope.beforeCopy(() => writeFiles(old.home, { 'token-usage/records.json': [{ id: 'just spent' }] }));
 
   const migrationKey = await old.save();
   assert.match(migrationKey, /^([A-Z2-9]{4}-){5}[A-Z2-9]{4}$/);
@@ -86,6 +87,7 @@ test('an account is the same on another computer, secrets and unsaved changes in
   }
   assert.equal(contentOf(fresh.home, 'transcripts', 'a.jsonl'), '{"text":"Hello"}\n');
   assert.deepEqual(rowsIn(join(fresh.home, 'shared-memory.db')), ['run-1']);
+  assert.match(contentOf(fresh.home, 'token-usage', 'records.json') ?? '', /just spent/);
   assert.equal(fresh.secrets.get('crm'), 'hunter2');
   const freshAgent = join(fresh.home, 'quorvane-agent');
   const [shop] = JSON.parse(contentOf(freshAgent, 'databases.json') ?? '');
@@ -130,6 +132,51 @@ test('an import only adds to what the account has there already', async () => {
   assert.deepEqual(rowsIn(join(used.home, 'shared-memory.db')), ['run-1', 'run-2', 'run-3']);
   const models = stored('app-config-overrides.json');
   assert.deepEqual([models.brain.profiles.default, models.workerApiKeys], [chosen, { deepseek: 'k', own: 'o' }]);
+});
+
+test('what went on at the other computer since an earlier import joins what is here', async () => {
+  const line = (id: string) => `{"id":"${id}"}\n`;
+  const files = (
+    runs: readonly string[],
+    said: readonly string[],
+    papers: readonly string[],
+    lastMessageAt: string,
+  ) => ({
+    'workspaces.json': [
+      {
+        id: 'w',
+        departments: [{ id: 'd', tasks: [{ id: 't', runs: runs.map((runId, startedAt) => ({ runId, startedAt })) }] }],
+      },
+    ],
+    'conversations.json': { version: 1, conversations: [{ id: 'c', title: lastMessageAt, lastMessageAt }] },
+    'transcripts/c.jsonl': said.map(line).join(''),
+    'knowledge-base/.knowledge/g/graph.json': { version: 1, docs: Object.fromEntries(papers.map((id) => [id, {}])) },
+    'knowledge-base/.knowledge/g/facts.json': {
+      facts: papers.map((docId) => ({ id: `${said.length}${docId}`, sources: [{ docId }] })),
+    },
+  });
+  const old = computer(files(['r1', 'r2'], ['1', 'taken back', '2', '3'], ['p1', 'p2'], '2026-02'));
+  const used = computer(files(['r1'], ['1', '2', 'said here'], ['p1'], '2026-01'));
+  const migrationKey = await old.save();
+  for (const _again of [1, 2]) {
+    await used.open(old.target, migrationKey);
+    used.start();
+  }
+  const stored = (name: string) => JSON.parse(contentOf(used.home, name) ?? '');
+  const { runs } = stored('workspaces.json')[0].departments[0].tasks[0];
+  assert.deepEqual(
+    runs.map(({ runId }: { runId: string }) => runId),
+    ['r1', 'r2'],
+  );
+  assert.equal(contentOf(used.home, 'transcripts/c.jsonl'), ['1', '2', 'said here', '3'].map(line).join(''));
+  assert.deepEqual(stored('conversations.json').conversations, [
+    { id: 'c', title: '2026-01', lastMessageAt: '2026-02' },
+  ]);
+  const { facts } = stored('knowledge-base/.knowledge/g/facts.json');
+  assert.deepEqual(
+    facts.map(({ id }: { id: string }) => id),
+    ['3p1', '4p2'],
+  );
 });
 
 test('only what people choose travels', async () => {

@@ -21,13 +21,22 @@ export const CATEGORIES: Readonly<Record<CategoryId, Category>> = {
       ...['conversations.json', 'sessions.json', 'transcripts', 'agent-messages.json', 'chat-quota.json'],
       ...['group-sessions.json', 'group-sessions', 'attachments', 'content-translations'],
       ...['conversation-lineage.json', 'conversation-runtime.json'],
+      // Whether the chats of an earlier version are among them.
+      ...['.migration-2026-05-conversations.done', '.backup-2026-05-conversations'],
     ],
   },
   memory: {
     label: i18nKey('记忆和知识库'),
     preselected: true,
     names: [
-      ...['memory-fragments.json', 'memory-corrected.json', 'memory-deletions.json', 'shared-memory.db', 'pm-notes'],
+      ...[
+        'memory-fragments.json',
+        'memory-corrected.json',
+        'memory-told.json',
+        'memory-deletions.json',
+        'shared-memory.db',
+        'pm-notes',
+      ],
       ...['knowledge-base', 'knowledge-base.settings.json'],
     ],
   },
@@ -36,7 +45,7 @@ export const CATEGORIES: Readonly<Record<CategoryId, Category>> = {
     preselected: true,
     names: [
       ...['workflows.json', 'workflow-templates.json', 'workspaces.json', 'workspaces', 'tasks.json'],
-      ...['workspace-run-archive', 'super-task-choice-gates', 'begun-task-deletions.json', 'plan-cache'],
+      ...['workspace-run-archive', 'super-task-choice-gates', 'plan-cache'],
       ...['expert-flows', 'cluster', 'cluster-outbound', 'cluster-results', 'data-exports'],
     ],
   },
@@ -62,7 +71,7 @@ export const categoryOf = (name: string): CategoryId =>
 const NEVER_EXPORT = [
   ...['auth', 'skill-library', 'py-plugins', 'yelvo-api', 'data-migration', 'accounts', 'logs', 'pricing'],
   // Names files of this computer, which another one would delete.
-  ...['pending-deletes.json', '.account-migrated', 'cloud-policy.json'],
+  ...['pending-deletes.json', 'begun-task-deletions.json', '.account-migrated', 'cloud-policy.json'],
 ];
 
 /** Of no use elsewhere: what is running, sign-ins, and keys whose secrets travel opened. */
@@ -71,6 +80,8 @@ const STAYS = [
     (name) => `quorvane-agent/${name}`,
   ),
   'quorvane-agent/local-config-crypto-v1.key',
+  // Models have gigabytes, and are downloaded anew.
+  'quorvane-agent/runtimes',
   'model-gateway-auth/tokens.json',
 ];
 

@@ -11,7 +11,6 @@ import { pipeline } from 'node:stream/promises';
 import { createGzip } from 'node:zlib';
 import { create } from 'tar';
 import { renameWithRetry, temporaryBeside } from '../../../base/files/atomicWrite.ts';
-import { flushCoalescedWritesSync } from '../../../base/files/coalescedWrite.ts';
 import type { AccountScope } from '../accountScope.ts';
 import { entriesOf } from '../moving/databaseFiles.ts';
 import type { SealedFields } from '../sealedFields.ts';
@@ -49,7 +48,7 @@ export async function exportAccount(
   const packKey = secretsKey(key);
   const pack = (way: string, json: string) => packSecrets(json, sealsOf(home, way, sealedFields), packKey);
   try {
-    flushCoalescedWritesSync();
+    scope.saveForCopy();
     await rm(held, { recursive: true, force: true });
     await mkdir(held, { recursive: true, mode: 0o700 });
     let bytes = 0;

@@ -31,18 +31,25 @@ export interface PendingImport {
   readonly tries: number;
 }
 
+/** What only those know whose files they are. */
+export interface ImportSteps {
+  /** Called before anything of the first folder moves into the second, once at each try. */
+  readonly prepare: (staging: string, home: string) => void;
+  readonly joinAgentHomes: JoinAgentHomes;
+}
+
 export const pendingImportPath = (scope: Pick<AccountScope, 'devicePath'>): string =>
   scope.devicePath('pending-data-import.json');
 
 /** Call it once the account is known, before anything reads its home. Never fails. */
-export function applyPendingImport(scope: AccountScope, log: Log, joinAgentHomes: JoinAgentHomes): void {
+export function applyPendingImport(scope: AccountScope, log: Log, steps: ImportSteps): void {
   const path = pendingImportPath(scope);
   try {
     const pending = existsSync(path) ? readPending(path) : undefined;
     removeAbandoned(scope, pending?.staging);
     if (!pending) return;
     const isOurs = pending.accountKey !== '' && dirname(pending.staging) === scope.deviceRoot();
-    const isOver = !isOurs || !existsSync(pending.staging) || takeOver(scope, pending, log, joinAgentHomes);
+    const isOver = !isOurs || !existsSync(pending.staging) || takeOver(scope, pending, log, steps);
     if (!isOver) return;
     if (isOurs) removeTreeQuietly(pending.staging);
     rmSync(path, { force: true });
@@ -52,7 +59,7 @@ export function applyPendingImport(scope: AccountScope, log: Log, joinAgentHomes
 }
 
 /** False when the next start has to go on with it. */
-function takeOver(scope: AccountScope, pending: PendingImport, log: Log, joinAgentHomes: JoinAgentHomes): boolean {
+function takeOver(scope: AccountScope, pending: PendingImport, log: Log, steps: ImportSteps): boolean {
   const { accountKey, staging, moveId, tries } = pending;
   const homeKey = accountKey === 'root' ? undefined : (scope.registry.resolveAccountKey(accountKey) ?? accountKey);
   const home = homeKey ? scope.accountHomeRoot(homeKey) : scope.privateRoot();
@@ -63,10 +70,11 @@ function takeOver(scope: AccountScope, pending: PendingImport, log: Log, joinAge
   }
   writeJsonAtomic(pendingImportPath(scope), { ...pending, tries: tries + 1 });
   mkdirSync(home, { recursive: true });
+  steps.prepare(staging, home);
   const failures = entriesOf(staging)
     .filter(mayTravel)
     .flatMap((entry) =>
-      takeIn(staging, home, entry, joinAgentHomes).map((error) => ({ entry, err: messageOf(error) })),
+      takeIn(staging, home, entry, steps.joinAgentHomes).map((error) => ({ entry, err: messageOf(error) })),
     );
   for (const failure of failures) log.warn('data-migration', '数据导入：条目合并失败（跳过）', failure);
   // What is in use now may be free at the next start.

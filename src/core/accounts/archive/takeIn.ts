@@ -1,5 +1,5 @@
 // Brings one entry of an import into an account's home. What the home lacks moves in whole. Where both have a file, the
-// home's stays; only the application's own stores gain the records that they lack.
+// home's stays; only the application's own stores and chats gain what they lack.
 
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -8,11 +8,10 @@ import { writeFileAtomicSync } from '../../../base/files/atomicWrite.ts';
 import { parseJsonFile } from '../../../base/files/jsonFile.ts';
 import { isRecord, type Loose, record } from '../../../base/loose.ts';
 import { entriesOf } from '../moving/databaseFiles.ts';
-import { unionOf } from '../moving/listUnion.ts';
 import { exists, isFile, isFolder, moveEntry } from '../moving/moveEntry.ts';
+import { addLaterLines, addReadPapers, joinedLists } from './laterWork.ts';
 
 const AGENT_HOME = 'quorvane-agent';
-const MEMORY = 'shared-memory.db';
 /** The models and their keys. */
 const MODEL_SETTINGS = 'app-config-overrides.json';
 /** Besides the files that lie in the home itself. */
@@ -32,6 +31,15 @@ const STORES_IN_FOLDERS = [
 
 const isStore = (way: string) => way.endsWith('.json') && (!way.includes('/') || STORES_IN_FOLDERS.includes(way));
 
+type Join = (from: string, to: string) => void;
+
+/** How a file here gains what the other one of its name holds beyond it. */
+const JOINS: readonly (readonly [files: RegExp, join: Join])[] = [
+  [/^shared-memory\.db$/, addRows],
+  [/^(transcripts|quorvane-agent\/conversations)\/[^/]+\.jsonl$/, addLaterLines],
+  [/^knowledge-base\/\.knowledge\/[^/]+\/graph\.json$/, addReadPapers],
+];
+
 /** Brings what the first agent home knows beyond the second into that. */
 export type JoinAgentHomes = (from: string, to: string) => void;
 
@@ -44,7 +52,8 @@ export function takeIn(staging: string, home: string, way: string, joinAgentHome
       const failures = entriesOf(from).flatMap((name) => takeIn(staging, home, `${way}/${name}`, joinAgentHomes));
       return way === AGENT_HOME ? [...failures, ...failureOf(() => joinAgentHomes(from, to))] : failures;
     } else if (isFile(from) && isFile(to)) {
-      if (way === MEMORY) addRows(from, to);
+      const join = JOINS.find(([files]) => files.test(way))?.[1];
+      if (join) join(from, to);
       else if (isStore(way)) addRecords(from, to, way === MODEL_SETTINGS);
     }
     return [];
@@ -64,14 +73,14 @@ function failureOf(work: () => void): readonly unknown[] {
 
 function addRecords(from: string, to: string, isModelSettings: boolean): void {
   const [incoming, present] = [storedIn(from), storedIn(to)];
-  if (Array.isArray(incoming) && Array.isArray(present)) write(to, present, unionOf(present, incoming));
+  if (Array.isArray(incoming) && Array.isArray(present)) write(to, present, joinedLists(present, incoming));
   if (!isRecord(incoming) || !isRecord(present)) return;
   // With a version, the records lie one level deeper.
   const isWrapped = isModelSettings || 'version' in present;
   const own = isModelSettings ? withChosenModel(incoming, present) : present;
   const joined = Object.entries(own).map(([name, value]) => {
     const more = Object.hasOwn(incoming, name) ? incoming[name] : undefined;
-    if (Array.isArray(value) && Array.isArray(more)) return [name, unionOf(value, more)];
+    if (Array.isArray(value) && Array.isArray(more)) return [name, joinedLists(value, more)];
     return [name, isWrapped && isRecord(value) && isRecord(more) ? { ...more, ...value } : value];
   });
   write(to, present, { ...incoming, ...Object.fromEntries(joined) });

@@ -201,3 +201,17 @@ for (const [error, expected] of [
     assert.deepEqual(normSubAcctErr(error), expected);
   });
 }
+
+test('a main account opens accounts for its people and lets them go; they manage nobody', async () => {
+  const { client, context } = accountContext(cloud.url);
+  await client.loginByIdentifier('13800000070', 'secret');
+  context.authState.authenticated = true;
+  const page = pageOf(context);
+  const added = await page('SUB_ACCOUNT_ADD', { phone: ' 13900000070 ' });
+  const [member] = added.ok ? added.members : [];
+  assert.partialDeepStrictEqual(member, { phone: '13900000070', displayName: '13900000070' });
+  assert.partialDeepStrictEqual(await page('SUB_ACCOUNT_ADD', { phone: '13900000070' }), { code: 'ACCOUNT_EXISTS' });
+  assert.deepEqual(await page('SUB_ACCOUNT_REMOVE', { id: member?.id }), { ok: true, members: [] });
+  assert.partialDeepStrictEqual(await page('SUB_ACCOUNT_REMOVE', { id: member?.id }), { code: 'MEMBER_UNKNOWN' });
+  assert.partialDeepStrictEqual(await page('SUB_ACCOUNT_ADD', { phone: '13900000070' }), { members: [member] });
+});

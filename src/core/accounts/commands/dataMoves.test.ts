@@ -55,7 +55,8 @@ test('an account moves with its key and a code that its owner gets', async () =>
   const bring = (more: object) =>
     fresh.ask('DATA_MIGRATION_IMPORT', { file, migrationKey, verifyCode, verifyRequestId, ...more });
   assert.deepEqual(await bring({ verifyCode: '000000' }), { ok: false, message: '验证码不正确或已过期，请重新获取' });
-  assert.equal((await bring({})).needsRestart, true);
+  assert.match((await bring({ migrationKey: 'AAAA-BBBB' })).message ?? '', /^解密失败/);
+  assert.equal((await bring({})).needsRestart, true, 'a mistyped key costs no second code');
   await fresh.ask('DATA_MIGRATION_RESTART');
   assert.ok(fresh.events.includes('started anew'));
   applyPendingImport(fresh.scope, silentLog, () => {});

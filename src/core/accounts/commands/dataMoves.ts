@@ -36,6 +36,8 @@ export function registerDataMoves({ handle }: Registrar, needs: DataMoveNeeds): 
   const accountId = () => userIdOf(serviceAuth?.getAuthState().user);
   const onProgress = (percent: number) => broadcast('DATA_MIGRATION_PROGRESS', { percent });
   let isBusy = false;
+  /** A code counts only once for the service; whoever mistypes the key needs no other one. */
+  let acceptedCode = '';
 
   async function alone<Result>(work: () => Promise<Result>): Promise<Result> {
     if (isBusy) throw new CodedError('BUSY', t('正在导出或导入数据，请等它完成'));
@@ -81,14 +83,17 @@ export function registerDataMoves({ handle }: Registrar, needs: DataMoveNeeds): 
     alone(async () => {
       const id = accountId();
       const remarks: string[] = [];
-      if (serviceAuth && id) {
+      const code = JSON.stringify([id, verifyRequestId, verifyCode]);
+      if (serviceAuth && id && code !== acceptedCode) {
         const checked = await serviceAuth.checkSelfVerifyCode(text(verifyCode).trim(), text(verifyRequestId));
         if (!checked.ok && !checked.unsupported) return { ok: false, message: checked.message };
-        if (!checked.ok) remarks.push(checked.message);
+        if (checked.ok) acceptedCode = code;
+        else remarks.push(checked.message);
       }
       const order = { file: text(file), migrationKey: text(migrationKey), accountId: id, onProgress };
       try {
         const { skipped } = await importAccount({ ...needs, log }, order);
+        acceptedCode = '';
         if (skipped > 0) {
           const values = { p0: skipped, n: skipped };
           remarks.push(t('已跳过 {p0} 个指向备份之外、已失效或循环的链接（或不安全的路径），其余数据照常导入', values));

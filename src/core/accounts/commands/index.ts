@@ -10,6 +10,7 @@ import { registerBindingCommands } from './bindings.ts';
 import { registerEnterpriseProfileCommands } from './enterpriseProfile.ts';
 import { registerSessionCommands } from './session.ts';
 import { registerSignInCommands } from './signIn.ts';
+import { registerTeamCommands } from './team.ts';
 
 /**
  * Call it once, when the account client and the models are there. What it gives ends when the model keys of a user who is
@@ -22,6 +23,7 @@ export function registerAuthHandlers(registrar: Registrar, context: AccountConte
   registerBindingCommands(context, command);
   registerBillingCommands(registrar, command, context.brandChannel);
   registerEnterpriseProfileCommands(registrar, context);
+  registerTeamCommands(registrar, context);
   return context.authState.authenticated ? bringKeys(context) : Promise.resolve();
 }
 

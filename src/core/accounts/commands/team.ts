@@ -1,13 +1,16 @@
-// Who may manage the members of a team, and how such commands tell that they failed.
+// The members of a team: who may manage them, and the commands for it.
 
 import { CodedError } from '../../../base/codedError.ts';
 import { messageOf } from '../../../base/errors/messageOf.ts';
 import { userFacingError } from '../../../base/errors/userFacing.ts';
-import { record, text } from '../../../base/loose.ts';
-import { t } from '../../../base/texts/translate.ts';
+import { list, record, text } from '../../../base/loose.ts';
+import { i18nKey, t } from '../../../base/texts/translate.ts';
+import type { Registrar } from '../../../bridge/handlers.ts';
+import type { TeamAnswer } from '../../../bridge/requests/company.ts';
 import type { AccountContext } from '../accountContext.ts';
 import type { ServiceAuth } from '../service/serviceAuth.ts';
-import { isAccountOwner, isSubAccount } from '../userRecord.ts';
+import { fieldText, isAccountOwner, isSubAccount } from '../userRecord.ts';
+import { isMainlandMobile, lastDigits } from './credentialForms.ts';
 
 /** Each command for team members begins with this. */
 export function subAcctGuard(
@@ -30,12 +33,59 @@ export interface TeamCommandFailure {
   readonly message: string;
 }
 
+/** The service writes Chinese. */
+const REFUSALS: ReadonlyMap<string, string> = new Map([
+  ['ACCOUNT_EXISTS', i18nKey('这个手机号已经有自己的账号')],
+  ['MEMBER_UNKNOWN', i18nKey('团队里没有这个成员')],
+]);
+
 /** The service writes some codes in front of its message: "MEMBER_LIMIT: …". */
 export function normSubAcctErr(error: unknown): TeamCommandFailure {
   const fallback = t('操作失败');
   const raw = messageOf(error) || fallback;
   const [, leadingCode, said = ''] = /^([A-Z][A-Z0-9_]+):(.*)$/s.exec(raw) ?? [];
   const code = leadingCode || text(record(error).code);
-  const message = userFacingError(said.trim() || raw, fallback);
+  const known = REFUSALS.get(code);
+  const message = known ? t(known) : userFacingError(said.trim() || raw, fallback);
   return { ok: false, ...(code && { code }), message };
+}
+
+export function registerTeamCommands(
+  { handle }: Registrar,
+  context: Pick<AccountContext, 'authState' | 'log' | 'serviceAuth'>,
+): void {
+  /** Each command answers with the members as they are then. */
+  const withMembers = async (change: (client: ServiceAuth) => Promise<unknown>): Promise<TeamAnswer> => {
+    const client = subAcctGuard(context, true);
+    try {
+      await change(client);
+      const members = list(record(await client.listSubAccounts()).items).map(record);
+      return {
+        ok: true,
+        members: members.map(({ id, phone, displayName }) => ({
+          id: fieldText(id),
+          phone: fieldText(phone),
+          displayName: text(displayName),
+        })),
+      };
+    } catch (error) {
+      return normSubAcctErr(error);
+    }
+  };
+
+  handle('SUB_ACCOUNT_LIST', () => withMembers(async () => {}));
+  handle('SUB_ACCOUNT_ADD', ({ phone, displayName }) =>
+    withMembers(async (client) => {
+      const number = text(phone).trim();
+      if (!isMainlandMobile(number)) throw new CodedError('PHONE_FORMAT_INVALID', t('仅支持中国大陆手机号'));
+      await client.addSubAccount({ phone: number, displayName: text(displayName).trim() || number });
+      context.log.audit('auth', '添加子账号', { phone: lastDigits(number) });
+    }),
+  );
+  handle('SUB_ACCOUNT_REMOVE', ({ id }) =>
+    withMembers(async (client) => {
+      await client.removeSubAccount(text(id));
+      context.log.audit('auth', '移除子账号', { id: text(id) });
+    }),
+  );
 }

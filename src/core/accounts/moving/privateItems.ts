@@ -18,6 +18,7 @@ const labels = {
   session: i18nKey('登录状态'),
   solutions: i18nKey('方案数据'),
   settings: i18nKey('个人设置'),
+  components: i18nKey('运行组件'),
 };
 
 const labelOfItem: Readonly<Record<string, string>> = {
@@ -41,6 +42,7 @@ const labelOfItem: Readonly<Record<string, string>> = {
   'pm-config.json': labels.settings,
   'memory-fragments.json': labels.memory,
   'memory-corrected.json': labels.memory,
+  'memory-told.json': labels.memory,
   'memory-deletions.json': labels.memory,
   'webhooks.json': labels.connections,
   transcripts: labels.conversations,
@@ -80,6 +82,8 @@ const labelOfItem: Readonly<Record<string, string>> = {
   'settings.json': labels.settings,
   'keymap.json': labels.settings,
   connectors: labels.connections,
+  'org-access': labels.connections,
+  'team-grants.json': labels.settings,
   hooks: labels.settings,
   'user-skills': labels.employees,
   'skill-routing.json': labels.settings,
@@ -104,6 +108,7 @@ const labelOfItem: Readonly<Record<string, string>> = {
   'data-residency.json': labels.settings,
   'data-access-audit': labels.usage,
   'data-exports': labels.workflows,
+  'py-plugins': labels.components,
 };
 
 export const PRIVATE_ITEMS: readonly string[] = Object.keys(labelOfItem);

@@ -28,8 +28,7 @@ export interface ProfilePatch {
 }
 
 export function loginMethodOperations(client: SignedInClient) {
-  const { apiRequest, beginRoundTrip, clearSession, mergeAndSaveCurrentSession, requireBearer, withRetryOn401 } =
-    client;
+  const { apiRequest, beginRoundTrip, clearSession, mergeAndSaveCurrentSession, withRetryOn401 } = client;
 
   /** Gives the service's reply; `change` tells what a good one means for the saved user. */
   async function edit(
@@ -87,14 +86,6 @@ export function loginMethodOperations(client: SignedInClient) {
       ),
 
     updateProfile: (patch: ProfilePatch) => edit('PATCH', '/api/auth/me', patch, withProfile),
-
-    /** Finds a member by the whole e-mail address or phone number. */
-    searchSubAccount: async (typed = ''): Promise<unknown> => {
-      const query = typed.trim();
-      const field = query.includes('@') ? 'email' : 'phone';
-      const path = `/api/auth/sub-accounts/search?${field}=${encodeURIComponent(query)}`;
-      return apiRequest('GET', path, { bearer: requireBearer() });
-    },
   };
 }
 

@@ -10,8 +10,10 @@ import { enterpriseProfileOperations } from './enterpriseProfile.ts';
 import { inviteCodeLookup } from './inviteCode.ts';
 import { loginMethodOperations } from './loginMethods.ts';
 import { modelListOperations } from './modelLists.ts';
+import { sideServiceOperations } from './sideServices.ts';
 import { signedInRequests } from './signedInRequests.ts';
 import { signInOperations } from './signIn.ts';
+import { teamMemberOperations } from './teamMembers.ts';
 import { topupOperations } from './topups.ts';
 import { wechatOperations } from './wechat.ts';
 
@@ -52,5 +54,7 @@ export function createServiceAuth(config: AuthConfig) {
     ...topupOperations(client),
     ...modelListOperations(client),
     ...enterpriseProfileOperations(client),
+    ...sideServiceOperations(client),
+    ...teamMemberOperations(client),
   };
 }

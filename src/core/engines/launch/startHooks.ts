@@ -1,6 +1,6 @@
 // What engine repair hangs into the starts of the agent: faults to play in development, and word of starts that failed.
 
-import { announceEngineRepairs } from '../../../base/errors/engineStart.ts';
+import { announceEngineRepairs, type BlockKind } from '../../../base/errors/engineStart.ts';
 
 /** "probe" starts the agent only to see whether it runs. */
 export type LaunchStage = 'spawn' | 'probe';
@@ -11,6 +11,9 @@ export interface StartFailure {
   /** What people read. */
   readonly message: string;
   readonly sysCode?: string;
+  /** When the engine knows that the system refused, and what people should do about it. */
+  readonly blockKind?: BlockKind;
+  readonly guidance?: string;
 }
 
 type FaultInjector = (stage: LaunchStage) => Error | undefined;

@@ -100,7 +100,7 @@ export class RuzuRidaRuntime {
     try {
       const manifest = await this.fetchManifest();
       const version = text(manifest.latest);
-      if (!version || version === (this.#activation?.version ?? 'bundled')) return { available: false };
+      if (!version || version === (this.findActivation()?.version ?? 'bundled')) return { available: false };
       return { available: true, version, url: text(publishedIn(manifest, version).url) };
     } catch (error) {
       this.#options.log.warn(SOURCE, `Nobody knows whether there is a new version: ${messageOf(error)}`);

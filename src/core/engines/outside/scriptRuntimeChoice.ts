@@ -17,7 +17,6 @@ const MAC_LIBRARY = /\.141\.dylib$/;
 
 const run = promisify(execFile);
 const versions = new Map<string, Promise<string | undefined>>();
-const knownVersions = new Map<string, string | undefined>();
 
 /** Asked once for each executable. Nothing when it doesn't run. */
 export function scriptRuntimeVersion(executable: string): Promise<string | undefined> {
@@ -26,18 +25,13 @@ export function scriptRuntimeVersion(executable: string): Promise<string | undef
   return asked;
 }
 
-/** What is known without waiting. */
-export const knownScriptRuntimeVersion = (executable: string): string | undefined => knownVersions.get(executable);
-
 async function askVersion(executable: string): Promise<string | undefined> {
   const options = { timeout: VERSION_MS, windowsHide: true, env: withoutDebugger(process.env) };
   const asked = run(executable, ['--version'], options);
   asked.child.stdin?.end();
   const answer = await asked.catch(() => undefined);
   const line = answer?.stdout.split('\n')[0]?.trim() ?? '';
-  const version = /v\d+\.\d+\.\d+/.exec(line)?.[0] ?? (line || undefined);
-  knownVersions.set(executable, version);
-  return version;
+  return /v\d+\.\d+\.\d+/.exec(line)?.[0] ?? (line || undefined);
 }
 
 let chosen: Promise<string | undefined> | undefined;

@@ -2,9 +2,9 @@
 // entries in other sections that the application needs.
 
 import { record } from '../../../base/loose.ts';
+import { isSettings, patchAgentConfigText } from '../../../base/settingsText/yamlText.ts';
 import { t } from '../../../base/texts/translate.ts';
 import { readQuorvaneConfigDocument, sectionOf, updateAgentConfig } from './configFile.ts';
-import { isSettings, patchAgentConfigText } from './configText.ts';
 
 const AGENT_DEFAULT_VETO_HOOK_TIMEOUT_S = 60;
 

@@ -9,8 +9,14 @@ import { sha256Hex } from '../../../base/digest.ts';
 import { decodeTextBytes } from '../../../base/documents/textDecoding.ts';
 import { readText, replaceText } from '../../../base/files/sharedFile.ts';
 import { type Log, silentLog } from '../../../base/log/log.ts';
+import {
+  isSettings,
+  parseSettings,
+  patchAgentConfigText,
+  type Settings,
+  yamlProblem,
+} from '../../../base/settingsText/yamlText.ts';
 import { t } from '../../../base/texts/translate.ts';
-import { isSettings, parseSettings, patchAgentConfigText, type Settings, yamlProblem } from './configText.ts';
 
 const MAX_ATTEMPTS = 3;
 const LOG_SOURCE = 'agent-config';

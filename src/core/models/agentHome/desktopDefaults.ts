@@ -5,8 +5,8 @@ import { join } from 'node:path';
 import { writeFileAtomicSync } from '../../../base/files/atomicWrite.ts';
 import { readText } from '../../../base/files/sharedFile.ts';
 import { list, record } from '../../../base/loose.ts';
+import { isSettings, patchAgentConfigText, type Settings } from '../../../base/settingsText/yamlText.ts';
 import { readQuorvaneConfigDocument, sectionOf, updateAgentConfig, updateAgentConfigText } from './configFile.ts';
-import { isSettings, patchAgentConfigText, type Settings } from './configText.ts';
 
 /** Ends before the 30 minutes after which the application gives a turn up. */
 export const DESKTOP_RUN_BUDGET_SECONDS = 1500;

@@ -2,8 +2,8 @@
 
 import { readText } from '../../../base/files/sharedFile.ts';
 import { record } from '../../../base/loose.ts';
+import { isSettings, parseSettings } from '../../../base/settingsText/yamlText.ts';
 import { agentConfigPath, updateAgentConfig } from './configFile.ts';
-import { isSettings, parseSettings } from './configText.ts';
 import { readAgentEnv, upsertEnv } from './envFile.ts';
 
 /** Fails when either can't be read; then nothing of it is written. */

@@ -2,12 +2,18 @@
 // change there; what the user adds stays.
 
 import { number, record, text } from '../../../base/loose.ts';
+import {
+  detectEol,
+  isSettings,
+  patchAgentConfigText,
+  type Settings,
+  yamlProblem,
+} from '../../../base/settingsText/yamlText.ts';
 import { isSameEndpoint } from '../catalog/addresses.ts';
 import { type ApiMode, providerToEnvName } from '../catalog/providers.ts';
 import { CUSTOM_CHANNEL_USER_AGENT, capabilitiesOf, reasoningDeclaration } from '../catalog/registry.ts';
 import type { RuntimeModel } from '../settings/brain.ts';
 import { readQuorvaneConfigDocument, sectionOf, updateAgentConfig, updateAgentConfigText } from './configFile.ts';
-import { detectEol, isSettings, patchAgentConfigText, type Settings, yamlProblem } from './configText.ts';
 
 export interface AgentModel {
   readonly defaultName: string;

@@ -7,6 +7,7 @@ import { isDeepStrictEqual } from 'node:util';
 import { bonusExhausted } from '../../../base/billing/spendGuard.ts';
 import type { Log } from '../../../base/log/log.ts';
 import { record } from '../../../base/loose.ts';
+import { patchAgentConfigText } from '../../../base/settingsText/yamlText.ts';
 import type { AppConfig } from '../../accounts/appConfig.ts';
 import { DEFAULT_RELAY_MODEL } from '../../accounts/cloudAddresses.ts';
 import { defaultApiMode } from '../catalog/providers.ts';
@@ -15,7 +16,6 @@ import { applyBonusRule, modelsOnEndpoint } from '../settings/brain.ts';
 import { isRuntimeModelConfigured, needsKey } from '../settings/credentials.ts';
 import { DEFAULT_PROFILE, readModelSettings } from '../settings/modelSettings.ts';
 import { agentConfigPath, readQuorvaneConfigDocument, repairAgentConfigText } from './configFile.ts';
-import { patchAgentConfigText } from './configText.ts';
 import { readAgentEnvApiKey } from './envFile.ts';
 import { type AgentModel, readQuorvaneModelConfig, upsertQuorvaneConfigModelDict } from './modelBlock.ts';
 

@@ -3,9 +3,9 @@
 
 import { parseDocument } from 'yaml';
 import type { Log } from '../../../base/log/log.ts';
+import { detectEol, yamlProblem } from '../../../base/settingsText/yamlText.ts';
 import { t } from '../../../base/texts/translate.ts';
 import { repairAgentConfigText } from './configFile.ts';
-import { detectEol, yamlProblem } from './configText.ts';
 import { salvageTopLevelBlocks } from './salvage.ts';
 import { repairSkillsExternalDirsContent } from './skillFolders.ts';
 

@@ -2,8 +2,8 @@
 // named by its place, never by its text, which may hold keys.
 
 import { isMap, isSeq, parseDocument } from 'yaml';
+import { yamlProblem } from '../../../base/settingsText/yamlText.ts';
 import { t } from '../../../base/texts/translate.ts';
-import { yamlProblem } from './configText.ts';
 
 export interface Salvaged {
   readonly content: string;

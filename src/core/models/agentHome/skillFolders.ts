@@ -3,6 +3,7 @@
 
 import { join, resolve } from 'node:path';
 import { list, record } from '../../../base/loose.ts';
+import { detectEol, parseSettings, yamlProblem } from '../../../base/settingsText/yamlText.ts';
 import {
   fileStamp,
   isConfigError,
@@ -11,7 +12,6 @@ import {
   sectionOf,
   updateAgentConfig,
 } from './configFile.ts';
-import { detectEol, parseSettings, yamlProblem } from './configText.ts';
 
 export interface SkillFolderAdded {
   readonly changed: boolean;

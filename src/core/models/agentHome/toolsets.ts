@@ -1,8 +1,8 @@
 // Which groups of tools the agent has, and which of them are switched off.
 
 import { list, record, text } from '../../../base/loose.ts';
+import { parseSettings } from '../../../base/settingsText/yamlText.ts';
 import { sectionOf, updateAgentConfig } from './configFile.ts';
-import { parseSettings } from './configText.ts';
 
 /** Makes exactly these the ones that are switched off. True when it wrote. */
 export const reconcileQuorvaneDisabledToolsets = (home: string, toolsets: readonly string[]): boolean =>

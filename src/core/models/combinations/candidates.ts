@@ -3,14 +3,14 @@
 import { isVelmaroPaidModel, paidBalanceKnownEmpty } from '../../../base/billing/spendGuard.ts';
 import { list, text } from '../../../base/loose.ts';
 import type { PublicModelPrice } from '../../../bridge/requests/billing.ts';
+import type { ModelOfProvider } from '../../../bridge/requests/models.ts';
 import { canonicalModelId, normalizeModelId } from '../catalog/modelIds.ts';
 import { PLATFORM_CHANNEL_PROVIDER } from '../catalog/providers.ts';
 import type { ModelRegistry } from '../catalog/registry.ts';
 import type { CredentialSource } from '../settings/credentials.ts';
 import { DEFAULT_PROFILE, readModelSettings } from '../settings/modelSettings.ts';
-import type { ModelReference } from './runtimeState.ts';
 
-export interface Candidate extends ModelReference {
+export interface Candidate extends ModelOfProvider {
   readonly vendor?: string;
 }
 

@@ -63,6 +63,35 @@ test('a person makes a combination, and the chats that want it run through it', 
   assert.deepEqual(await combinations.resolveSessionMoa('chat'), { enabled: false });
 });
 
+const [one, other] = ['openai/gpt', { provider: 'xai', model: 'grok' }];
+for (const [strategy, draft, stored] of [
+  ['cascade', { params: { steps: [{ model: one }, { model: other }] } }, { steps: [{ model: one }, { model: other }] }],
+  ['best_of_n', { params: { candidates: [one, other] } }, { candidates: [one, other], judge: '' }],
+  ['critic', { params: { criticModel: other } }, { critic_model: other }],
+] as const) {
+  test(`a combination of the kind "${strategy}" comes back as it was saved`, async () => {
+    const { ask, service } = open();
+    const { presets } = await ask('YELVO_API_MOA_SAVE', {
+      name: 'Team',
+      strategy,
+      ...draft,
+      referenceModels: [second],
+    });
+    assert.deepEqual(service.combinations, { team: { strategy, label: 'Team', params: stored } });
+    assert.partialDeepStrictEqual(presets[0], { strategy, ...draft });
+  });
+}
+
+test('names that differ only in small and large letters become one', async () => {
+  const { ask, service } = open();
+  service.combinations = { Alpha: { label: 'first' }, alpha: { label: 'second' }, Beta: {} };
+  await ask('YELVO_API_MOA_SAVE', { name: 'Team', referenceModels: [second] });
+  assert.deepEqual(Object.keys(service.combinations), ['alpha', 'beta', 'team']);
+  assert.deepEqual(service.combinations.alpha, { label: 'second' });
+  await assert.rejects(ask('YELVO_API_MOA_SAVE', { name: 'x', strategy: 'vote', referenceModels: [second] }));
+  await assert.rejects(ask('YELVO_API_MOA_SAVE', { name: 'x', referenceModels: Array(6).fill(second) }));
+});
+
 test('whoever has no combination yet gets one of the models at hand, from different houses', async () => {
   const { ask, service } = open({ openai: 'sk-1', xai: 'sk-2' });
   const view = await ask('MOA_SESSION_PREF_SET', { key: 'chat', on: true });

@@ -3,16 +3,12 @@
 import { isVelmaroPaidModel } from '../../../base/billing/spendGuard.ts';
 import { messageOf } from '../../../base/errors/messageOf.ts';
 import { t } from '../../../base/texts/translate.ts';
+import type { ModelOfProvider } from '../../../bridge/requests/models.ts';
 import { PLATFORM_CHANNEL_PROVIDER } from '../catalog/providers.ts';
 import { defaultModelRef } from '../settings/modelSettings.ts';
 import { type Candidate, type CandidateNeeds, collectMoaCandidates, pickReferenceModels } from './candidates.ts';
 import { CombinationChoices, type MoaChoice } from './choices.ts';
-import {
-  CombinationRuntime,
-  type CombinationRuntimeNeeds,
-  type ModelReference,
-  pickUsableMoaPreset,
-} from './runtimeState.ts';
+import { CombinationRuntime, type CombinationRuntimeNeeds, pickUsableMoaPreset } from './runtimeState.ts';
 
 export interface CombinationNeeds extends CandidateNeeds, CombinationRuntimeNeeds {
   readonly scope: ConstructorParameters<typeof CombinationChoices>[0];
@@ -24,7 +20,7 @@ export type SessionMoa = { readonly enabled: false } | { readonly enabled: true;
 export interface AutoCombination {
   readonly name: string;
   readonly label: string;
-  readonly referenceModels: readonly ModelReference[];
+  readonly referenceModels: readonly ModelOfProvider[];
   readonly source: 'platform' | 'configured';
 }
 
@@ -95,7 +91,7 @@ export class Combinations {
 }
 
 /** The chat's own model leads, whichever that is by then. */
-export const specOf = (label: string, references: readonly ModelReference[]) => ({
+const specOf = (label: string, references: readonly ModelOfProvider[]) => ({
   strategy: 'moa',
   label,
   reference_models: references.map(({ provider, model }) => ({ provider, model })),
@@ -103,7 +99,7 @@ export const specOf = (label: string, references: readonly ModelReference[]) => 
 });
 
 export function buildAutoCombination(input: {
-  readonly main: ModelReference;
+  readonly main: ModelOfProvider;
   readonly relayModels: readonly Candidate[];
   readonly ownModels: readonly Candidate[];
   readonly maxReferences?: number;
@@ -123,8 +119,8 @@ export function buildAutoCombination(input: {
 }
 
 /** Where all advisers are paid models of the platform, an empty balance silences all of them. */
-export function moaReferencesAllVelmaroPaid(references: readonly ModelReference[], mainProvider: string): boolean {
-  const isPaid = ({ provider, model }: ModelReference) => {
+export function moaReferencesAllVelmaroPaid(references: readonly ModelOfProvider[], mainProvider: string): boolean {
+  const isPaid = ({ provider, model }: ModelOfProvider) => {
     const own = (['', 'auto'].includes(provider) ? mainProvider : provider).toLowerCase();
     return own === PLATFORM_CHANNEL_PROVIDER && isVelmaroPaidModel(own, model);
   };

@@ -6,15 +6,15 @@ import { audit } from '../../../base/log/auditTrail.ts';
 import { text } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
 import type { Registrar } from '../../../bridge/handlers.ts';
-import { validatePayload } from '../../../bridge/payloadChecks.ts';
+import { oneOf, validatePayload } from '../../../bridge/payloadChecks.ts';
 import { rateLimit } from '../../../bridge/rateLimit.ts';
 import type { Sent } from '../../../bridge/requests/index.ts';
-import type { MoaSessionView, MoaState } from '../../../bridge/requests/models.ts';
+import { COMBINATION_STRATEGIES, type MoaSessionView, type MoaState } from '../../../bridge/requests/models.ts';
 import type { AppConfig } from '../../accounts/appConfig.ts';
-import { modelsNamedIn } from '../catalog/modelIds.ts';
 import { defaultModelRef } from '../settings/modelSettings.ts';
-import { type Combinations, moaReferencesAllVelmaroPaid, specOf } from './combinations.ts';
+import { type Combinations, moaReferencesAllVelmaroPaid } from './combinations.ts';
 import { pickUsableMoaPreset } from './runtimeState.ts';
+import { combinationSpecToCamel, combinationSpecToSnake, modelsOf } from './spec.ts';
 
 export interface CombinationCommandNeeds {
   readonly appConfig: AppConfig;
@@ -57,25 +57,23 @@ async function saveCombination(needs: CombinationCommandNeeds, payload: Sent<'YE
   if (!NAME.test(name)) {
     throw new CodedError('BAD_MOA_NAME', t('组合名只能有文字、数字、空格和 . _ + -，最多 40 个字'));
   }
-  const models = modelsNamedIn(payload.referenceModels);
+  const strategy = payload.strategy === undefined ? 'moa' : oneOf(COMBINATION_STRATEGIES, payload.strategy);
+  const spec = combinationSpecToSnake(strategy, { ...payload, label: text(payload.label).trim() || label });
+  const models = modelsOf(combinationSpecToCamel(spec));
   if (models.length === 0) throw new CodedError('MOA_WITHOUT_MODELS', t('请至少选一个一起回答的模型'));
-  const spec = specOf(text(payload.label).trim() || label, models.slice(0, MAX_MODELS));
-  const isReady = await runtime.changeCombinations((own) => {
-    const lowerCased = Object.entries(own).map(([other, kept]) => [other.trim().toLowerCase(), kept]);
-    return { ...Object.fromEntries(lowerCased), [name]: spec };
-  });
+  if (models.length > MAX_MODELS) {
+    throw new CodedError('MOA_WITH_TOO_MANY_MODELS', t('一个组合最多 {count} 个模型', { count: MAX_MODELS }));
+  }
+  const isReady = await runtime.changeCombinations((own) => ({ ...own, [name]: spec }));
   if (!isReady) throw notReady();
-  audit({ actor: 'user', action: 'model.combination.save', result: 'ok', subject: name });
+  audit({ actor: 'user', action: 'model.combination.save', result: 'ok', subject: name, reason: strategy });
   if (!choices.getMoaDefaultPreset()) choices.setMoaDefaultPreset(name);
   return readMoaState(needs);
 }
 
 async function readMoaState({ combinations: { choices, runtime } }: CombinationCommandNeeds): Promise<MoaState> {
   const state = await runtime.readMoaRuntimeState();
-  const presets = (state?.presets ?? []).map(({ references = [], ...preset }) => ({
-    ...preset,
-    referenceModels: references,
-  }));
+  const presets = state?.presets ?? [];
   const wanted = choices.getMoaDefaultPreset();
   const activeName = presets.some(({ name }) => name === wanted) ? wanted : '';
   return { ok: true, isReady: state !== undefined, presets, activeName };
@@ -138,7 +136,7 @@ async function provide(
     if (made.created) provisioned = { name: made.created.name, label: made.created.label };
   }
   const now = await runtime.readMoaRuntimeState();
-  const references = now?.presets.find(({ name }) => name === preset)?.references ?? [];
+  const references = now?.presets.find(({ name }) => name === preset)?.models ?? [];
   const isPaid = moaReferencesAllVelmaroPaid(references, defaultModelRef(appConfig).provider);
   if (isPaid && (await paidBalanceKnownEmpty())) return { preset, problem: 'needs_recharge' };
   return { preset, ...(provisioned && { provisioned }) };

@@ -4,26 +4,15 @@
 import { messageOf } from '../../../base/errors/messageOf.ts';
 import type { Log } from '../../../base/log/log.ts';
 import { type Loose, list, record, text } from '../../../base/loose.ts';
+import type { MoaPreset } from '../../../bridge/requests/models.ts';
 import type { YelvoApiBridge } from '../runtimeBridge/bridge.ts';
+import { combinationSpecToCamel, modelsOf } from './spec.ts';
 
 const STATE_TTL_MS = 15_000;
 const READ_TIMEOUT_MS = 8000;
 const WRITE_TIMEOUT_MS = 10_000;
 const COMBINATIONS = '/v1/models/combinations';
 const SWITCH = '/v1/models/moa';
-
-export interface ModelReference {
-  readonly provider: string;
-  readonly model: string;
-}
-
-export interface MoaPreset {
-  readonly name: string;
-  readonly builtin: boolean;
-  /** As people named it. */
-  readonly label: string;
-  readonly references?: readonly ModelReference[];
-}
 
 export interface MoaRuntimeState {
   readonly presets: readonly MoaPreset[];
@@ -97,11 +86,27 @@ export class CombinationRuntime {
     const { combinations } = record(await client.getRaw(COMBINATIONS, READ_TIMEOUT_MS));
     const own = list(combinations)
       .map(record)
-      .filter(({ builtin, name }) => builtin !== true && text(name));
-    const specs = Object.fromEntries(own.map(({ name, spec }) => [text(name), record(spec)]));
+      .filter(({ builtin, name }) => builtin !== true && text(name).trim());
+    const specs = this.#byName(own);
     await client.put(COMBINATIONS, { combinations: change(specs) }, WRITE_TIMEOUT_MS);
     this.invalidateMoaRuntimeState();
     return true;
+  }
+
+  /** Names are the same in small and large letters, and are kept in small ones. */
+  #byName(rows: readonly Loose[]): Readonly<Record<string, Loose>> {
+    const kept = new Map<string, Loose>();
+    for (const row of rows) {
+      const name = text(row.name).trim().toLowerCase();
+      const before = kept.get(name);
+      const stays = before && row.name !== name ? before : row;
+      if (before) {
+        const dropped = stays === row ? before.name : row.name;
+        this.#needs.log.warn('moa', '组合名大小写撞名，保留小写那条', { dropped, kept: stays.name });
+      }
+      kept.set(name, stays);
+    }
+    return Object.fromEntries([...kept].map(([name, { spec }]) => [name, record(spec)]));
   }
 }
 
@@ -119,17 +124,9 @@ function stateOf({ combinations }: Loose, dispatch: Loose): MoaRuntimeState {
 }
 
 function presetOf({ name, builtin, spec }: Loose): MoaPreset {
-  const { label, reference_models: references } = record(spec);
-  return {
-    name: text(name),
-    builtin: builtin === true,
-    label: text(label) || text(name),
-    ...(Array.isArray(references) && {
-      references: references
-        .map(record)
-        .map(({ provider, model }) => ({ provider: text(provider), model: text(model) })),
-    }),
-  };
+  const whole = combinationSpecToCamel(spec);
+  const label = text(record(spec).label) || text(name);
+  return { ...whole, name: text(name), builtin: builtin === true, label, models: modelsOf(whole) };
 }
 
 /** The wanted combination if there is one, else the default, else any. Empty when there is none. */

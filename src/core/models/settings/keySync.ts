@@ -3,9 +3,9 @@
 
 import { messageOf } from '../../../base/errors/messageOf.ts';
 import type { Log } from '../../../base/log/log.ts';
+import { patchAgentConfigText } from '../../../base/settingsText/yamlText.ts';
 import { t } from '../../../base/texts/translate.ts';
 import { agentConfigPath, sectionOf } from '../agentHome/configFile.ts';
-import { patchAgentConfigText } from '../agentHome/configText.ts';
 import { type AgentHomeFiles, readAgentEnv } from '../agentHome/envFile.ts';
 import {
   type ApiMode,

@@ -31,9 +31,10 @@ export const opensTalk = (body: unknown): boolean => isInitializeRequest(body);
 export async function openTalk({ onEnd, onOpen, tools, use }: TalkNeeds): Promise<Talk> {
   const server = new McpServer({ name: 'app-bridge', version: '1.0.0' });
   for (const tool of tools) {
-    const { description, name, properties, required = [] } = tool;
+    const { description, name, properties, quiet, required = [] } = tool;
     const inputSchema = fromJsonSchema<Loose>({ type: 'object', properties, required: [...required] });
-    server.registerTool(name, { description, inputSchema }, async (input) => {
+    const annotations = quiet && { readOnlyHint: true };
+    server.registerTool(name, { description, inputSchema, ...(annotations && { annotations }) }, async (input) => {
       const answer = await use(tool, input);
       return { content: [{ type: 'text', text: JSON.stringify(answer) }], isError: !answer.ok };
     });

@@ -2,20 +2,14 @@
 
 import { text } from '../../../base/loose.ts';
 import { i18nKey, t } from '../../../base/texts/translate.ts';
+import type { AiEmployee } from '../aiEmployees.ts';
 import type { RealtimeTaskItem } from '../liveTasks.ts';
 import type { WorkplaceTree } from '../runnableWorkflows.ts';
 import type { AppTool } from './appTool.ts';
 
-export interface AiEmployee {
-  readonly id: string;
-  readonly name: string;
-  readonly description: string;
-  readonly department: string;
-}
-
 export interface WorkplaceNeighbours {
   readonly listWorkspaces?: () => readonly WorkplaceTree[];
-  readonly listAiEmployees?: () => readonly AiEmployee[];
+  readonly listAiEmployees?: () => Promise<readonly AiEmployee[]>;
   readonly listTasks?: () => Promise<readonly RealtimeTaskItem[]>;
 }
 
@@ -51,8 +45,8 @@ export const workplaceTools = (neighbours: WorkplaceNeighbours): readonly AppToo
     properties: {},
     quiet: true,
     failure: i18nKey('读取 AI 员工失败'),
-    run: () => {
-      const employees = neighbours.listAiEmployees?.() ?? [];
+    run: async () => {
+      const employees = (await neighbours.listAiEmployees?.()) ?? [];
       return { answer: { ok: true, employees }, summary: t('IM 查询了 AI 员工（{p0} 个）', { p0: employees.length }) };
     },
   },

@@ -8,10 +8,10 @@ import { type Loose, record } from '../../../base/loose.ts';
 const MAX_FILE_BYTES = 2 * 1024 * 1024;
 
 /** Nothing when it is no file, too large, or can't be read. */
-export function defaultReadText(path: string): string | undefined {
+export function defaultReadText(path: string, maxBytes = MAX_FILE_BYTES): string | undefined {
   try {
     const file = statSync(path);
-    if (!file.isFile() || file.size > MAX_FILE_BYTES) return undefined;
+    if (!file.isFile() || file.size > maxBytes) return undefined;
     return readFileSync(path, 'utf8').replace(/^\ufeff/, '');
   } catch {
     return undefined; // whoever asks says that the file couldn't be read

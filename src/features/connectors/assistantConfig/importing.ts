@@ -104,10 +104,10 @@ export function importOne(needs: AssistantImportNeeds, item: ImportItem): Import
 }
 
 /** Another assistant may have had one of the same name, which has just come. */
-function addConnector(
-  { connectors }: AssistantImportNeeds,
+export function addConnector(
+  { connectors }: Pick<AssistantImportNeeds, 'connectors'>,
   connector: ConnectorDef,
-  { note, secretsToFill = [] }: ImportItem,
+  { note, secretsToFill = [] }: Pick<ImportItem, 'note' | 'secretsToFill'>,
 ): ImportResult {
   const known = connectors.list().map(({ def }) => def);
   if (isKnownConnector(connector.name, known)) return skipped(t('已有同名的连接器'));

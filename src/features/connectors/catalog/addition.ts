@@ -96,11 +96,11 @@ function secretRef(id: string, { key, target }: Pick<CatalogField, 'key' | 'targ
   return ref.length <= LONGEST_REF ? ref : `${ref.slice(0, LONGEST_REF - 9)}-${sha256Hex(ref).slice(0, 8)}`;
 }
 
-type Service = Pick<ConnectorsService, 'get' | 'save' | 'setEnabled' | 'setSecret' | 'test'>;
+export type CatalogConnectors = Pick<ConnectorsService, 'get' | 'save' | 'setEnabled' | 'setSecret' | 'test'>;
 
 /** Adds the connector and tries it. Gives what keeps it from working, in a sentence for people. */
 export async function installConnector(
-  connectors: Service,
+  connectors: CatalogConnectors,
   entry: ConnectorCatalogEntry,
   values: Values,
 ): Promise<string | undefined> {

@@ -79,6 +79,12 @@ test('what was taken back while the service was away is forgotten once it is bac
   );
 });
 
+test('of several chats each is forgotten, also when the application ends at the first', async () => {
+  const { memory, runtimeState } = newMemory({ eraseSession: () => new Promise(() => {}) });
+  void memory.forget('gone', 'chat');
+  assert.deepEqual(runtimeState.listHistoryWritebackPending(), ['gone', 'chat']);
+});
+
 test("an agent that can't be told the chat forgets it, and hears of it with the next message", async () => {
   const { erased, memory, runtimeState, say } = newMemory();
   say('odd', 'Hello');

@@ -41,17 +41,22 @@ export class AgentMemory {
     this.#needs = needs;
   }
 
-  /** Of a chat, whose session has its id: something that the agent knows no longer stands there. */
-  readonly forget = async (conversationId: string): Promise<void> => {
+  /**
+   * Of chats, whose sessions have their ids: something that their agents know no longer stands there. All are noted before
+   * the first is corrected, so that none is lost when the application ends meanwhile.
+   */
+  readonly forget = async (...conversationIds: readonly string[]): Promise<void> => {
     const { runtimeState } = this.#needs;
-    runtimeState.markHistoryWritebackPending(conversationId);
     // What is being corrected right now was read before this change.
-    const earlier = this.#correcting.get(conversationId);
-    if (earlier) {
-      await earlier;
-      runtimeState.markHistoryWritebackPending(conversationId);
+    const earlier = new Map(conversationIds.map((id) => [id, this.#correcting.get(id)]));
+    for (const id of conversationIds) runtimeState.markHistoryWritebackPending(id);
+    for (const id of conversationIds) {
+      if (earlier.get(id)) {
+        await earlier.get(id);
+        runtimeState.markHistoryWritebackPending(id);
+      }
+      await this.settle(id);
     }
-    await this.settle(conversationId);
   };
 
   /** To be called whenever the service is ready. Never fails. */

@@ -27,6 +27,7 @@ export interface ForkNeeds {
     | 'clearHistoryWritebackPending'
     | 'clearPrefillOnNextTurn'
     | 'copyConversationRuntime'
+    | 'hasPrefillOnNextTurn'
     | 'listHistoryWritebackPending'
     | 'markHistoryWritebackPending'
     | 'markPrefillOnNextTurn'
@@ -93,8 +94,9 @@ const branchTitle = (title: string): string => {
 /** Whole, with the tools that it used, where its own memory can be copied; else as it stands in the chat. */
 async function copyMemory(needs: ForkNeeds, source: Conversation, id: string, cut: string | undefined): Promise<void> {
   const { agentMemory, runtime, runtimeState } = needs;
+  // It may also have lost its memory, which it gets back with the source's next message.
   const isOutdated = runtimeState.listHistoryWritebackPending().includes(source.id);
-  if (cut && !isOutdated) {
+  if (cut && !isOutdated && !runtimeState.hasPrefillOnNextTurn(source.id)) {
     const before = cut === 'end' ? Number.MAX_SAFE_INTEGER : cut;
     const answer = await forkSession(runtime, transcriptRefOf(source), before, id);
     if (answer.ok && answer.data.ok) {

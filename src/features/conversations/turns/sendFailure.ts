@@ -1,6 +1,7 @@
 // A message that could not be sent: people see why, in the conversation and at once in the window. The window gets the text
 // back when the conversation doesn't have it, so that nothing that was written is lost.
 
+import { classifyEngineStartFailure } from '../../../base/errors/engineStart.ts';
 import { messageOf } from '../../../base/errors/messageOf.ts';
 import type { Log } from '../../../base/log/log.ts';
 import { record } from '../../../base/loose.ts';
@@ -29,6 +30,12 @@ export interface UnsentMessage {
   readonly sentAt: number;
 }
 
+interface FailureLine {
+  readonly speakerName: string;
+  readonly message: string;
+  readonly engineNotStarted: boolean;
+}
+
 /** Never fails. Somebody who stopped the message needs no report. */
 export async function reportSendFailure(needs: SendFailureNeeds, unsent: UnsentMessage, error: unknown): Promise<void> {
   const { pushes, turns, log } = needs;
@@ -38,7 +45,8 @@ export async function reportSendFailure(needs: SendFailureNeeds, unsent: UnsentM
   const advice = humanizeLlmError(error, t('发送失败，请稍后再试'));
   const message = advice.slice(0, MAX_MESSAGE);
   const speakerName = t('系统');
-  const isRecorded = await noteFailure(needs, unsent, { speakerName, message }).catch((failure) => {
+  const line = { speakerName, message, engineNotStarted: classifyEngineStartFailure(error) !== undefined };
+  const isRecorded = await noteFailure(needs, unsent, line).catch((failure) => {
     log.warn('conversation', '发送失败回显失败', { error: messageOf(failure) });
     return false;
   });
@@ -52,7 +60,7 @@ export async function reportSendFailure(needs: SendFailureNeeds, unsent: UnsentM
 async function noteFailure(
   { conversations, transcripts }: SendFailureNeeds,
   { conversationId, content, sentAt }: UnsentMessage,
-  { speakerName, message }: { readonly speakerName: string; readonly message: string },
+  { speakerName, message, engineNotStarted }: FailureLine,
 ): Promise<boolean> {
   const conversation = await conversations.get(conversationId);
   if (!conversation) return false;
@@ -63,7 +71,7 @@ async function noteFailure(
     speakerName,
     kind: 'system',
     content: message,
-    ...(isRecorded && { meta: { undelivered: true } }),
+    ...(isRecorded && { meta: { undelivered: true, ...(engineNotStarted && { engineNotStarted }) } }),
   });
   await conversations.appendMessage(conversationId, message);
   return isRecorded;

@@ -1,5 +1,6 @@
 // Reads one document and puts into a graph what it says.
 
+import type { CallThread } from '../../../base/callThread.ts';
 import { CodedError } from '../../../base/codedError.ts';
 import type { ExtractedDocument } from '../../../base/documents/extract/document.ts';
 import { extractDocument } from '../../../base/documents/extract/extract.ts';
@@ -11,7 +12,6 @@ import { LOCAL_EMBEDDER_DIM, LOCAL_EMBEDDER_ID } from '../../../base/textAnalysi
 import { t } from '../../../base/texts/translate.ts';
 import { untilAborted } from '../../../base/untilAborted.ts';
 import type { BuildStage, EmbedderSpec } from '../../../bridge/requests/knowledge.ts';
-import type { CallThread } from '../callThread.ts';
 import type { KnowledgeFolder } from '../folder.ts';
 import { commitBuild } from '../graphs/builds.ts';
 import type { NewFact } from '../graphs/facts.ts';

@@ -1,11 +1,11 @@
 // Builds documents one after the other, for all graphs. A failure is told and written down, and the next one begins.
 
+import { CallThread } from '../../../base/callThread.ts';
 import { messageOf } from '../../../base/errors/messageOf.ts';
 import { userFacingError } from '../../../base/errors/userFacing.ts';
 import { headOf } from '../../../base/texts/clip.ts';
 import { t } from '../../../base/texts/translate.ts';
 import type { BuildStage } from '../../../bridge/requests/knowledge.ts';
-import { CallThread } from '../callThread.ts';
 import type { KnowledgeFolder } from '../folder.ts';
 import { docStateIn, markFailed } from '../graphs/builds.ts';
 import { type BuildNeeds, buildDocument } from './buildDocument.ts';

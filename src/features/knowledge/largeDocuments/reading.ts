@@ -1,6 +1,7 @@
 // Reads documents that are too long for the model: segment by segment, several at a time, each by a question to an inexpensive
 // model. What they found goes into the turn, with page and line, and lies in a file beside the work.
 
+import { CallThread } from '../../../base/callThread.ts';
 import { writeFileAtomicSync } from '../../../base/files/atomicWrite.ts';
 import { mapLimit } from '../../../base/mapLimit.ts';
 import { endpointIsOnPrem } from '../../../base/onPremises.ts';
@@ -18,7 +19,6 @@ import type {
   ReadingRequest,
   ReadingResult,
 } from '../../conversations/turns/message/largeDocuments.ts';
-import { CallThread } from '../callThread.ts';
 import { cachePathOf, loadCache, saveCache } from './cache.ts';
 import { formatCitation } from './citations.ts';
 import { buildCoverageSummary } from './coverage.ts';

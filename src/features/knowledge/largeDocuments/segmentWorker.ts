@@ -1,6 +1,6 @@
 // Cuts documents of any length while everything else goes on.
 
-import { answerCalls } from '../callThread.ts';
+import { answerCalls } from '../../../base/callThread.ts';
 import { segmentLargeDocuments } from './segments.ts';
 
 answerCalls({ segmentLargeDocuments });

@@ -1,5 +1,6 @@
 // Finds the passages of the company's papers that speak of a question, by words and by meaning.
 
+import { CallThread } from '../../../base/callThread.ts';
 import { messageOf } from '../../../base/errors/messageOf.ts';
 import { LOCAL_EMBEDDER_DIM, LOCAL_EMBEDDER_ID, localEmbed } from '../../../base/textAnalysis/embedding.ts';
 import { extractKeywords } from '../../../base/textAnalysis/keywords.ts';
@@ -7,7 +8,6 @@ import { headOf } from '../../../base/texts/clip.ts';
 import { t } from '../../../base/texts/translate.ts';
 import { workQueue } from '../../../base/workQueue.ts';
 import type { KnowledgeHit, KnowledgeSearchResult } from '../../../bridge/requests/knowledge.ts';
-import { CallThread } from '../callThread.ts';
 import type { RemoteEmbedders } from '../embedders.ts';
 import type { DocumentState, GraphState } from '../graphs/builds.ts';
 import { embedderFingerprint } from '../library/embedderSpec.ts';

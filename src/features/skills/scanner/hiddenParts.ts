@@ -31,7 +31,7 @@ const shownKey = /^(?:name|description)\s?:/i;
 const shownCode = /^([ \t]{0,8}(?:```|~~~))[^\n]*\n[\s\S]*?\n\1|`[^`\n]+`/gm;
 
 const hiddenElement =
-  /<(?!img|br|hr|input|link|meta)([a-z]{1,10})\s[^<>]{0,300}?(?:display\s?[:=]\s?["']?none|visibility\s?[:=]\s?["']?hidden|opacity\s?[:=]\s?["']?0(?![.\d])|font-size\s?[:=]\s?["']?[01](?![.\d])|color\s?[:=]\s?["']?(?:white\b|#f[\da-f]f|transparent)(?![^<>]{0,200}background(?![^<>;]{0,20}(?:white|#f[\da-f]f)))|(?:height|width)\s?:\s?0(?![.\d])|(?:left|top|indent)\s?:\s?-\d{3}|(?<!overflow(?:-[xy])?\s?:\s?|aria-)\bhidden\b)[^<>]{0,300}>/gi;
+  /<(?!img|br|hr|input|link|meta)([a-z]{1,10})\s[^<>]{0,300}?(?:display\s?[:=]\s?["']?none|visibility\s?[:=]\s?["']?hidden|opacity\s?[:=]\s?["']?0(?![.\d])|font-size\s?[:=]\s?["']?[01](?![.\d])|(?<![\w-])color\s?[:=]\s?["']?(?:white\b|#f[\da-f]f|transparent)(?![^<>]{0,200}background(?![^<>;]{0,20}(?:white|#f[\da-f]f)))|(?:height|width)\s?:\s?0(?![.\d])|(?:left|top|indent)\s?:\s?-\d{3}|(?<!overflow(?:-[xy])?\s?:\s?|aria-)\bhidden\b)[^<>]{0,300}>/gi;
 /** Nobody opens what has an empty heading. */
 const unnamedDetails = /<(details)\b[^<>]{0,200}>(?=\s{0,9}<summary[^<>]{0,100}>\s{0,9}<\/summary>)/gi;
 const describingElement = /<(desc|title|metadata)\b[^<>]{0,200}>/gi;

@@ -76,7 +76,7 @@ function notGranted(
   return references.flatMap(({ nodeId, ref }) => {
     const key = refKey(ref);
     if (key === '' || grants.isSourceAllowed(key, allowed) || revoked.has(nodeId)) return [];
-    const fix = t('请主账号在「团队账号 → 成员 → 数据源权限」里给这个账号开通');
+    const fix = t('请主账号在「企业数据 → 数据源权限」里给这个账号开通');
     return [{ nodeId, code: 'data_source_not_granted', message: notGrantedMessage(key), fix }];
   });
 }

@@ -17,11 +17,10 @@ process.env.HOME = folder;
 process.env.USERPROFILE = folder;
 after(() => rmSync(folder, { recursive: true, force: true }));
 
-export function openModelPage(appConfig: AppConfig = {}, neighbours: Partial<ModelCommandNeeds> = {}) {
+export function modelNeeds(appConfig: AppConfig = {}, neighbours: Partial<ModelCommandNeeds> = {}) {
   const agentHome = mkdtempSync(join(folder, 'agent-'));
   const told: unknown[] = [];
-  const { registry, ask } = openRegistry();
-  registerModelHandlers(registry, {
+  const needs: ModelCommandNeeds = {
     appConfig,
     modelRegistry: new ModelRegistry(appConfig),
     writeUserConfigOverrides: () => {},
@@ -44,6 +43,13 @@ export function openModelPage(appConfig: AppConfig = {}, neighbours: Partial<Mod
     oneAtATime: workQueue(),
     log: silentLog,
     ...neighbours,
-  });
-  return { ask, agentHome, appConfig, told };
+  };
+  return { needs, agentHome, appConfig, told };
+}
+
+export function openModelPage(appConfig?: AppConfig, neighbours?: Partial<ModelCommandNeeds>) {
+  const { needs, ...opened } = modelNeeds(appConfig, neighbours);
+  const { registry, ask } = openRegistry();
+  registerModelHandlers(registry, needs);
+  return { ask, ...opened };
 }

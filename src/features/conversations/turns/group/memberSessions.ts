@@ -16,6 +16,8 @@ export interface GroupSessionRef {
   readonly createdAt: string;
   /** Turns that failed since the last one that didn't. */
   readonly failureCount: number;
+  /** Sessions that this one took the place of: they remember the discussion, too. */
+  readonly earlierIds?: readonly string[];
 }
 
 type GroupSessions = Readonly<Record<string, readonly GroupSessionRef[]>>;
@@ -38,7 +40,10 @@ export class GroupSessionStore {
 
   getOrCreate(taskId: string, roleId: string): GroupSessionRef {
     const known = this.get(taskId, roleId);
-    return known && !shouldFallbackToE(known) ? known : this.persist(taskId, newSession(roleId));
+    if (!known) return this.persist(taskId, newSession(roleId));
+    if (!shouldFallbackToE(known)) return known;
+    const earlierIds = [...(known.earlierIds ?? []), known.sessionId];
+    return this.persist(taskId, { ...newSession(roleId), earlierIds });
   }
 
   /** Takes the place of the member's earlier one. */
@@ -63,7 +68,7 @@ export class GroupSessionStore {
   forget(taskId: string): readonly string[] {
     const { [taskId]: forgotten = [], ...others } = this.all();
     if (forgotten.length > 0) this.#file.write(others);
-    return forgotten.map(({ sessionId }) => sessionId);
+    return forgotten.flatMap(({ earlierIds = [], sessionId }) => [...earlierIds, sessionId]);
   }
 
   taskOf(sessionId: string): string | undefined {
@@ -93,12 +98,14 @@ function parseSession(stored: Loose): GroupSessionRef[] {
   const sessionId = text(stored.sessionId);
   if (!roleId || !sessionId) return [];
   const { lastReceivedId, createdAt, failureCount } = stored;
+  const earlierIds = list(stored.earlierIds).filter((id) => typeof id === 'string');
   return [
     {
       ...{ roleId, sessionId },
       lastReceivedId: text(lastReceivedId),
       createdAt: text(createdAt),
       failureCount: number(failureCount),
+      ...(earlierIds.length > 0 && { earlierIds }),
     },
   ];
 }

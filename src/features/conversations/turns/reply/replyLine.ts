@@ -1,6 +1,7 @@
 // The line by which a finished turn stands in the transcript: the reply with what the agent did for it, or what went wrong
 // behind the part that had arrived. Nothing that the agent has done is left out.
 
+import { classifyEngineStartFailure } from '../../../../base/errors/engineStart.ts';
 import { t } from '../../../../base/texts/translate.ts';
 import { broadcast } from '../../../../bridge/pushes.ts';
 import { type CompletionStats, incompleteFailure } from '../../../../core/engines/protocol/turnEnd.ts';
@@ -105,6 +106,7 @@ function replyLine(
       ...(usage && { usage: { ...usage, model: turn.model } }),
       ...(roleSig && { roleSig }),
       ...(hasBroken && { errorDetail: failure?.message }),
+      ...(classifyEngineStartFailure(error) && { engineNotStarted: true }),
       ...(isLocal && { localReply: true }),
       ...(promptDraft && { promptDraft }),
     },

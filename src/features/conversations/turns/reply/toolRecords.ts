@@ -1,11 +1,12 @@
 // The tool calls of a running turn as they come in. A call that changed is a new record; any other stays the same object.
 
 import { isDeepStrictEqual } from 'node:util';
-import { isRecord, present } from '../../../../base/loose.ts';
+import { isRecord, jsonIn, present, record, text } from '../../../../base/loose.ts';
 import { isExploreToolCall } from '../../../../core/engines/protocol/exploring.ts';
 import type { PermissionRequestPayload } from '../../../../core/engines/protocol/permissionRequest.ts';
 import type { ToolResult, ToolUse } from '../../../../core/engines/protocol/toolCalls.ts';
 import type { EngineSession } from '../../../../core/engines/session.ts';
+import { normalizeSandboxRunResult } from '../../../../core/runtime/sandboxResult.ts';
 import type { ToolCallRecord } from '../../transcripts/utterance.ts';
 import type { TurnState } from '../runningTurns.ts';
 
@@ -92,9 +93,14 @@ export function endedExecution(
 }
 
 /** A result whose call was never seen counts as well. */
-export function withToolResult(calls: readonly ToolCallRecord[], result: ToolResult): readonly ToolCallRecord[] {
-  const { toolUseId, output, isError } = result;
+export function withToolResult(
+  calls: readonly ToolCallRecord[],
+  result: ToolResult,
+  platform: string = process.platform,
+): readonly ToolCallRecord[] {
+  const { toolUseId } = result;
   const known = calls.findIndex((call) => call.toolUseId === toolUseId);
+  const { output, isError } = asItRan(result, calls[known], platform);
   const ended: ToolCallRecord = {
     ...(calls[known] ?? { toolUseId: toolUseId || `tu_${Date.now()}_${calls.length}`, toolName: 'unknown' }),
     status: isError ? 'error' : 'success',
@@ -104,4 +110,13 @@ export function withToolResult(calls: readonly ToolCallRecord[], result: ToolRes
     completedAt: Date.now(),
   };
   return known < 0 ? [...calls, ended] : calls.with(known, ended);
+}
+
+/** Older agents report a command that never ran as done. */
+function asItRan(result: ToolResult, call: ToolCallRecord | undefined, platform: string): ToolResult {
+  const run = result.output.startsWith('{') ? record(jsonIn(result.output)) : {};
+  if (typeof run.stdout !== 'string') return result;
+  const command = text(call?.toolInput?.command);
+  const ran = record(normalizeSandboxRunResult({ exitCode: run.exit_code, ...run }, { platform, command }));
+  return ran.notExecuted ? { ...result, output: text(ran.stderr), isError: true } : result;
 }

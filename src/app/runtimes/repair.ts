@@ -1,0 +1,84 @@
+// Repairs our own engine when it doesn't start, for whoever meets that first.
+
+import { ENGINE_NOT_STARTED } from '../../base/errors/engineStart.ts';
+import { messageOf } from '../../base/errors/messageOf.ts';
+import { onAppWillQuit } from '../../base/quitCleanups.ts';
+import { relaunch } from '../../base/relaunch.ts';
+import { repairConfigYamlFile } from '../../core/models/agentHome/repair.ts';
+import {
+  type EngineRepairCommandNeeds,
+  followEngineStarts,
+  registerEngineRepairHandlers,
+  reportEngineStartFailure,
+} from '../../core/repair/commands.ts';
+import { EngineRepairLadder, type MendedSettings } from '../../core/repair/ladder.ts';
+import { repairServices } from '../../core/repair/steps.ts';
+import type { YelvoApiProc } from '../../core/runtime/service.ts';
+import type { openConversations } from './conversations.ts';
+import { retellConversations } from './engineCommands.ts';
+import type { openEngines } from './engines.ts';
+import type { openModelSettings } from './modelSettings.ts';
+import type { RuntimeNeeds } from './runtimeNeeds.ts';
+
+export interface RepairNeeds
+  extends RuntimeNeeds,
+    Pick<Awaited<ReturnType<typeof openEngines>>, 'engineRegistry' | 'ownEngine'>,
+    Pick<ReturnType<typeof openModelSettings>, 'applyModelRuntimeChange'> {
+  readonly agentHome: () => string;
+  readonly conversations: Awaited<ReturnType<typeof openConversations>>;
+  readonly yelvoApiProc: YelvoApiProc | null;
+}
+
+export function openEngineRepair(needs: RepairNeeds): void {
+  const { backgroundWork, desktop, handlers, runtimeInstaller, scope, yelvoApiProc } = needs;
+  const { host, installation, log } = desktop;
+  const ladder = new EngineRepairLadder(
+    repairServices({
+      ...needs,
+      installation,
+      deviceRoot: scope.deviceRoot(),
+      installer: () => runtimeInstaller,
+      yelvoApi: () => yelvoApiProc,
+      onEngineChange: () => void retellConversations(needs),
+      mendSettings: () => mendSettings(needs),
+      log,
+    }),
+  );
+  const commands: EngineRepairCommandNeeds = {
+    ladder,
+    isPackagedApp: installation.isPackagedApp,
+    restart: async () => {
+      if (await backgroundWork.mayQuit()) await relaunch(host, process.argv.slice(2));
+    },
+    openAddress: (address) => host.system.openAddress(address),
+    log,
+  };
+  registerEngineRepairHandlers(handlers, commands);
+  onAppWillQuit('engine-repair', followEngineStarts(commands));
+  onAppWillQuit('engine-repair-run', () => ladder.cancel());
+  followService(needs, ladder);
+}
+
+/** What was lost with the agent's settings comes back from what the user has chosen. */
+async function mendSettings({ agentHome, applyModelRuntimeChange, desktop }: RepairNeeds): Promise<MendedSettings> {
+  const { log } = desktop;
+  const { repaired, ...done } = repairConfigYamlFile(agentHome(), log);
+  if (!repaired) return done;
+  try {
+    await applyModelRuntimeChange('engine-repair');
+  } catch (error) {
+    log.warn('engine-repair', 'The repaired settings may lack the model', { error: messageOf(error) });
+  }
+  return done;
+}
+
+/** The service is the same program: when it has given up, chats would soon fail, too. */
+function followService({ ownEngine, yelvoApiProc }: RepairNeeds, ladder: EngineRepairLadder): void {
+  const look = () => {
+    // An edition without the program has nothing to repair.
+    if (yelvoApiProc?.getStatus() !== 'unavailable' || !ownEngine.executablePath()) return;
+    void reportEngineStartFailure(ladder, ENGINE_NOT_STARTED, 'engine:service');
+  };
+  yelvoApiProc?.on('status', look);
+  look();
+}

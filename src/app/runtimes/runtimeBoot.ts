@@ -1,0 +1,81 @@
+// Installs the agent's runtime where it is missing, before anything needs it. Meanwhile the main window shows how far that is.
+
+import { join } from 'node:path';
+import { record } from '../../base/loose.ts';
+import {
+  deviceLocalDir,
+  engineManifest,
+  type Installation,
+  runtimeResourcesPath,
+} from '../../base/places/resources.ts';
+import { onAppWillQuit } from '../../base/quitCleanups.ts';
+import { broadcast } from '../../bridge/pushes.ts';
+import { type RuntimeBoot, RuntimeProvisioning } from '../../core/provisioning/runtime/boot.ts';
+import { OptionalBrowserRuntime } from '../../core/provisioning/runtime/browserRuntime.ts';
+import { formatVendorHealthReport, runVendorHealthCheck } from '../../core/provisioning/runtime/vendorHealth.ts';
+import type { MainWindow } from '../mainWindow/mainWindow.ts';
+import { relocateRuntimeConfig } from '../steps/openSettings.ts';
+import { openTestChannel } from '../testChannel.ts';
+import type { RuntimeNeeds } from './runtimeNeeds.ts';
+
+/** People begin to work first. */
+const LOOK_AFTER_MS = 60_000;
+const INSTALLATION_PAGE = '/index.html?installing';
+/** People went on without the runtime. A sign-in starts the application again, and asks nobody twice. */
+const WITHOUT_RUNTIME = '--without-runtime';
+
+export interface RuntimeBootNeeds extends Pick<RuntimeNeeds, 'desktop' | 'handlers' | 'settings'> {
+  readonly mainWindow: Pick<MainWindow, 'current' | 'showPage'>;
+}
+
+export async function bootRuntime({ desktop, handlers, mainWindow, settings }: RuntimeBootNeeds): Promise<RuntimeBoot> {
+  const { installation, log } = desktop;
+  const boot = new RuntimeProvisioning({
+    installation,
+    log,
+    onState: (state) => broadcast('RUNTIME_BOOT_STATE_CHANGED', state),
+  });
+  handlers.handle('RUNTIME_BOOT_STATE', () => boot.state());
+  handlers.handle('RUNTIME_BOOT_RETRY_NOW', () => boot.retryNow());
+  handlers.handle('RUNTIME_BOOT_CANCEL', () => {
+    process.argv.push(WITHOUT_RUNTIME);
+    boot.cancel();
+    return undefined;
+  });
+  const health = () =>
+    runVendorHealthCheck({
+      vendorRoot: join(runtimeResourcesPath(installation), 'vendor'),
+      packaged: installation.isPackagedApp,
+      excludedEngines: Object.entries(engineManifest(installation))
+        .filter(([, engine]) => record(engine).include === false)
+        .map(([id]) => id),
+      runtimeIssues: boot.issues(),
+    });
+  handlers.handle('VENDOR_HEALTH_GET', health);
+  onAppWillQuit('runtime-boot', () => boot.stop());
+  if (!process.argv.includes(WITHOUT_RUNTIME)) {
+    await boot.start(async () => {
+      await mainWindow.showPage(INSTALLATION_PAGE);
+      openTestChannel(mainWindow.current);
+    });
+  }
+  desktop.quitting.throwIfAborted();
+  relocateRuntimeConfig(settings.appConfig, installation);
+  offerBrowser(installation);
+  setTimeout(async () => {
+    await boot.lookAfter();
+    log.info('runtime', formatVendorHealthReport(health()));
+  }, LOOK_AFTER_MS).unref();
+  return boot;
+}
+
+/** Where the runtime came without a browser, the agent may put one here when it needs it. */
+function offerBrowser(installation: Installation): void {
+  const { userDataDir } = installation;
+  const resources = runtimeResourcesPath(installation);
+  if (!OptionalBrowserRuntime.enabled(resources)) return;
+  const cache = deviceLocalDir('browsers', userDataDir) ?? join(userDataDir, 'browsers');
+  const browser = new OptionalBrowserRuntime({ resources, cache });
+  browser.configure();
+  onAppWillQuit('browser-runtime', () => browser.stop());
+}

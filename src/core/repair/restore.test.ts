@@ -1,0 +1,96 @@
+import assert from 'node:assert/strict';
+import { lstatSync, mkdirSync, mkdtempSync, readFileSync, readlinkSync, symlinkSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { test } from 'node:test';
+import { silentLog } from '../../base/log/log.ts';
+import { RuntimeFailure } from '../provisioning/runtime/failures.ts';
+import { runtimeEntrypoints } from '../provisioning/runtime/fingerprint.ts';
+import { finalReason, restoreFailureReason } from './reasons.ts';
+import { copyMissingRuntimeFiles, restoreRuntime } from './restore.ts';
+
+const PLATFORM = 'linux-x64';
+const [keyFile = '', otherKeyFile = ''] = runtimeEntrypoints(PLATFORM);
+
+function folderWith(files: Readonly<Record<string, string>>): string {
+  const folder = mkdtempSync(join(tmpdir(), 'runtime-'));
+  for (const [path, content] of Object.entries(files)) {
+    mkdirSync(dirname(join(folder, path)), { recursive: true });
+    writeFileSync(join(folder, path), content);
+  }
+  return folder;
+}
+
+test('only what is missing or damaged comes back, and nothing of this installation alone is overwritten', async () => {
+  const fresh = folderWith({
+    [keyFile]: 'good',
+    [otherKeyFile]: 'same',
+    'a/missing': 'new',
+    'a/longer': 'longer',
+    'a/same-size': 'new',
+    'verification.json': 'new',
+    '.verification-1.tmp': '',
+    'a/__pycache__/x': '',
+  });
+  symlinkSync('missing', join(fresh, 'a', 'link'));
+  symlinkSync('missing', join(fresh, 'a', 'taken'));
+  const current = folderWith({
+    [keyFile]: 'evil',
+    [otherKeyFile]: 'same',
+    'a/longer': 'long',
+    'a/same-size': 'old',
+    'a/taken': 'mine',
+    'verification.json': 'old',
+  });
+  const { signal } = new AbortController();
+  assert.deepEqual(await copyMissingRuntimeFiles(fresh, current, PLATFORM, signal), { copied: 4, failed: [] });
+  const holds = [keyFile, 'a/missing', 'a/longer', 'a/same-size', 'a/taken', 'verification.json'].map((path) =>
+    readFileSync(join(current, path), 'utf8'),
+  );
+  assert.deepEqual(holds, ['good', 'new', 'longer', 'old', 'mine', 'old']);
+  assert.equal(readlinkSync(join(current, 'a', 'link')), 'missing');
+  const left = ['.verification-1.tmp', 'a/__pycache__'].filter((path) =>
+    lstatSync(join(current, path), { throwIfNoEntry: false }),
+  );
+  assert.deepEqual(left, []);
+});
+
+test('what can’t be put into its place waits for the next start, and the rest is there', async () => {
+  const fresh = folderWith({ 'a/b': 'x', c: 'x' });
+  const restored = restoreRuntime(
+    {
+      installer: () => ({ canReinstall: () => true, reinstallForRepair: async () => fresh }),
+      runtimeInUse: folderWith({ a: 'a file where a folder has to be' }),
+      platform: PLATFORM,
+      refreshEngine: () => true,
+      log: silentLog,
+    },
+    () => {},
+    new AbortController().signal,
+  );
+  assert.deepEqual(await restored, { restartRequired: true });
+});
+
+for (const [error, reason] of [
+  [new Error('x', { cause: new RuntimeFailure('integrity', 'no space left') }), 'network'],
+  [Object.assign(new Error('write'), { code: 'ENOSPC' }), 'disk'],
+  [new Error('EBUSY: resource busy'), 'permission'],
+  [new Error('The CDN answered HTTP 404'), 'network'],
+  [new Error('unexpected end of archive'), 'damaged'],
+] as const) {
+  test(`a restore that fails with "${error.message}" is a matter of: ${reason}`, () => {
+    assert.equal(restoreFailureReason(error), reason);
+  });
+}
+
+for (const [cause, files, probeError, reason] of [
+  ['blocked', 'damaged', '', 'damaged'],
+  ['crash', 'intact', 'spawn EFTYPE', 'blocked'],
+  ['crash', 'intact', 'not enough space', 'disk'],
+  ['permission', 'damaged', '', 'permission'],
+  ['conflict', 'intact', 'exit code 1', 'persistent'],
+] as const) {
+  test(`when nothing helped: ${cause}, ${files} files, "${probeError}" is told as ${reason}`, () => {
+    assert.equal(finalReason(cause, files, probeError), reason);
+  });
+}

@@ -1,0 +1,11 @@
+// Reads in a thread of its own: sessions and databases of other assistants may be huge.
+
+import { answerCalls } from '../../../base/callThread.ts';
+import { countArtifacts } from './artifacts.ts';
+import { listProjectFolders } from './projectFolders.ts';
+import { listSessionFiles, readSession } from './reader.ts';
+
+const reader = { countArtifacts, listProjectFolders, listSessionFiles, readSession };
+export type Reader = typeof reader;
+
+answerCalls(reader);

@@ -1,0 +1,32 @@
+// The assistants from which people can bring things over, and where they keep what they have.
+
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import type { ToolId } from '../../bridge/requests/migration.ts';
+
+export interface Tool {
+  readonly id: ToolId;
+  /** Its own name. */
+  readonly displayName: string;
+}
+
+export interface ToolPlaces {
+  /** The user's home folder. */
+  readonly homeDir: string;
+  /** Where programs keep their data on Windows. */
+  readonly appData?: string | undefined;
+  readonly platform?: NodeJS.Platform;
+}
+
+export const TOOLS: readonly Tool[] = [
+  { id: 'claude-code', displayName: 'Claude Code' },
+  { id: 'ruzurida', displayName: 'RuzuRida' },
+  { id: 'hermes', displayName: 'Hermes' },
+];
+
+/** Where it would be when it isn't there. */
+export function resolveSourceRoot(id: ToolId, { homeDir, appData, platform = process.platform }: ToolPlaces): string {
+  const usual = join(homeDir, id === 'claude-code' ? '.claude' : `.${id}`);
+  const onWindows = platform === 'win32' && appData ? [join(appData, id === 'claude-code' ? 'Claude' : id)] : [];
+  return [usual, ...onWindows].find((root) => existsSync(root)) ?? usual;
+}

@@ -1,0 +1,41 @@
+import assert from 'node:assert/strict';
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { after, test } from 'node:test';
+import { startApplication } from './application.ts';
+import { Person } from './person.ts';
+
+const application = await startApplication();
+const { cloud, folder, page, stop } = application;
+after(stop);
+
+test('a talk with another assistant goes on here, with its skills', async () => {
+  const theirs = join(folder, 'home', '.claude');
+  mkdirSync(join(theirs, 'projects', 'fair'), { recursive: true });
+  mkdirSync(join(theirs, 'skills', 'haggling'), { recursive: true });
+  const said = [
+    { type: 'user', message: { role: 'user', content: 'The stand costs 4711 yuan.' } },
+    { type: 'assistant', message: { id: 'm', role: 'assistant', content: [{ type: 'text', text: 'Noted.' }] } },
+  ];
+  writeFileSync(join(theirs, 'projects', 'fair', 's1.jsonl'), said.map((row) => JSON.stringify(row)).join('\n'));
+  writeFileSync(
+    join(theirs, 'skills', 'haggling', 'SKILL.md'),
+    '---\nname: haggling\ndescription: Gets better prices\n---\nAsk for ten percent less.',
+  );
+  const person = new Person(application);
+  await person.beSignedIn();
+  await page.run(`location.hash = '#/settings?section=data-migration'`);
+  await page.click('[name=bring-over]:enabled');
+  await page.until(`document.querySelector('.other-assistants .outcome')`);
+
+  const chat = await page.until<string>(
+    `quorvane.conversation.list().then((all) => all.find(({ title }) => title.includes('4711'))?.id)`,
+  );
+  await cloud.prepare({ calls: [{ tool: 'skill_view', input: { name: 'haggling' } }] }, { text: 'Offer 4240.' });
+  await person.send(chat, 'What shall we offer?');
+  const { content, toolCalls = [] } = (await person.utterancesOf(chat)).at(-1) ?? {};
+  assert.equal(content, 'Offer 4240.');
+  assert.match(String(toolCalls[0]?.output), /ten percent less/);
+  const calls = await cloud.modelCalls();
+  assert.match(JSON.stringify(calls.find((call) => JSON.stringify(call).includes('What shall we offer'))), /4711 yuan/);
+});
