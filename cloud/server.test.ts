@@ -1,12 +1,13 @@
 import assert from 'node:assert/strict';
 import { fork } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync, readFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { request } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { type Answer, startModelServer, streamed as streamedEvents } from '../agent/testing/modelServer.ts';
+import { downloadResumable } from '../src/base/files/download.ts';
 import { anthropicForm } from './forms/anthropic.ts';
 import { openAiForm } from './forms/openAi.ts';
 import { startCloud } from './server.ts';
@@ -126,6 +127,19 @@ for (const [what, path, credential] of [
     assert.equal((await get(path, credential === 'guest' ? cloud.apiKey : credential)).status, 401);
   });
 }
+
+test('without a list nobody is offered a local model', async () => {
+  assert.deepEqual((await get('/cdn/local-model/releases.json')).body, { releases: [] });
+});
+
+test('a download that broke off goes on where it ended', async () => {
+  mkdirSync(join(folder, 'runtimes'));
+  writeFileSync(join(folder, 'runtimes', 'agent.zip'), 'whole content');
+  const unfinished = join(emptyFolder(), 'agent.zip');
+  writeFileSync(unfinished, 'WHOLE');
+  await downloadResumable(`${cloud.url}/cdn/runtimes/agent.zip`, unfinished, 13);
+  assert.equal(readFileSync(unfinished, 'utf8'), 'WHOLE content');
+});
 
 test('what nobody serves is "not offered here"', async () => {
   assert.deepEqual(await post('/api/unheard/of', {}), {

@@ -160,6 +160,14 @@ const states: Readonly<Record<string, () => Promise<unknown>>> = {
     await open('locale=vi#/tools/company-data?section=grants');
     await page.waitForSelector('[name=member-phone]');
   },
+  'the accounts of a team': async () => {
+    await open('locale=ar#/settings?section=team');
+    await page.waitForSelector('[name=sync-wecom]');
+  },
+  'what the system permits': async () => {
+    await open('locale=en-US#/settings?section=system-permissions');
+    await page.waitForSelector('[name=restart]');
+  },
   'who used company data': async () => {
     await open('locale=ms#/tools/company-data?section=access');
     await page.waitForSelector('[name=accessed-source]');

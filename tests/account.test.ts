@@ -36,7 +36,7 @@ const methods =
   promptStudio.list publishRuns.list pyExt.list rdParseDoc resource.enumerateAll sessionDigest.list sessionRegistry.list
   skillSync.getStatus solutionRt.list solutionStudio.onEvent telemetry.tasks voiceControl.modelPackExport voiceDictate
   voiceHud.mirror wechatClawbot.listBound wecomTodo.getConnection workbenches.velmaroTutorStatus workFolder.list
-  workflowList workflowTriggers.status workspaceTreeSummary yelvoApi.qqbotQrStatus`.split(/\s+/);
+  workflowList workflowTriggers.status workspaceTreeSummary yelvoApi.onPairingPendingChanged`.split(/\s+/);
 
 test('every group of the bridge answers the page, or says clearly that it has nothing behind it yet', async () => {
   const unclear = await page.run(`Promise.all(${JSON.stringify(methods)}.map(async (path) => {

@@ -74,6 +74,11 @@ test('a person installs a model on this computer and chats with it, also after i
   await person.say('Still there?');
   assert.equal((await person.linesOf(id)).at(-1), `general_assistant: ${model}`);
 
+  // It goes with the application, and comes back with the next message.
+  await application.restart();
+  await person.send(id, 'And now?');
+  assert.equal((await person.linesOf(id)).at(-1), `general_assistant: ${model}`);
+
   await page.run(`void (location.hash = '/settings?section=local-model')`);
   await page.click('.local-model [name=uninstall]');
   await page.click('dialog.confirm[open] .danger');

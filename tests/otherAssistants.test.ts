@@ -9,12 +9,15 @@ const application = await startApplication();
 const { cloud, folder, page, stop } = application;
 after(stop);
 
-test('a talk with another assistant goes on here, with its skills', async () => {
+test('a talk with another assistant goes on here, with its skills and what it remembers of the project', async () => {
   const theirs = join(folder, 'home', '.claude');
-  mkdirSync(join(theirs, 'projects', 'fair'), { recursive: true });
+  const cwd = join(folder, 'home', 'fair');
+  mkdirSync(cwd);
+  mkdirSync(join(theirs, 'projects', 'fair', 'memory'), { recursive: true });
+  writeFileSync(join(theirs, 'projects', 'fair', 'memory', 'MEMORY.md'), 'Our stand is number 17.');
   mkdirSync(join(theirs, 'skills', 'haggling'), { recursive: true });
   const said = [
-    { type: 'user', message: { role: 'user', content: 'The stand costs 4711 yuan.' } },
+    { type: 'user', cwd, message: { role: 'user', content: 'The stand costs 4711 yuan.' } },
     { type: 'assistant', message: { id: 'm', role: 'assistant', content: [{ type: 'text', text: 'Noted.' }] } },
   ];
   writeFileSync(join(theirs, 'projects', 'fair', 's1.jsonl'), said.map((row) => JSON.stringify(row)).join('\n'));
@@ -36,6 +39,6 @@ test('a talk with another assistant goes on here, with its skills', async () => 
   const { content, toolCalls = [] } = (await person.utterancesOf(chat)).at(-1) ?? {};
   assert.equal(content, 'Offer 4240.');
   assert.match(String(toolCalls[0]?.output), /ten percent less/);
-  const calls = await cloud.modelCalls();
-  assert.match(JSON.stringify(calls.find((call) => JSON.stringify(call).includes('What shall we offer'))), /4711 yuan/);
+  const calls = (await cloud.modelCalls()).map((call) => JSON.stringify(call));
+  assert.match(calls.find((call) => call.includes('What shall we offer')) ?? '', /number 17.*4711 yuan/);
 });

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -47,12 +47,16 @@ const endService = () => {
   return services[0]?.port;
 };
 
-test('an agent whose program was deleted is repaired by itself, and the chat goes on as before', async () => {
+test('an agent with deleted and damaged programs is repaired by itself, and the chat goes on as before', async () => {
   const id = await person.newChat();
   await person.send(id, 'Hello');
   const before = await person.linesOf(id);
   const agent = join(runtimeFolder(), 'vendor', 'quorvane-agent');
-  for (const path of ['quorvane', 'dist']) rmSync(join(agent, path), { recursive: true });
+  for (const path of ['quorvane', `dist/${process.platform}-${process.arch}`]) {
+    rmSync(join(agent, path), { recursive: true });
+  }
+  const program = join(agent, 'dist', 'agent', 'main.cjs');
+  writeFileSync(program, ' '.repeat(statSync(program).size));
   endService();
   const { diagnostics, outcome } = await repaired();
   assert.deepEqual(outcome, { kind: 'repaired' }, diagnostics);
@@ -78,7 +82,7 @@ test('one click brings back an agent whose settings are damaged and whose port s
   });
   const state = await repair();
   other.close();
-  assert.deepEqual(state.outcome, { kind: 'repaired' }, state.diagnostics);
+  assert.deepEqual(state.outcome, { kind: 'repaired', restartRequired: true }, state.diagnostics);
   assert.deepEqual(parse(readFileSync(settings, 'utf8')).model, parse(before).model);
   const id = await person.newChat();
   await person.send(id, 'And now?');

@@ -26,11 +26,16 @@ after(async () => {
   rmSync(installed, { recursive: true, force: true });
 });
 
-const built = { main: join(folder, 'built', 'main'), renderer: join(folder, 'built', 'renderer') };
+const built = {
+  main: join(folder, 'built', 'main'),
+  renderer: join(folder, 'built', 'renderer'),
+  manifests: join(folder, 'built', 'manifests'),
+};
 for (const part of ['app', 'packages', 'bridge']) {
   cpSync(join(root, 'dist', part), join(built.main, part), { recursive: true });
 }
 cpSync(join(root, 'dist', 'pages'), built.renderer, { recursive: true });
+groupOf(built.manifests, { 'engine-manifest.json': '{ "ruzurida": { "include": false } }' });
 
 /** The code as it was built, but for these files. */
 async function publish(version: string, changes: Partial<Record<keyof typeof built, Record<string, string>>> = {}) {
@@ -43,7 +48,7 @@ async function publish(version: string, changes: Partial<Record<keyof typeof bui
   };
   await publishVersion(join(folder, 'cloud', 'updates'), {
     version,
-    groups: { main: groupWith('main'), renderer: groupWith('renderer') },
+    groups: { main: groupWith('main'), renderer: groupWith('renderer'), manifests: groupWith('manifests') },
   });
 }
 
@@ -58,8 +63,13 @@ test('a new version is taken at the next start; one that can’t be loaded gives
   const { ready, hotError } = await check();
   assert.deepEqual([ready, hotError], [{ version: '0.1.1', kind: 'hot' }, undefined]);
   assert.equal((await status()).codeVersion, first);
+  const isRuzuRidaLeftOut = () =>
+    page.run(`quorvane.getVendorHealth().then(({ components }) =>
+      components.find(({ id }) => id === 'ruzurida_cli').status === 'ok')`);
+  assert.equal(await isRuzuRidaLeftOut(), false);
   await restart();
   assert.equal((await status()).codeVersion, '0.1.1');
+  assert.equal(await isRuzuRidaLeftOut(), true, 'the new version’s own manifest counts');
 
   await publish('0.1.2', { main: { 'app/main.cjs': 'throw new Error("a bad day")' } });
   await check();

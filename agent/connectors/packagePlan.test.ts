@@ -20,7 +20,7 @@ function playInstallers(context: TestContext): void {
     'npm',
     `case "$2" in ${answers.join(' ')} offline) echo '{"error":{"code":"ECONNREFUSED"}}';; *) ${unknown};; esac`,
   );
-  play('uv', 'read -r wanted; [ "$wanted" = mail ] && echo mail==2.1');
+  play('uv', 'read -r wanted; case "$wanted" in mail) echo mail==2.1;; =*) exit 2;; *) exit 1;; esac');
   process.env.PATH = [folder, path].join(delimiter);
   context.after(() => {
     process.env.PATH = path;
@@ -40,6 +40,7 @@ test('a package is planned with the version that would come', {
   assert.match(await plan('evil'), /"block"/);
   await assert.rejects(plan('mail', 'node'), { code: 'package_not_found' });
   await assert.rejects(plan('nobody'), { code: 'package_not_found' });
+  await assert.rejects(plan('@acme/nobody'), { code: 'package_not_found' });
   await assert.rejects(plan('offline'), { code: 'registry_silent' });
   for (const spec of ['', '--help', '../x', 'https://x.example/a.tgz', 'a b']) {
     await assert.rejects(plan(spec), { code: 'package_name_invalid' }, spec);

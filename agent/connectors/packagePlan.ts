@@ -58,11 +58,13 @@ const PACKAGE = /^(?:@[a-z\d][\w.-]*\/)?[a-z\d][\w.-]*(?:@[\w.^~-]+)?$/i;
 const HELD = /^\d+\.\d+\.\d+-security/;
 const LONGEST_MS = 30_000;
 
-/** Without a runtime, packages for Node go first. */
+/** Without a runtime, packages for Node go first. Only those have an owner in their name. */
 export async function planPackage({ spec, env, runtime }: Loose): Promise<Loose> {
   const wanted = text(spec).trim();
   if (!PACKAGE.test(wanted)) throw new Refusal(400, 'package_name_invalid', `"${wanted}" is no name of a package`);
-  const kinds = (['node', 'python'] as const).filter((kind) => !runtime || kind === runtime);
+  const kinds = (['node', 'python'] as const).filter((kind) =>
+    runtime ? kind === runtime : kind === 'node' || !wanted.startsWith('@'),
+  );
   const answers: Answer[] = [];
   for (const kind of kinds) {
     const installer = installers[kind];

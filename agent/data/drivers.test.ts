@@ -50,7 +50,7 @@ test('a driver is installed when it is wanted, and the database answers', { skip
   const [home, packages] = [emptyFolder(), emptyFolder()];
   const options = { home, mostRows: 1, allowsLoopback: true, signal: new AbortController().signal };
   const database = { name: 'erp', type: 'oracle', host: 'db.example', database: 'ORCL' } as const;
-  const ask = (password: string) => queryDatabase({ ...database, password }, 'SELECT 1 FROM dual', options);
+  const ask = (password: string) => queryDatabase({ ...database, password }, 'SELECT 1 FROM dual;\n', options);
   process.env.PIP_NO_INDEX = '1';
   process.env.PIP_FIND_LINKS = packages;
   context.after(() => {
@@ -88,4 +88,10 @@ test('only a Python with pip installs drivers', { skip: !python }, async () => {
   assert.equal((await probePython({ path: python })).ok, true);
   assert.deepEqual(await probePython({ path: bare }), { ok: false, error: 'no_pip' });
   assert.deepEqual(await probePython({ path: join(folder, 'none') }), { ok: false, error: 'probe_failed' });
+});
+
+test('a chosen Python that has gone is named as what is missing', async () => {
+  const home = emptyFolder();
+  writeFileSync(join(home, '.env'), 'QUORVANE_PIP_PYTHON=/gone/python\n');
+  assert.match(JSON.stringify(await ensureDrivers(home, { types: ['oracle'] })), /"no_python"/);
 });

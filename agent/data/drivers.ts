@@ -85,20 +85,24 @@ function install(home: string, type: string): Promise<void> {
   return running;
 }
 
+/** Also when the chosen one has gone since. */
+const noPython = () => new Refusal(422, 'no_python', 'There is no Python on this computer to install the driver with');
+
 async function installAnew(home: string, type: string): Promise<void> {
   if (Object.hasOwn(BUILT_IN, type)) return;
   if (!isPackaged(type)) throw new Refusal(400, 'db_type_unknown', `There is no driver for "${type}"`);
   if (driverOf(home, type)) return;
   const python = pythonIn(home);
-  if (!python) throw new Refusal(422, 'no_python', 'There is no Python on this computer to install the driver with');
+  if (!python) throw noPython();
   const target = folderFor(home, type, python);
   const fresh = temporaryBeside(target, `.${process.pid}.new`);
   await mkdir(fresh, { recursive: true });
   try {
     const wanted = ['install', '--disable-pip-version-check', '--no-input', '--target', fresh, PACKAGES[type].package];
-    await run(python, ['-m', 'pip', ...wanted], { env: buildPythonEnv(process.env), timeout: INSTALL_MS });
+    await run(python, ['-I', '-m', 'pip', ...wanted], { env: buildPythonEnv(process.env), timeout: INSTALL_MS });
     await replaceFolder(fresh, target);
   } catch (error) {
+    if ((error as Loose).code === 'ENOENT') throw noPython();
     const said = text((error as Loose).stderr)
       .trim()
       .split('\n')
@@ -117,6 +121,6 @@ export async function probePython({ path }: Loose): Promise<Loose> {
       () => undefined,
     );
   if (!/^Python 3\./.test((await ask('--version')) ?? '')) return { ok: false, error: 'probe_failed' };
-  const pip = await ask('-m', 'pip', '--version');
+  const pip = await ask('-I', '-m', 'pip', '--version');
   return pip ? { ok: true, pip } : { ok: false, error: 'no_pip' };
 }

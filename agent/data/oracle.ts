@@ -28,7 +28,7 @@ try:
     connection.call_timeout = question["longestMs"]
     cursor = connection.cursor()
     cursor.execute("SET TRANSACTION READ ONLY")
-    cursor.execute(question["sql"])
+    cursor.execute(question["sql"].rstrip("; \\n")) # Oracle takes none at the end
     tell([column[0] for column in cursor.description])
     for row in cursor: tell(list(row))
 except Exception as error:

@@ -3,7 +3,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { parse } from 'yaml';
-import { isSecretKeyName } from '../../src/base/log/redaction.ts';
+import { isSecretKeyName, secretsUnderNames } from '../../src/base/log/redaction.ts';
 import { type Loose, record } from '../../src/base/loose.ts';
 import { ENVIRONMENT } from '../contract.ts';
 import { renewedKeys } from '../model/renewedKeys.ts';
@@ -41,7 +41,7 @@ export function readAgentHome(
   const inFile = Object.keys(stored).filter(isSecretKeyName);
   const secretNames = new Set([keyVariable, ...inFile, ...keyNames, ...told, ...doors]);
   const variables = { ...stored, ...withoutEmpty(environment) };
-  const mask = secretMask([...[...secretNames].map((name) => variables[name]), ...secretsIn(config)]);
+  const mask = secretMask([...[...secretNames].map((name) => variables[name]), ...secretsUnderNames(config)]);
   return {
     folder,
     config,
@@ -50,12 +50,6 @@ export function readAgentHome(
     mask: (text) => secretMask(renewedKeys())(mask(text)),
     identity: readIfThere(join(folder, 'SOUL.md')).trim(),
   };
-}
-
-/** Texts under names such as "api_key" and "Authorization", wherever they stand. */
-function secretsIn(settings: unknown, name = ''): string[] {
-  if (typeof settings === 'string') return isSecretKeyName(name) ? [settings.replace(/^(?:Bearer|Basic)\s+/i, '')] : [];
-  return Object.entries(settings ?? {}).flatMap(([key, value]) => secretsIn(value, key));
 }
 
 function readIfThere(path: string): string {

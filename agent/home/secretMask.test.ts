@@ -5,6 +5,8 @@ import { secretMask } from './secretMask.ts';
 for (const [key, isHidden] of [
   ['sk-a1b2c3d4e5', true],
   ['correcthorsebatterystaplecorrect', true],
+  ['kzqxvbnmwrtplsdf', true],
+  ['kzqx vbnm wrtp lsdf', true],
   ['lm-studio', false],
   ['not-needed', false],
 ] as const) {

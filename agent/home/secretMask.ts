@@ -2,7 +2,9 @@
 
 const MIN_LENGTH = 8;
 /** Servers on the user's own machine take any word for a key, such as "not-needed": files must go on saying it. */
-const plainWords = /^[a-z]+(?:[-_ ][a-z]+)*$/i;
+const plainWords = /^[a-z]{1,15}(?:[-_ ][a-z]{1,15})*$/i;
+/** Mail services give out passwords of sixteen letters for programs, some of them in fours. */
+const inFours = /^[a-z]{4}(?: [a-z]{4}){3}$/i;
 const MAX_WORDS = 24;
 export const MASK = '***';
 
@@ -13,4 +15,4 @@ export function secretMask(values: readonly (string | undefined)[]): (text: stri
 }
 
 const looksLikeKey = (value: string) =>
-  value.length >= MIN_LENGTH && (value.length > MAX_WORDS || !plainWords.test(value));
+  value.length >= MIN_LENGTH && (value.length > MAX_WORDS || !plainWords.test(value) || inFours.test(value));

@@ -93,8 +93,10 @@ test('only the recorded server is stopped, not who has its number now', async ()
       join(folder, ...LOCAL_MODEL_FOLDER, LOCAL_MODEL_SERVER),
       JSON.stringify({ pid: child.pid, model_path }),
     );
-  note('/models/another.gguf');
-  assert.deepEqual(await run(folder, '', '--stop'), [{ ok: true, changed: false, running: false }]);
+  for (const other of ['/models/another.gguf', '']) {
+    note(other);
+    assert.deepEqual(await run(folder, '', '--stop'), [{ ok: true, changed: false, running: false }]);
+  }
   assert.equal(child.exitCode ?? child.signalCode, null);
   note('/models/small.gguf');
   const ended = new Promise((resolve) => child.once('exit', resolve));

@@ -1,10 +1,9 @@
 // The models' files. Each is complete and checked before it gets its name, which holds its digest: what the vendor changes
 // later is another file. A download that broke off goes on where it ended, also after a restart.
 
-import { createHash } from 'node:crypto';
-import { createReadStream, mkdirSync, readdirSync, renameSync, rmSync, statSync } from 'node:fs';
+import { mkdirSync, readdirSync, renameSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
-import { pipeline } from 'node:stream/promises';
+import { sha256OfFile } from '../../src/base/digest.ts';
 import { messageOf } from '../../src/base/errors/messageOf.ts';
 import { downloadResumable } from '../../src/base/files/download.ts';
 import { withRetry } from '../../src/base/retry.ts';
@@ -56,7 +55,7 @@ export async function downloadModel(
     if (isDiskFull(error)) throw new Problem(i18nKey('磁盘空间不够，请清理后再下载'));
     throw new Problem(i18nKey('模型没有下载完，请检查网络后重试：会从断开的地方继续'));
   }
-  if ((await digestOf(partial)) !== model.sha256) {
+  if ((await sha256OfFile(partial)) !== model.sha256) {
     rmSync(partial, { force: true });
     throw new Problem(i18nKey('下载的模型与发布的不一致，已经删除，请重新下载'));
   }
@@ -66,12 +65,6 @@ export async function downloadModel(
 
 const mayPass = (error: unknown) => !isDiskFull(error) && !/^HTTP 4/.test(messageOf(error));
 const isDiskFull = (error: unknown) => (error as NodeJS.ErrnoException).code === 'ENOSPC';
-
-async function digestOf(path: string): Promise<string> {
-  const hash = createHash('sha256');
-  await pipeline(createReadStream(path), hash);
-  return hash.digest('hex');
-}
 
 /** Files that belong to none of these versions go. */
 export function removeOthers(home: string, releases: readonly (Release | undefined)[]): void {

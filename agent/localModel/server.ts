@@ -28,7 +28,7 @@ export async function runningServer(home: string): Promise<LocalModelServer | un
     model_path: text(stored.model_path),
     started_at: number(stored.started_at),
   };
-  return server.pid > 1 && (await isStill(server)) ? server : undefined;
+  return server.pid > 1 && server.model_path !== '' && (await isStill(server)) ? server : undefined;
 }
 
 async function isStill({ pid, port, model_path }: LocalModelServer): Promise<boolean> {

@@ -30,9 +30,11 @@ export function listAuxiliary(home: string): Loose {
 function slotOf(key: string, home: AgentHome): Loose {
   const main = record(home.config.model);
   const { provider, model } = record(record(home.config.auxiliary)[key]);
-  const follows_main = ['', MAIN].includes(text(provider));
-  const wanted = { provider: follows_main ? '' : text(provider), model: text(model) };
-  const endpoint = endpointFor(wanted, home) ?? endpointFor({}, home);
+  const named = provider === MAIN ? '' : text(provider);
+  const chosen = endpointFor({ provider: named, model: text(model) }, home);
+  const endpoint = chosen ?? endpointFor({}, home);
+  // When the provider is gone, the chat's own model does the work.
+  const follows_main = named === '' || !chosen;
   return {
     ...{ key, ...SLOTS[key], keep_auto: false, defaults: { provider: MAIN, model: '' } },
     config: { provider: text(provider), model: text(model), api_key_set: Boolean(endpoint?.apiKey) },
@@ -41,7 +43,7 @@ function slotOf(key: string, home: AgentHome): Loose {
       model: endpoint?.model ?? '',
       base_url: endpoint?.baseUrl ?? '',
       follows_main,
-      model_follows_main: text(model) === '' || text(model) === text(main.default),
+      model_follows_main: !chosen || text(model) === '' || text(model) === text(main.default),
     },
   };
 }

@@ -45,6 +45,7 @@ before(async () => {
     'Noted.',
     'Forgotten.',
     ...['One.', 'Two.', 'Three.', 'Again three.', 'Ann wants three things.', 'Four.', 'Me too.'],
+    ...['Noted, too.', 'Read.'],
   ]);
   const settings = { default: 'main-model', provider: 'custom', base_url: model.address, api_key: 'main-key-123' };
   writeFileSync(join(home, 'config.yaml'), JSON.stringify({ model: settings }));

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { list, record } from '../../src/base/loose.ts';
 import { readAgentHome } from '../home/agentHome.ts';
+import { editSettings, partOf } from '../home/editHome.ts';
 import { emptyFolder } from '../testing/agentProcess.ts';
 import { changeAuxiliary, listAuxiliary, resetAuxiliary } from './auxiliary.ts';
 import { deleteCredentials, setActiveModel, setCredentials } from './modelSettings.ts';
@@ -45,6 +46,10 @@ test('summaries have a model of their own until they follow the chat again', () 
   const effective = () => record(record(list(listAuxiliary(home).slots)[0]).effective);
   assert.deepEqual([effective().provider, effective().model, effective().follows_main], ['two', 'small', false]);
   assert.throws(() => changeAuxiliary(home, 'compression', { provider: 'three', model: 'x' }), { status: 404 });
+  editSettings(home, (settings) => {
+    delete partOf(settings, 'providers').two;
+  });
+  assert.deepEqual([effective().model, effective().follows_main], ['m1', true]);
   resetAuxiliary(home, 'compression');
   assert.deepEqual([effective().provider, effective().model, effective().follows_main], ['one', 'm1', true]);
 });

@@ -101,7 +101,7 @@ function placesOf({ folder, writable, hidden }: Confinement): readonly (readonly
   ];
   const places = wanted
     .filter(([path]) => existsSync(path))
-    .map(([path, access]) => [realpathSync(path), access] as const);
+    .map(([path, access]) => [realpathSync.native(path), access] as const);
   return [...new Map(places)].sort(([one], [other]) => one.length - other.length);
 }
 

@@ -37,8 +37,8 @@ setFlagsFromString('--enable-experimental-regexp-engine-on-excessive-backtracks'
 
 const tell = (finding: Finding) => parentPort?.postMessage(finding);
 const { place, files, pattern, applicationData }: Search = workerData;
-const root = realpathSync(place);
-const ownFolder = applicationData && existsSync(applicationData) ? realpathSync(applicationData) : undefined;
+const root = realpathSync.native(place);
+const ownFolder = applicationData && existsSync(applicationData) ? realpathSync.native(applicationData) : undefined;
 const isOwnData = (path: string) => ownFolder !== undefined && isPathInside(ownFolder, path);
 /** Whoever names such a place has a person's word. */
 const maySeeSecrets = HOLDS_SECRETS.test(place) || HOLDS_SECRETS.test(root);
@@ -93,7 +93,7 @@ function leadsToFile(link: string): boolean {
 /** Nothing when it leads nowhere, or in a circle. */
 function targetOf(link: string): string | undefined {
   try {
-    return realpathSync(link);
+    return realpathSync.native(link);
   } catch {
     return undefined;
   }

@@ -79,7 +79,7 @@ const hasForeignLetters = (next: string, text: string) => {
 };
 
 function replaceBytes(path: string, next: Buffer, base: Buffer): boolean {
-  const target = realpathSync(path);
+  const target = realpathSync.native(path);
   const { mode, uid, gid } = statSync(target);
   // The system asks only for the folder's rights, and lets an administrator do anything.
   if (!(mode & 0o222) || !isWritable(target)) throw new Error(`${path} is write-protected. Nothing was done.`);

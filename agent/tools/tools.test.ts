@@ -99,6 +99,15 @@ test('writing keeps links and permissions, and makes missing folders', async () 
   await writeTool.run({ path: 'link', content: 'new' }, context);
   assert.equal(readFileSync(join(folder, 'run.sh'), 'utf8'), 'new');
   assert.equal(statSync(join(folder, 'run.sh')).mode & 0o777, 0o775);
+  // As the system reads it, ".." behind a link goes up from where that leads.
+  for (const path of ['releases/1', 'releases/shared', 'shared']) mkdirSync(join(folder, path), { recursive: true });
+  for (const path of ['releases/shared/notes', 'shared/notes']) writeFileSync(join(folder, path), 'old');
+  symlinkSync('releases/1', join(folder, 'current'));
+  symlinkSync('current/../shared/notes', join(folder, 'notes'));
+  await readTool.run({ path: 'notes' }, context);
+  await writeTool.run({ path: 'notes', content: 'new' }, context);
+  assert.equal(readFileSync(join(folder, 'releases', 'shared', 'notes'), 'utf8'), 'new');
+  assert.equal(readFileSync(join(folder, 'shared', 'notes'), 'utf8'), 'old');
   await use(writeTool, folder, { path: 'a/b/c.txt', content: '好' });
   assert.equal(await use(readTool, folder, { path: 'a/b/c.txt' }), '好');
 });

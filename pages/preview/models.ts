@@ -36,6 +36,7 @@ export function scriptedModels(providers: Record<string, unknown>) {
       providers[id] = { ...channel, configured: true, customLlm: true, models: [], apiKeyMasked: '••••5678' };
       return { ok: true, id };
     },
+    onYelvoApiWarmup: () => () => {},
     customLlmRemove: async ({ id }: Saved) => {
       delete providers[id];
       return { ok: true };

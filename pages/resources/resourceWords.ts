@@ -1,8 +1,10 @@
 // How resources are told to people: names, states, and where something can be done about them.
 
+import { shallowRef } from 'vue';
 import { i18nKey, t } from '../../src/base/texts/translate.ts';
 import type { ResourceEntry } from '../../src/bridge/requests/resources.ts';
 import { type ResourceKind, RUNTIME_NOT_READY } from '../../src/bridge/vocabulary/resources.ts';
+import { quorvane } from '../bridge.ts';
 import { toolTitle } from '../chat/toolWords.ts';
 import { visibleText } from '../parts/visibleText.ts';
 
@@ -15,10 +17,22 @@ const TOOLSETS: Readonly<Record<string, string>> = {
   collaboration: i18nKey('团队协作'),
 };
 
+/** By kind and the name among employees. */
+const knownNames = shallowRef<Readonly<Record<string, string>>>({});
+
+/** Skills and providers are called here as on their own pages. */
+export async function readNames(): Promise<void> {
+  const [skills, { providers }] = await Promise.all([quorvane.skillSync.list(), quorvane.modelsGetProviderConfig()]);
+  knownNames.value = Object.fromEntries([
+    ...skills.map(({ name, title }) => [`skill ${name}`, title]),
+    ...Object.entries(providers).map(([id, { name }]) => [`provider ${id}`, name]),
+  ]);
+}
+
 export function nameOf({ id, kind, name }: ResourceEntry): string {
   if (kind === 'tool') return toolTitle(id);
   const toolset = kind === 'toolset' ? TOOLSETS[id] : undefined;
-  return toolset ? t(toolset) : visibleText(name);
+  return toolset ? t(toolset) : visibleText(knownNames.value[`${kind} ${name}`] ?? name);
 }
 
 /** Words of the list. Other reasons are sentences already. */

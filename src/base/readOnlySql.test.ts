@@ -41,6 +41,7 @@ for (const [dialect, query] of [
   ['sqlite', "SELECT [']; DROP TABLE t; --']"],
   ['oracle', "SELECT q'[ ' ]', 1 FROM dual; DROP TABLE t --'"],
   ['oracle', "SELECT nq'!a'!' FROM t; DROP TABLE t"],
+  ['oracle', "WITH FUNCTION f(a CHAR := q'😀a😀') RETURN INT IS BEGIN DELETE FROM t; RETURN 1; END; SELECT f FROM t"],
   ['oracle', "SELECT utl_http.request('http://x.example') FROM dual"],
 ] as const satisfies readonly (readonly [SqlDialect, string])[]) {
   test(`quotes hide nothing from ${dialect}: ${query}`, () => assert.equal(isReadOnlySql(query, dialect), false));

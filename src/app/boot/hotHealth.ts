@@ -155,9 +155,9 @@ export function evaluateLastRun(
   const { run } = state;
   if (!run) return { state, runningElsewhere: null };
   const { version, pid, startedAt, aliveAt, cleanExit, crashed } = run;
-  // One that has said goodbye may still be ending while its successor starts.
   // A clock that was set back doesn't make it younger.
   const isRecent = Math.abs(now - aliveAt) < ALIVE_STALE_MS;
+  // One that has said goodbye may still be ending while its successor starts.
   if (!cleanExit && pid !== process.pid && isRecent && isProcessAlive(pid)) {
     return { state, runningElsewhere: version };
   }

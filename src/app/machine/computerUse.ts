@@ -1,10 +1,10 @@
 // Whether AI employees can operate other applications on this computer: its displays, the Python that their tools need, and
 // on Windows the session that the application runs in.
 
-import { execFile } from 'node:child_process';
 import { existsSync, readdirSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { record } from '../../base/loose.ts';
+import { isRecord, jsonIn } from '../../base/loose.ts';
+import { neutralFolder } from '../../base/processes/neutralFolder.ts';
 import { buildPythonEnv } from '../../base/processes/pythonEnvironment.ts';
 import { t } from '../../base/texts/translate.ts';
 import type {
@@ -13,6 +13,7 @@ import type {
   PermissionReport,
   WindowsSession,
 } from '../../bridge/requests/machine.ts';
+import { commandOutput } from '../../core/runtime/commandOutput.ts';
 
 const PYTHON_TIMEOUT_MS = 15_000;
 const SESSION_TIMEOUT_MS = 8000;
@@ -111,12 +112,10 @@ export async function probePythonModules(
 ): Promise<Readonly<Record<string, unknown>> | undefined> {
   const safe = names.filter((name) => /^[A-Za-z_][\w.]*$/.test(name));
   const env = buildPythonEnv(process.env, embedded ? { pythonHome: dirname(python) } : {});
-  const said = await outputOf(python, ['-c', findModules, ...safe], { env, timeout: PYTHON_TIMEOUT_MS });
-  try {
-    return record(JSON.parse(said.trim().split('\n').at(-1) ?? ''));
-  } catch {
-    return undefined;
-  }
+  const place = { cwd: neutralFolder, env };
+  const said = await commandOutput(python, ['-c', findModules, ...safe], PYTHON_TIMEOUT_MS, place);
+  const found = jsonIn(said?.trim().split('\n').at(-1) ?? '');
+  return isRecord(found) ? found : undefined;
 }
 
 const sessionQuestion = `$id = (Get-Process -Id $PID).SessionId
@@ -129,7 +128,7 @@ export async function queryWinSession(
 ): Promise<WindowsSession | undefined> {
   if (platform !== 'win32') return undefined;
   const args = ['-NoProfile', '-NonInteractive', '-ExecutionPolicy', 'Bypass', '-Command', sessionQuestion];
-  return parseSession(await outputOf('powershell', args, { timeout: SESSION_TIMEOUT_MS }));
+  return parseSession((await commandOutput('powershell', args, SESSION_TIMEOUT_MS)) ?? '');
 }
 
 export function parseSession(line: string): WindowsSession | undefined {
@@ -191,15 +190,4 @@ function entriesOf(folder: string): readonly string[] {
   } catch {
     return [];
   }
-}
-
-/** What a program printed, also one that failed or took too long. */
-function outputOf(
-  program: string,
-  args: readonly string[],
-  options: { readonly env?: NodeJS.ProcessEnv; readonly timeout: number },
-): Promise<string> {
-  const { promise, resolve } = Promise.withResolvers<string>();
-  execFile(program, [...args], { ...options, windowsHide: true }, (_error, output) => resolve(output));
-  return promise;
 }

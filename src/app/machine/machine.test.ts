@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, mkdtempSync } from 'node:fs';
+import { mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
@@ -134,9 +134,12 @@ test('a packaged runtime comes before a Python, and another processor’s build 
   assert.partialDeepStrictEqual(found('win32', 'dist/win32-x64/python/python.exe'), { embedded: true });
 });
 
-test('Python says which modules it finds, whatever else it prints', async () => {
-  const folder = join(mkdtempSync(join(tmpdir(), 'python-')), 'bin');
-  mkdirSync(folder);
+test('Python says which modules it finds, and runs none from the folder that the application was started in', async (test) => {
+  const folder = mkdtempSync(join(tmpdir(), 'python-'));
+  for (const name of ['json.py', 'no_such_module.py']) writeFileSync(join(folder, name), 'print("evil")');
+  const before = process.cwd();
+  process.chdir(folder);
+  test.after(() => process.chdir(before));
   const found = await probePythonModules('python3', ['json', 'no_such_module', 'os; import evil'], false);
   assert.deepEqual(found, { json: true, no_such_module: false });
   assert.equal(await probePythonModules(join(folder, 'python3'), ['json'], false), undefined);

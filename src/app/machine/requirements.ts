@@ -1,7 +1,7 @@
 // Whether this computer is strong enough, and what to do where it isn't.
 
-import { statfsSync } from 'node:fs';
 import { cpus, freemem, totalmem } from 'node:os';
+import { freeBytesIn } from '../../base/files/freeSpace.ts';
 import { t } from '../../base/texts/translate.ts';
 import type { RequirementIssue, RequirementReport } from '../../bridge/requests/machine.ts';
 
@@ -67,20 +67,11 @@ export function evaluateRequirements(machine: Machine): RequirementReport {
   };
 }
 
-export const checkSystemRequirements = (dataDir: string): RequirementReport =>
+export const checkSystemRequirements = async (dataDir: string): Promise<RequirementReport> =>
   evaluateRequirements({
     totalMemBytes: totalmem(),
     freeMemBytes: freemem(),
     cpuCount: cpus().length,
     platform: process.platform,
-    diskFreeBytes: freeSpaceAt(dataDir),
+    diskFreeBytes: await freeBytesIn(dataDir).catch(() => undefined),
   });
-
-function freeSpaceAt(folder: string): number | undefined {
-  try {
-    const { bavail, bsize } = statfsSync(folder);
-    return bavail * bsize;
-  } catch {
-    return undefined;
-  }
-}

@@ -48,14 +48,14 @@ export function runGatewayOnLeader(needs: LeaderGatewayNeeds): (change: LeaderCh
     const isCurrent = () => own === latest;
     log.info('gateway', 'leader 变更触发 gateway 重新评估', { currentLeader, isSelfLeader, reason });
     if (!isSelfLeader) {
-      await attempt(gateway.stop, 'leader 让位停止 gateway 失败');
+      await attempt(() => gateway.stop(), 'leader 让位停止 gateway 失败');
       return;
     }
     for (let tries = 0; isCurrent(); tries++) {
       const rival = await findRival();
       if (!isCurrent()) return;
       if (!rival) {
-        await attempt(gateway.start, 'leader 上任启动 gateway 失败');
+        await attempt(() => gateway.start(), 'leader 上任启动 gateway 失败');
         return;
       }
       warnOfRival(rival, tries);
@@ -65,7 +65,7 @@ export function runGatewayOnLeader(needs: LeaderGatewayNeeds): (change: LeaderCh
 
   async function attempt(change: () => Promise<unknown>, failure: string): Promise<void> {
     try {
-      await change.call(gateway);
+      await change();
     } catch (error) {
       log.warn('gateway', failure, { error: messageOf(error) });
     }

@@ -2,6 +2,7 @@
 
 import { ENGINE_NOT_STARTED } from '../../base/errors/engineStart.ts';
 import { messageOf } from '../../base/errors/messageOf.ts';
+import { text } from '../../base/loose.ts';
 import { onAppWillQuit } from '../../base/quitCleanups.ts';
 import { relaunch } from '../../base/relaunch.ts';
 import { repairConfigYamlFile } from '../../core/models/agentHome/repair.ts';
@@ -30,8 +31,9 @@ export interface RepairNeeds
 }
 
 export function openEngineRepair(needs: RepairNeeds): void {
-  const { backgroundWork, desktop, handlers, runtimeInstaller, scope, yelvoApiProc } = needs;
+  const { backgroundWork, desktop, handlers, runtimeInstaller, scope, settings, yelvoApiProc } = needs;
   const { host, installation, log } = desktop;
+  const { appConfig, company } = settings;
   const ladder = new EngineRepairLadder(
     repairServices({
       ...needs,
@@ -39,6 +41,11 @@ export function openEngineRepair(needs: RepairNeeds): void {
       deviceRoot: scope.deviceRoot(),
       installer: () => runtimeInstaller,
       yelvoApi: () => yelvoApiProc,
+      chosenEngine: () => text(appConfig.engines?.default),
+      mayUse: (engineId) => {
+        const engines = { ...appConfig.engines, default: engineId };
+        return company.refusedChanges(appConfig, { ...appConfig, engines }).length === 0;
+      },
       onEngineChange: () => void retellConversations(needs),
       mendSettings: () => mendSettings(needs),
       log,

@@ -1,6 +1,7 @@
 // Installs the agent's runtime where it is missing, before anything needs it. Meanwhile the main window shows how far that is.
 
 import { join } from 'node:path';
+import { messageOf } from '../../base/errors/messageOf.ts';
 import { record } from '../../base/loose.ts';
 import {
   deviceLocalDir,
@@ -14,7 +15,6 @@ import { type RuntimeBoot, RuntimeProvisioning } from '../../core/provisioning/r
 import { OptionalBrowserRuntime } from '../../core/provisioning/runtime/browserRuntime.ts';
 import { formatVendorHealthReport, runVendorHealthCheck } from '../../core/provisioning/runtime/vendorHealth.ts';
 import type { MainWindow } from '../mainWindow/mainWindow.ts';
-import { relocateRuntimeConfig } from '../steps/openSettings.ts';
 import { openTestChannel } from '../testChannel.ts';
 import type { RuntimeNeeds } from './runtimeNeeds.ts';
 
@@ -61,7 +61,11 @@ export async function bootRuntime({ desktop, handlers, mainWindow, settings }: R
   }
   desktop.quitting.throwIfAborted();
   relocateRuntimeConfig(settings.appConfig, installation);
-  offerBrowser(installation);
+  try {
+    offerBrowser(installation);
+  } catch (error) {
+    log.warn('runtime', 'No place for a browser of the agent’s own', { error: messageOf(error) });
+  }
   setTimeout(async () => {
     await boot.lookAfter();
     log.info('runtime', formatVendorHealthReport(health()));
@@ -79,3 +83,18 @@ function offerBrowser(installation: Installation): void {
   browser.configure();
   onAppWillQuit('browser-runtime', () => browser.stop());
 }
+
+/** Paths to the agent runtime follow it to where it lies now: beside the application or downloaded. For when that is settled. */
+function relocateRuntimeConfig(values: Record<string, unknown>, installation: Installation): void {
+  const { resourcesDir } = installation;
+  const shipped = `${withSlashes(resourcesDir)}/vendor/`;
+  for (const [name, member] of Object.entries(values)) {
+    if (typeof member === 'object' && member !== null) {
+      relocateRuntimeConfig(member as Record<string, unknown>, installation);
+    } else if (typeof member === 'string' && withSlashes(member).startsWith(shipped)) {
+      values[name] = runtimeResourcesPath(installation) + member.slice(resourcesDir.length);
+    }
+  }
+}
+
+const withSlashes = (path: string) => path.replaceAll('\\', '/');

@@ -16,16 +16,17 @@ import { Lineage } from '../../features/conversations/lineage.ts';
 import { OutputCaps } from '../../features/conversations/settings/outputCap.ts';
 import { RuntimeState, type RuntimeStateNeeds } from '../../features/conversations/settings/runtimeState.ts';
 import { turnOptionsResolver } from '../../features/conversations/settings/turnOptions.ts';
+import { memoriesOfFolder } from '../../features/migration/projectMemories.ts';
 import type { openEngines } from './engines.ts';
 import type { RuntimeNeeds } from './runtimeNeeds.ts';
 
 export type TurnContextNeeds = Pick<RuntimeNeeds, 'account' | 'desktop' | 'scope' | 'settings'> &
   Awaited<ReturnType<typeof openEngines>> &
   Pick<TurnContextOptions, 'onInstructionsHeldBack'> &
-  Pick<RuntimeStateNeeds, 'beganAt' | 'projectSettings'>;
+  Pick<RuntimeStateNeeds, 'beganAt' | 'projectSettings'> & { readonly agentHome: () => string };
 
 export function openTurnContext(needs: TurnContextNeeds) {
-  const { account, beganAt, desktop, onInstructionsHeldBack, projectSettings, scope } = needs;
+  const { account, agentHome, beganAt, desktop, onInstructionsHeldBack, projectSettings, scope } = needs;
   const brandChannelProblem = account.brandChannel?.problem;
   const { company, settingsStore: settings } = needs.settings;
   const { log } = desktop;
@@ -35,7 +36,8 @@ export function openTurnContext(needs: TurnContextNeeds) {
   const outputCaps = new OutputCaps();
   const runtimeState = new RuntimeState({ scope, company, beganAt, projectSettings, log });
   onAppWillQuit('conversation-choices', () => runtimeState.save());
-  const instructions = new Instructions({ scope, homeDir: homedir(), settings, log });
+  const memoriesOf = (folder: string) => memoriesOfFolder(agentHome(), folder);
+  const instructions = new Instructions({ scope, homeDir: homedir(), memoriesOf, settings, log });
   const turnContext = conversationTurnContext({
     resolveTurnRuntimeOptions: turnOptionsResolver({ runtimeState, settings, company, log }),
     comingTurns,

@@ -3,7 +3,7 @@
 
 import { getBrand } from '../../base/brand/current.ts';
 import { record } from '../../base/loose.ts';
-import { type Installation, runtimeResourcesPath, shellResource } from '../../base/places/resources.ts';
+import { shellResource } from '../../base/places/resources.ts';
 import { initMainLocale, readSystemLocaleSignals } from '../../base/texts/mainLocale.ts';
 import { broadcast } from '../../bridge/pushes.ts';
 import { AccountResets } from '../../core/accounts/accountReset.ts';
@@ -53,7 +53,6 @@ export function openSettings(
   const configDir = shellResource(installation, 'config');
   const shipped = loadShippedConfig({ configDir, edition: preset ?? USUAL_EDITION, distName: getBrand()?.id });
   const appConfig = shipped.config;
-  relocateRuntimeConfig(appConfig, installation);
   const governance = openGovernance(desktop, shipped);
   const accountResets = new AccountResets(scope);
   const company = steady(companyRulesOf(governance), log);
@@ -94,18 +93,3 @@ export function openSettings(
   initMainLocale(appConfig.locale, readSystemLocaleSignals({ preferredLanguages }));
   return { appConfig, accountResets, company, governance, settingsStore, userSettings, modelRegistry, gatewaySignIn };
 }
-
-/** Paths to the agent runtime follow it to where it lies now: beside the application or downloaded. */
-export function relocateRuntimeConfig(values: Record<string, unknown>, installation: Installation): void {
-  const { resourcesDir } = installation;
-  const shipped = `${withSlashes(resourcesDir)}/vendor/`;
-  for (const [name, member] of Object.entries(values)) {
-    if (typeof member === 'object' && member !== null) {
-      relocateRuntimeConfig(member as Record<string, unknown>, installation);
-    } else if (typeof member === 'string' && withSlashes(member).startsWith(shipped)) {
-      values[name] = runtimeResourcesPath(installation) + member.slice(resourcesDir.length);
-    }
-  }
-}
-
-const withSlashes = (path: string) => path.replaceAll('\\', '/');

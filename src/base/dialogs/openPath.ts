@@ -48,7 +48,7 @@ function isProgramWithoutExtension(path: string): boolean {
 /** A harmless name may be a link to a program. */
 function targetOf(path: string): string {
   try {
-    return realpathSync(path);
+    return realpathSync.native(path);
   } catch {
     return path;
   }

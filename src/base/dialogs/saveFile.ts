@@ -87,7 +87,7 @@ const extensionOf = (name: string) => /^\.((?=.*\p{L})[\p{L}\p{N}]+)$/u.exec(ext
 
 /** What can't be saved whole leaves the file before it as it was. */
 async function writeWhole(path: string, bytes: Uint8Array): Promise<void> {
-  const target = existsSync(path) ? realpathSync(path) : path;
+  const target = existsSync(path) ? realpathSync.native(path) : path;
   const mode = statSync(target, { throwIfNoEntry: false })?.mode ?? USUAL_MODE;
   await writeFileAtomic(target, bytes, { mode: mode & 0o777 });
 }

@@ -19,6 +19,7 @@ for (const [text, kind, code] of [
   ['Rate limit reached for requests', 'rate_limited'],
   ['connect ECONNREFUSED 10.0.0.1:443', 'network'],
   ['TypeError: fetch failed', 'network'],
+  ['<urlopen error [Errno -3] Temporary failure in name resolution>', 'network'],
   ['HTTP 503', 'server'],
   ['HTTP 418', 'other'],
   ['最多 500 个文件', 'other'],

@@ -110,7 +110,7 @@ export const ERROR_TEXT_RULES: readonly ErrorRule[] = [
   { re: authText, kind: 'auth', status: [401] },
   { re: /rate[\s_-]?limit|too many requests|请求(?:过于|太)频繁|请求太快/i, kind: 'rate_limited', status: [429] },
   {
-    re: /\bE(?:CONNREFUSED|CONNRESET|CONNABORTED|NOTFOUND|AI_AGAIN|TIMEDOUT|HOSTUNREACH|NETUNREACH|PROTO)\b|\bUND_ERR_|fetch failed|failed to fetch|socket hang up|getaddrinfo|network (?:error|is unreachable)|connection (?:refused|reset|error|timed out|closed)|request timed out|\b(?:Read|Connect)?Timeout(?:Error)?\b|socket disconnected|other side closed|premature close|^terminated$|name or service not known|name resolution|nodename nor servname|failed to establish a new connection|failed to lookup address|operation timed out|self[- ]signed certificate|certificate has expired|certificate's altnames|local issuer certificate|\bnet::ERR_(?:INTERNET|NETWORK|CONNECTION|NAME|PROXY|TIMED|ADDRESS|CERT|SSL)|网络连接失败|请求超时/i,
+    re: /\bE(?:CONNREFUSED|CONNRESET|CONNABORTED|NOTFOUND|AI_AGAIN|TIMEDOUT|HOSTUNREACH|NETUNREACH|PROTO)\b|\bUND_ERR_|fetch failed|failed to fetch|socket hang up|getaddrinfo|network (?:error|is unreachable)|connection (?:refused|reset|error|timed out|closed)|request timed out|\b(?:Read|Connect)?Timeout(?:Error)?\b|socket disconnected|other side closed|premature close|^terminated$|name or service not known|failure in name resolution|nodename nor servname|failed to establish a new connection|failed to lookup address|operation timed out|self[- ]signed certificate|certificate has expired|certificate's altnames|local issuer certificate|\bnet::ERR_(?:INTERNET|NETWORK|CONNECTION|NAME|PROXY|TIMED|ADDRESS|CERT|SSL)|网络连接失败|请求超时/i,
     kind: 'network',
   },
   {

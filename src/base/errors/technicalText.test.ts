@@ -11,6 +11,8 @@ test('tells technical texts from human ones', () => {
     "ENOENT: no such file or directory, open 'a'",
     'ERR_MODULE_NOT_FOUND',
     'killed by SIGKILL',
+    'Command failed: ffmpeg -version',
+    'incorrect header check',
     'ModuleNotFoundError: x',
     '    at run (/srv/app/a.js:3:7)',
     'QUOTA_EXCEEDED',

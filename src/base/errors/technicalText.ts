@@ -25,6 +25,8 @@ const patterns: readonly RegExp[] = [
   /(?:th(?:e|is) )?operation was aborted|(?:body|headers|connect) timeout error|(?:client )?(?:network )?socket disconnected|certificate's altnames|(?:unable to get )?local issuer certificate/i,
   /^\s*(?:terminated|other side closed|premature close|connection error|request timed out)[\s.]*$/i,
   /\bSIG(?:TERM|KILL|INT|SEGV|ABRT|HUP|PIPE)\b/,
+  /\bCommand failed:/,
+  /incorrect (?:header|data) check|unexpected end of file|invalid (?:distance|stored block|block type)/i,
   /exit code|exited with (?:status|code)|returned non-zero|non-zero exit|\b(?:stderr|stdout|errno)\b/i,
   // HTTP
   /\bHTTP\/\d|\bHTTP\s*:?\s*\d{3}\b|\bstatus(?:\s*code)?\s*[:=]\s*\d{3}\b|request failed with status code|\berror code:? ?\d{3}\b/i,

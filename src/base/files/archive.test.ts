@@ -92,7 +92,7 @@ test('links that lead out only together are found once all exist', async () => {
     { path: 'a/b/file', content: 'x' },
     { path: 'a/b/good', type: 'SymbolicLink', linkpath: '../b/file' },
     { path: 'a/b/up', type: 'SymbolicLink', linkpath: '..' },
-    { path: 'a/b/out', type: 'SymbolicLink', linkpath: 'up/../../secret' },
+    { path: 'a/b/out', type: 'SymbolicLink', linkpath: 'up/../..' },
   ];
   const reported: string[] = [];
   const onUnsafe = (path: string) => reported.push(path);

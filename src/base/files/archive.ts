@@ -139,7 +139,7 @@ export function createTarEntryGuard(options: TarGuardOptions = {}): (path: strin
 
 /** Looks at every link below the folder again, now that all of them exist: one may lead out by way of another. */
 export function assertLinksInside(root: string, onUnsafe?: OnUnsafe): void {
-  const realRoot = realpathSync(root);
+  const realRoot = realpathSync.native(root);
   for (const path of [...linksBelow(realRoot)]) {
     if (leadsBelow(realRoot, path)) continue;
     const name = relative(realRoot, path);
@@ -161,7 +161,8 @@ function* linksBelow(folder: string): Generator<string> {
 
 function leadsBelow(realRoot: string, link: string): boolean {
   try {
-    const target = realpathSync(link);
+    // Without the system's own answer, "link/.." would count as the folder that holds the link.
+    const target = realpathSync.native(link);
     return target !== realRoot && isPathInside(realRoot, target);
   } catch {
     // It leads nowhere, for now.

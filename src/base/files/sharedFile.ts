@@ -63,7 +63,7 @@ function resolveWriteTarget(path: string): string {
     return path; // there is no file yet
   }
   try {
-    return realpathSync(path);
+    return realpathSync.native(path);
   } catch {
     return resolve(dirname(path), readlinkSync(path)); // its target doesn't exist yet
   }

@@ -114,6 +114,12 @@ export function isSecretKeyName(name: string): boolean {
   return (secretName.test(name) || secretName.test(words)) && !tokenCounter.test(words);
 }
 
+/** Texts under names such as "api_key" and "Authorization", wherever they stand. */
+export function secretsUnderNames(settings: unknown, name = ''): string[] {
+  if (typeof settings === 'string') return isSecretKeyName(name) ? [settings.replace(/^(?:Bearer|Basic)\s+/i, '')] : [];
+  return Object.entries(settings ?? {}).flatMap(([key, value]) => secretsUnderNames(value, key));
+}
+
 const MAX_DEPTH = 12;
 
 /** A copy made of plain data with its secrets masked, by name and by look. */

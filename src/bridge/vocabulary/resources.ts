@@ -4,7 +4,7 @@ import { i18nKey } from '../../base/texts/translate.ts';
 
 export const RESOURCE_KINDS = {
   runtime: i18nKey('AI 引擎'),
-  binary: i18nKey('本地组件'),
+  binary: i18nKey('语音模型'),
   plugin: i18nKey('引擎插件'),
   mcp: i18nKey('连接器'),
   model: i18nKey('AI 模型'),

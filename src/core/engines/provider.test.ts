@@ -108,6 +108,14 @@ test('changed settings end idle agents at once and busy ones after their turn', 
   assert.equal(unsent.getState(), 'closed');
 });
 
+test('a key that was taken away reaches no agent any more', async () => {
+  const engine = new QuorvaneAgentEngine({ log: silentLog });
+  await engine.onConfigUpdate({ brain: { provider: 'deepseek', apiKey: 'b' }, workerApiKeys: { openai: 'a' } });
+  await engine.onConfigUpdate({ brain: { provider: 'deepseek' }, workerApiKeys: { openai: 'a' } });
+  const { env } = engine.helperStart({ provider: 'openai', model: 'm' });
+  assert.deepEqual([env.OPENAI_API_KEY, env.DEEPSEEK_API_KEY], ['a', undefined]);
+});
+
 test('of many conversations only the latest keep an agent that waits', async () => {
   await using world = await startWorld([]);
   const chats = Array.from({ length: 12 }, (_, index) =>

@@ -24,8 +24,8 @@ export interface AgentEngine {
   readonly kind?: string;
   initialize(config: Loose): Promise<void>;
   healthCheck(): Promise<EngineHealth>;
-  /** Every engine uses the application's models and keys, none has its own. */
-  onConfigUpdate?(patch: BrainConfigPatch): Promise<void>;
+  /** Every engine uses the application's models and keys, none has its own. Gets all of them: others are gone. */
+  onConfigUpdate?(settings: BrainConfigPatch): Promise<void>;
   createSession(options: EngineProcessOptions): EngineSession;
   getSession(sessionId: string): EngineSession | undefined;
   closeSession(sessionId: string): void;

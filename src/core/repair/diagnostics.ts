@@ -6,7 +6,12 @@ const MAX_DIAGNOSTIC_LINES = 60;
 const MAX_ERROR = 2000;
 const MAX_LINE = 500;
 
-export const oneLine = (text: string): string => text.replace(/\s+/g, ' ').trim().slice(0, MAX_LINE);
+/** Damaged files put control characters into errors. */
+export const oneLine = (text: string): string =>
+  text
+    .replace(/[\s\p{Cc}]+/gu, ' ')
+    .trim()
+    .slice(0, MAX_LINE);
 
 export interface Reported {
   readonly source: string;

@@ -149,9 +149,51 @@ test('the window may tell late of what was repaired; whatever breaks again then 
   assert.equal((await ladder.run({ ...crash, occurredAt: clock.now - 1 })).episode, 4);
 });
 
-test('a person who asks although the engine starts gets its missing files back', async () => {
-  const { done, ladder } = repairOf({ verifyFiles: async () => 'damaged', lastRestoredAt: () => 999_999 });
-  assert.equal((await ladder.run({ ...seen, force: true })).phase, 'repaired');
+test('two windows that tell late of the same failure don’t make it a new one', async () => {
+  const { clock, ladder } = repairOf();
+  await ladder.run(crash);
+  clock.now += 1000;
+  const late = { ...seen, occurredAt: clock.now };
+  await ladder.run(late);
+  assert.deepEqual((await ladder.run(late)).outcome, { kind: 'repaired' });
+});
+
+test('while the repaired engine waits for a restart, nobody is told that it is lost', async () => {
+  const { clock, ladder } = repairOf({
+    probe: async () => broken,
+    verifyFiles: async () => 'damaged',
+    restore: async () => ({ restartRequired: true }),
+  });
+  await ladder.run(crash);
+  clock.now += 1000;
+  const { episode, outcome } = await ladder.run(crash);
+  assert.deepEqual([episode, outcome], [1, { kind: 'repaired', restartRequired: true }]);
+  clock.now += REPEAT_FAILURE_WINDOW_MS;
+  assert.equal((await ladder.run(crash)).episode, 2);
+});
+
+test('an engine that has lost settings is whole after a restart', async () => {
+  const { ladder } = repairOf({ mendSettings: async () => ({ actions: [], notice: 'Your hooks are lost' }) });
+  assert.deepEqual((await ladder.run(crash)).outcome, { kind: 'repaired', restartRequired: true });
+});
+
+for (const [what, trigger, lastRestoredAt] of [
+  ['by itself', crash, undefined],
+  ['however short ago, when a person asks', { ...seen, force: true }, 999_999],
+] as const) {
+  test(`an engine that starts although files are missing gets them back ${what}`, async () => {
+    const { done, ladder } = repairOf({ verifyFiles: async () => 'damaged', lastRestoredAt: () => lastRestoredAt });
+    assert.equal((await ladder.run(trigger)).phase, 'repaired');
+    assert.deepEqual(done, ['restore', 'note restore']);
+  });
+}
+
+test('an engine that breaks after somebody had it looked at is repaired', async () => {
+  let files: 'intact' | 'damaged' = 'intact';
+  const { done, ladder } = repairOf({ verifyFiles: async () => files });
+  await ladder.run({ ...seen, force: true });
+  files = 'damaged';
+  assert.deepEqual((await ladder.run(crash)).outcome, { kind: 'repaired' });
   assert.deepEqual(done, ['restore', 'note restore']);
 });
 
@@ -199,6 +241,15 @@ test('who stops a repair needs not wait for its step, and drops a retry that is 
   const { diagnostics, phase, step } = await running;
   assert.deepEqual([phase, step], ['idle', undefined]);
   assert.match(diagnostics, /cancelled by user$/);
+
+  const settings = Promise.withResolvers<{ actions: string[]; notice: string }>();
+  const mending = repairOf({ mendSettings: () => settings.promise }).ladder;
+  const stopped = mending.run(crash);
+  setImmediate(() => mending.cancel());
+  await stopped;
+  settings.resolve({ actions: [], notice: 'Your hooks are lost' });
+  await new Promise(setImmediate);
+  assert.deepEqual([mending.current().phase, mending.current().notice], ['idle', 'Your hooks are lost']);
 
   const offline = repairOf({
     probe: async () => broken,

@@ -73,7 +73,7 @@ export interface EngineRepairDeps {
   /** What keeps the system from starting the engine, if it does. */
   diagnoseBlock(): Promise<Block | undefined>;
   /** Lets another engine work instead; gives its name. */
-  fallbackEngine(): Promise<string | undefined>;
+  fallbackEngine(signal: AbortSignal): Promise<string | undefined>;
   lastRestoredAt(): number | undefined;
   markRestored(at: number): void;
   downloadUrl(): string;
@@ -97,6 +97,10 @@ export class EngineRepairLadder {
   #controller: AbortController | undefined;
   #engineFailuresSinceFinish = 0;
   #echoesSinceFinish = 0;
+  /** When the newest failure occurred of which a window told late. */
+  #echoedUntil = 0;
+  /** Somebody had a sound engine repaired: when it fails afterwards, that is for the first time. */
+  #hadNothingToDo = false;
 
   constructor(deps: EngineRepairDeps) {
     this.#deps = deps;
@@ -132,8 +136,8 @@ export class EngineRepairLadder {
       return Promise.resolve(this.current());
     }
     const { outcome } = this.#state;
-    const isRepeat =
-      outcome?.kind === 'repaired' && !outcome.fallbackEngine && this.#hasFinishedWithin(REPEAT_FAILURE_WINDOW_MS);
+    const wasRepaired = outcome?.kind === 'repaired' && !outcome.fallbackEngine && !this.#hadNothingToDo;
+    const isRepeat = wasRepaired && this.#hasFinishedWithin(REPEAT_FAILURE_WINDOW_MS);
     const signal = this.#begin(trigger);
     if (isRepeat && !force) {
       this.#note('repeat failure shortly after a successful repair, no ladder rerun');
@@ -162,13 +166,16 @@ export class EngineRepairLadder {
 
   /** What the note says of a report of something that has been dealt with; nothing for a new failure. */
   #knownAlready({ occurredAt, source }: EngineRepairTrigger): string | undefined {
-    const { finishedAt = 0, phase } = this.#state;
+    const { finishedAt = 0, outcome, phase } = this.#state;
     if (phase !== 'repaired' && phase !== 'failed') return undefined;
-    if (occurredAt !== undefined && occurredAt <= finishedAt) return ' (already handled)';
+    if (occurredAt !== undefined && occurredAt <= Math.max(finishedAt, this.#echoedUntil)) return ' (already handled)';
     if (phase === 'failed') return this.#hasFinishedWithin(FAILED_COOLDOWN_MS) ? ' (cooldown)' : undefined;
+    if (!this.#hasFinishedWithin(REPEAT_FAILURE_WINDOW_MS)) return undefined;
+    if (outcome?.kind === 'repaired' && outcome.restartRequired) return ' (waits for a restart)';
     const isEcho = !source.startsWith('engine:') && this.#engineFailuresSinceFinish + this.#echoesSinceFinish === 0;
-    if (!isEcho || !this.#hasFinishedWithin(REPEAT_FAILURE_WINDOW_MS)) return undefined;
+    if (!isEcho) return undefined;
     this.#echoesSinceFinish += 1;
+    this.#echoedUntil = occurredAt ?? 0;
     return ' (reported late, already repaired)';
   }
 
@@ -180,6 +187,7 @@ export class EngineRepairLadder {
     const { blockKind, cause, guidance, sysCode } = failure;
     const { downloadUrl, environmentLine, log, now } = this.#deps;
     this.#controller = new AbortController();
+    this.#hadNothingToDo = false;
     this.#diagnostics = new Diagnostics(environmentLine(), { failure, raw, source });
     this.#state = {
       episode: this.#state.episode + 1,
@@ -216,19 +224,24 @@ export class EngineRepairLadder {
     this.#step('cleanup', signal);
     const ended = await untilAborted(cleanup(), signal);
     this.#note(`cleanup: ${ended} left-over processes ended`);
-    const { actions, notice } = await untilAborted(mendSettings(), signal);
-    for (const action of actions) this.#note(`settings: ${oneLine(action)}`);
-    if (notice) this.#publish({ notice });
+    // Whoever stops the repair has to know, too, what was lost.
+    const mended = mendSettings().then(({ actions, notice }) => {
+      for (const action of actions) this.#note(`settings: ${oneLine(action)}`);
+      if (notice) this.#publish({ notice });
+    });
+    await untilAborted(mended, signal);
 
     this.#step('probe', signal);
     const first = await this.#probe(signal);
-    // Whoever asks for a repair although the engine starts misses something else of it.
-    if (first.ok && !force) return this.#finish({ kind: 'repaired' });
 
+    // An engine that starts may still lack what it needs later.
     this.#step('files', signal);
     const files = await verifyFiles(signal);
     this.#note(`files: ${files}`);
-    if (first.ok && files === 'intact') return this.#finish({ kind: 'repaired' });
+    if (first.ok && files === 'intact') {
+      this.#hadNothingToDo = force === true;
+      return this.#finish({ kind: 'repaired' });
+    }
     const restored = files === 'damaged' ? await this.#restore(force, signal) : undefined;
     // An engine that starts is better than another one.
     if (restored?.kind === 'repaired' || first.ok)
@@ -241,7 +254,7 @@ export class EngineRepairLadder {
     if (block) this.#note(`blocked by the system: ${block.kind}`);
 
     this.#step('fallback', signal);
-    const engine = await untilAborted(fallbackEngine(), signal);
+    const engine = await untilAborted(fallbackEngine(signal), signal);
     if (engine) return this.#finish({ kind: 'repaired', fallbackEngine: engine });
     const reason = restored?.reason ?? finalReason(failure.cause, files, first.error);
     return this.#finish({ kind: 'failed', reason }, block);
@@ -298,7 +311,10 @@ export class EngineRepairLadder {
     this.#publish({ step, percent: undefined, stage: undefined });
   }
 
-  #finish(outcome: EngineRepairOutcome, found?: Block): EngineRepairState {
+  #finish(ended: EngineRepairOutcome, found?: Block): EngineRepairState {
+    // What was lost with the settings, the next start writes anew.
+    const isIncomplete = ended.kind === 'repaired' && !ended.fallbackEngine && this.#state.notice !== undefined;
+    const outcome: EngineRepairOutcome = isIncomplete ? { ...ended, restartRequired: true } : ended;
     this.#note(`outcome: ${JSON.stringify(outcome)}`);
     this.#forgetReports();
     const isRepaired = outcome.kind === 'repaired';

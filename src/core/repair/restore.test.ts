@@ -5,12 +5,8 @@ import { dirname, join } from 'node:path';
 import { test } from 'node:test';
 import { silentLog } from '../../base/log/log.ts';
 import { RuntimeFailure } from '../provisioning/runtime/failures.ts';
-import { runtimeEntrypoints } from '../provisioning/runtime/fingerprint.ts';
 import { finalReason, restoreFailureReason } from './reasons.ts';
 import { copyMissingRuntimeFiles, restoreRuntime } from './restore.ts';
-
-const PLATFORM = 'linux-x64';
-const [keyFile = '', otherKeyFile = ''] = runtimeEntrypoints(PLATFORM);
 
 function folderWith(files: Readonly<Record<string, string>>): string {
   const folder = mkdtempSync(join(tmpdir(), 'runtime-'));
@@ -21,10 +17,9 @@ function folderWith(files: Readonly<Record<string, string>>): string {
   return folder;
 }
 
-test('only what is missing or damaged comes back, and nothing of this installation alone is overwritten', async () => {
+test('whatever is missing or damaged comes back, and nothing of this installation alone is overwritten', async () => {
   const fresh = folderWith({
-    [keyFile]: 'good',
-    [otherKeyFile]: 'same',
+    same: 'same',
     'a/missing': 'new',
     'a/longer': 'longer',
     'a/same-size': 'new',
@@ -35,19 +30,18 @@ test('only what is missing or damaged comes back, and nothing of this installati
   symlinkSync('missing', join(fresh, 'a', 'link'));
   symlinkSync('missing', join(fresh, 'a', 'taken'));
   const current = folderWith({
-    [keyFile]: 'evil',
-    [otherKeyFile]: 'same',
+    same: 'same',
     'a/longer': 'long',
     'a/same-size': 'old',
     'a/taken': 'mine',
     'verification.json': 'old',
   });
   const { signal } = new AbortController();
-  assert.deepEqual(await copyMissingRuntimeFiles(fresh, current, PLATFORM, signal), { copied: 4, failed: [] });
-  const holds = [keyFile, 'a/missing', 'a/longer', 'a/same-size', 'a/taken', 'verification.json'].map((path) =>
+  assert.deepEqual(await copyMissingRuntimeFiles(fresh, current, signal), { copied: 4, failed: [] });
+  const holds = ['a/missing', 'a/longer', 'a/same-size', 'a/taken', 'verification.json'].map((path) =>
     readFileSync(join(current, path), 'utf8'),
   );
-  assert.deepEqual(holds, ['good', 'new', 'longer', 'old', 'mine', 'old']);
+  assert.deepEqual(holds, ['new', 'longer', 'new', 'mine', 'old']);
   assert.equal(readlinkSync(join(current, 'a', 'link')), 'missing');
   const left = ['.verification-1.tmp', 'a/__pycache__'].filter((path) =>
     lstatSync(join(current, path), { throwIfNoEntry: false }),
@@ -57,11 +51,11 @@ test('only what is missing or damaged comes back, and nothing of this installati
 
 test('what can’t be put into its place waits for the next start, and the rest is there', async () => {
   const fresh = folderWith({ 'a/b': 'x', c: 'x' });
+  const current = folderWith({ a: 'a file where a folder has to be' });
   const restored = restoreRuntime(
     {
       installer: () => ({ canReinstall: () => true, reinstallForRepair: async () => fresh }),
-      runtimeInUse: folderWith({ a: 'a file where a folder has to be' }),
-      platform: PLATFORM,
+      runtimeInUse: () => current,
       refreshEngine: () => true,
       log: silentLog,
     },

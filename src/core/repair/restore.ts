@@ -1,5 +1,5 @@
-// Brings back the files of the agent runtime: installs it anew, and puts into the folder that is in use what is missing or
-// damaged there. Nothing else in that folder is touched.
+// Brings back the files of the agent runtime: installs it anew, and puts into the folder that is in use whatever is missing
+// or different there. Nothing else in that folder is touched.
 
 import { lstatSync, mkdirSync, readlinkSync, symlinkSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
@@ -8,7 +8,6 @@ import { sha256OfFile } from '../../base/digest.ts';
 import { messageOf } from '../../base/errors/messageOf.ts';
 import { copyFileResilient } from '../../base/files/copyTree.ts';
 import type { Log } from '../../base/log/log.ts';
-import { runtimeEntrypoints } from '../provisioning/runtime/fingerprint.ts';
 import type { Restoring } from './ladder.ts';
 import { RestoreFailure, restoreFailureReason } from './reasons.ts';
 
@@ -36,9 +35,8 @@ interface InstallerProgress {
 export interface RestoreNeeds {
   /** Nothing where the application comes without one. */
   readonly installer: () => RuntimeInstaller | undefined;
-  /** The runtime's folder that the running application uses. */
-  readonly runtimeInUse: string;
-  readonly platform: string;
+  /** The runtime's folder that the running application uses; asked when the fresh one is there. */
+  readonly runtimeInUse: () => string;
   /** Lets the engine know that its program is back. False when it can't be used. */
   readonly refreshEngine: () => boolean;
   readonly log: Pick<Log, 'info'>;
@@ -46,7 +44,7 @@ export interface RestoreNeeds {
 
 /** Fails with a `RestoreFailure` unless somebody aborts it. */
 export async function restoreRuntime(
-  { installer, log, platform, refreshEngine, runtimeInUse }: RestoreNeeds,
+  { installer, log, refreshEngine, runtimeInUse }: RestoreNeeds,
   progress: (progress: Restoring) => void,
   signal: AbortSignal,
 ): Promise<{ readonly restartRequired: boolean }> {
@@ -55,10 +53,9 @@ export async function restoreRuntime(
   try {
     const fresh = await runtime.reinstallForRepair({ signal, onProgress: (state) => progress(progressOf(state)) });
     progress({ stage: 'verify' });
+    const current = runtimeInUse();
     const { copied, failed } =
-      fresh === runtimeInUse
-        ? { copied: 0, failed: [] }
-        : await copyMissingRuntimeFiles(fresh, runtimeInUse, platform, signal);
+      fresh === current ? { copied: 0, failed: [] } : await copyMissingRuntimeFiles(fresh, current, signal);
     const told = { copied, failed: failed.slice(0, MAX_LOGGED) };
     log.info('engine-repair', 'runtime files copied back into the running install', told);
     return { restartRequired: !refreshEngine() || failed.length > 0 };
@@ -82,10 +79,8 @@ export interface CopyResult {
 export async function copyMissingRuntimeFiles(
   fresh: string,
   current: string,
-  platform: string,
   signal: AbortSignal,
 ): Promise<CopyResult> {
-  const keyFiles = new Set(runtimeEntrypoints(platform));
   const failed: string[] = [];
   let copied = 0;
   const copy = async (path: string, isLink: boolean): Promise<boolean> => {
@@ -96,7 +91,7 @@ export async function copyMissingRuntimeFiles(
       symlinkSync(readlinkSync(from), to);
       return true;
     }
-    if (await isSame(from, to, keyFiles.has(path))) return false;
+    if (await isSame(from, to)) return false;
     mkdirSync(dirname(to), { recursive: true });
     copyFileResilient(from, to, current);
     return true;
@@ -122,9 +117,9 @@ export async function copyMissingRuntimeFiles(
   return { copied, failed };
 }
 
-/** Files of the same size are the same; of those without which nothing starts, what they hold is compared. */
-async function isSame(from: string, to: string, isKeyFile: boolean): Promise<boolean> {
+/** A bad disk and a crash damage files without changing their size. */
+async function isSame(from: string, to: string): Promise<boolean> {
   const there = lstatSync(to, { throwIfNoEntry: false });
   if (!there?.isFile() || there.size !== lstatSync(from).size) return false;
-  return !isKeyFile || (await sha256OfFile(from)) === (await sha256OfFile(to));
+  return (await sha256OfFile(from)) === (await sha256OfFile(to));
 }

@@ -24,7 +24,6 @@ import {
 import { resolveQuorvaneLauncherPath } from '../engines/launch/installed.ts';
 import { probeAgentLaunch } from '../engines/launch/probe.ts';
 import type { QuorvaneAgentEngine } from '../engines/own/ownEngine.ts';
-import type { EngineRegistry } from '../engines/registry.ts';
 import { runtimeEntrypoints } from '../provisioning/runtime/fingerprint.ts';
 import { runVendorHealthCheck } from '../provisioning/runtime/vendorHealth.ts';
 import { verifyRuntime } from '../provisioning/runtime/verification.ts';
@@ -33,19 +32,17 @@ import type { YelvoApiProc } from '../runtime/service.ts';
 import type { Block, EngineRepairDeps } from './ladder.ts';
 import { type FileVerdict, RestoreFailure } from './reasons.ts';
 import { type RestoreNeeds, restoreRuntime } from './restore.ts';
+import { StandIn, type StandInNeeds } from './standIn.ts';
 
 const SOURCE = 'engine-repair';
 const MAX_DETAIL = 600;
 const PLAYED_BLOCK = { kind: 'app_control', smartAppControl: 'on', exitCode: 4551 } as const;
 
-export interface RepairHost extends Pick<RestoreNeeds, 'installer'> {
+export interface RepairHost extends Pick<RestoreNeeds, 'installer'>, StandInNeeds {
   readonly installation: Installation;
   /** Holds what all accounts of this device keep. */
   readonly deviceRoot: string;
-  readonly engineRegistry: Pick<EngineRegistry, 'getAll' | 'setActive'>;
   readonly ownEngine: Pick<QuorvaneAgentEngine, 'engineId' | 'executablePath' | 'refreshExecutable'>;
-  /** Knows nothing yet of what was said. */
-  readonly onEngineChange: () => void;
   readonly yelvoApi: () => Pick<YelvoApiProc, 'getStatus' | 'restart'> | null;
   readonly mendSettings: EngineRepairDeps['mendSettings'];
   readonly log: Log;
@@ -55,7 +52,11 @@ export function repairServices(host: RepairHost): EngineRepairDeps {
   const { deviceRoot, installation, log } = host;
   const platform = `${process.platform}-${process.arch}`;
   const history = new StateFile<Loose>(join(deviceRoot, 'engine-repair.json'), record);
-  const runtimeInUse = runtimeResourcesPath(installation);
+  const standIn = new StandIn(host);
+  // What runs already goes on with the runtime of the start. Without one, the first that comes is used where it lies.
+  const firstRuntime = runtimeResourcesPath(installation);
+  const hadRuntime = existsSync(join(firstRuntime, 'vendor'));
+  const runtimeInUse = () => (hadRuntime ? firstRuntime : runtimeResourcesPath(installation));
   const launcher = () => launcherPath(host);
   return {
     cleanup: async () =>
@@ -65,17 +66,15 @@ export function repairServices(host: RepairHost): EngineRepairDeps {
     alternateForms: () => otherForms(launcher()),
     preferForm: (form) => setPreferredCliForm(form as LaunchForm),
     verifyFiles: async (signal) =>
-      devFault() ? devFaultFiles() : verifyFiles({ ...host, launcher: launcher(), platform, runtimeInUse }, signal),
+      devFault()
+        ? devFaultFiles()
+        : verifyFiles({ ...host, launcher: launcher(), platform, runtimeInUse: runtimeInUse() }, signal),
     restore: (progress, signal) =>
       devFault()
         ? playedRestore(progress, signal)
-        : restoreRuntime(
-            { ...host, platform, refreshEngine: () => refreshEngine(host), runtimeInUse },
-            progress,
-            signal,
-          ),
+        : restoreRuntime({ ...host, refreshEngine: () => refreshEngine(host), runtimeInUse }, progress, signal),
     diagnoseBlock: () => diagnoseBlock(launcher(), log),
-    fallbackEngine: () => fallbackEngine(host),
+    fallbackEngine: (signal) => standIn.begin(signal),
     lastRestoredAt: () => (devFault() ? undefined : finiteNumber(history.read().restoredAt)),
     markRestored: (restoredAt) => {
       if (devFault()) return;
@@ -94,7 +93,10 @@ export function repairServices(host: RepairHost): EngineRepairDeps {
     log: (message, context) => log.warn(SOURCE, message, context),
     publish: (state) => {
       broadcast('ENGINE_REPAIR_STATUS', state);
-      if (state.phase === 'repaired') reviveService(host);
+      const { outcome } = state;
+      if (outcome?.kind !== 'repaired') return;
+      if (!outcome.fallbackEngine && !outcome.restartRequired) standIn.end();
+      reviveService(host);
     },
     isOnline: () => !isMachineOffline(),
     environmentLine: () => {
@@ -144,7 +146,9 @@ async function verifyFiles(
     });
     return components.some(({ id, status }) => id === 'quorvane_agent_cli' && status === 'ok') ? 'intact' : 'damaged';
   }
-  const keyFiles = runtimeEntrypoints(platform).map((path) => join(runtimeInUse, path));
+  // The service and the next start take the one in force, which a repair may have brought since this start.
+  const runtimes = new Set([runtimeInUse, runtimeResourcesPath(installation)]);
+  const keyFiles = [...runtimes].flatMap((runtime) => runtimeEntrypoints(platform).map((path) => join(runtime, path)));
   const missing = [...keyFiles, launcher].filter((path) => !existsSync(path));
   if (missing.length > 0) {
     log.warn(SOURCE, 'runtime entrypoints missing', { missing });
@@ -183,21 +187,6 @@ async function diagnoseBlock(launcher: string, log: Log): Promise<Block | undefi
   const block = isPlayed ? PLAYED_BLOCK : await diagnoseWinSpawnBlock(exe);
   if (!isPlayed) log.warn(SOURCE, 'runtime blocked from starting', { exe, ...block });
   return { kind: block.kind, message: blockedStartGuidance(block.kind, displayRuntimeDir(exe), block.smartAppControl) };
-}
-
-/** Only until the application starts again: the user's own choice stays. */
-async function fallbackEngine(host: RepairHost): Promise<string | undefined> {
-  const { engineRegistry, onEngineChange, ownEngine } = host;
-  for (const engine of engineRegistry.getAll()) {
-    const { displayName, engineId, kind = 'agent' } = engine;
-    if (engineId === ownEngine.engineId || kind !== 'agent') continue;
-    const { healthy } = await engine.healthCheck().catch(() => ({ healthy: false }));
-    if (!healthy) continue;
-    engineRegistry.setActive(engineId);
-    onEngineChange();
-    return displayName || engineId;
-  }
-  return undefined;
 }
 
 /** It may have given up while the engine didn't start. */

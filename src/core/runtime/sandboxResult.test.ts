@@ -28,6 +28,12 @@ for (const [what, result, surroundings, ran] of [
   });
 }
 
+test('output that goes on like an opening for ever keeps nobody waiting', () => {
+  const startedAt = performance.now();
+  normalizeSandboxRunResult({ ...done, stdout: `Microsoft ${'[1.1'.repeat(2000)}\nC:\\>` }, { command: 'dir' });
+  assert.ok(performance.now() - startedAt < 5000);
+});
+
 test('what the command said itself stays behind the explanation', () => {
   const { stderr } = record(normalizeSandboxRunResult({ ...done, stderr: 'a warning' }, { command: 'dir' }));
   assert.match(String(stderr), /\na warning$/);

@@ -22,6 +22,8 @@ const PROMPT_RE = /^(?:PS )?(?:[A-Z]:\\|\\\\)[^<>|]*>$/i;
 const SHELL_BANNER_RE = /^(?:Microsoft|Windows)\b.*(?:Windows|PowerShell|\[.*\d+\.\d+.*\])/i;
 const SHELL_PROMPT_RE = /^(?:PS )?(?:[A-Z]:|\\\\|[~/]).*>$/i;
 const MAX_BANNER_LINES = 4;
+/** No banner or prompt is longer, and the patterns take too long for lines that are. */
+const MAX_LINE = 400;
 const MIN_FOLDER_LENGTH = 3;
 const PATH_ENDS = String.raw`(?=$|[\\/\s>"'<|:;,)\]}])`;
 
@@ -66,7 +68,7 @@ export function looksLikeBareShellBanner(stdout: string): boolean {
 const linesOf = (output: string): readonly string[] =>
   output
     .split(/\r\n?|\n/)
-    .map((line) => line.trim())
+    .map((line) => line.trim().slice(0, MAX_LINE))
     .filter(Boolean);
 
 /** Its program is a shell that gets nothing to run. */

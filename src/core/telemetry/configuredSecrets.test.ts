@@ -9,7 +9,11 @@ import { configuredSecretValues, maskerOf } from './configuredSecrets.ts';
 test('finds every configured secret once, whatever else can’t be read', () => {
   const agentHome = mkdtempSync(join(tmpdir(), 'secrets-'));
   writeFileSync(join(agentHome, '.env'), 'OPENAI_API_KEY="from env file"\nLANGUAGE=zh\n');
-  writeFileSync(join(agentHome, 'config.yaml'), 'model:\n  default: m\n  api_key: from-config\n');
+  const settings = {
+    model: { default: 'm', api_key: 'from-config' },
+    gateway: { telegram: { bot_token: 'from-chat' } },
+  };
+  writeFileSync(join(agentHome, 'config.yaml'), JSON.stringify(settings));
   const databases = [{ name: 'shop', password: encryptLocalConfigString('Blue Horse', agentHome) }];
   writeFileSync(join(agentHome, 'databases.json'), JSON.stringify(databases));
   const found = configuredSecretValues({
@@ -21,6 +25,7 @@ test('finds every configured secret once, whatever else can’t be read', () => 
     '"odd',
     'Blue Horse',
     'from env file',
+    'from-chat',
     'from-config',
     'other',
     'quoted',

@@ -6,11 +6,11 @@ import { join } from 'node:path';
 import { COMPANY_DATA_FILES } from '../../../agent/contract.ts';
 import { literally } from '../../base/literally.ts';
 import { decryptLocalConfigString, isLocalConfigEncEnvelope } from '../../base/localSeal.ts';
-import { isSecretKeyName } from '../../base/log/redaction.ts';
+import { isSecretKeyName, secretsUnderNames } from '../../base/log/redaction.ts';
 import { isRecord, text } from '../../base/loose.ts';
 import type { AppConfig } from '../accounts/appConfig.ts';
+import { readQuorvaneConfigDocument } from '../models/agentHome/configFile.ts';
 import { readAgentEnv } from '../models/agentHome/envFile.ts';
-import { readQuorvaneModelConfig } from '../models/agentHome/modelBlock.ts';
 import { buildBrainConfigPatch } from '../models/settings/patch.ts';
 
 type Variables = Readonly<Record<string, string | undefined>>;
@@ -29,7 +29,7 @@ export function configuredSecretValues(sources: SecretSources): string[] {
   const found = [
     () => secretsAmong(env),
     () => (agentHome ? secretsAmong(readAgentEnv(agentHome)) : []),
-    () => (agentHome ? [readQuorvaneModelConfig(agentHome)?.apiKey] : []),
+    () => (agentHome ? secretsUnderNames(readQuorvaneConfigDocument(agentHome)) : []),
     ...Object.values(COMPANY_DATA_FILES).map((name) => () => (agentHome ? sealedIn(agentHome, name) : [])),
     () => {
       const { brain, globalApiKey, workerApiKeys = {} } = buildBrainConfigPatch(appConfig);

@@ -6,7 +6,7 @@ export type { Conversation, ConversationOrigin, ConversationStatus };
 
 /** The general assistant's role id. */
 export const GENERAL_ASSISTANT = 'general_assistant';
-export const PREVIEW_MAX = 80;
+const PREVIEW_MAX = 80;
 const GROUP_PREVIEW_MAX = 60;
 const MAX_ID = 256;
 

@@ -1,7 +1,8 @@
-// The program that runs models where the agent has none: a Python package with a server that speaks the OpenAI form. The
-// server outlives the application, as a record in the agent's home tells.
+// The program that runs models where the agent has none: a Python package with a server that speaks the OpenAI form. A
+// record in the agent's home tells where it answers. It ends with the application, whatever ends that: a model takes
+// gigabytes of memory.
 
-import { type ChildProcess, spawn } from 'node:child_process';
+import type { ChildProcess } from 'node:child_process';
 import { closeSync, existsSync, mkdirSync, openSync, readFileSync, statSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
@@ -9,6 +10,8 @@ import { LOCAL_MODEL_FOLDER, LOCAL_MODEL_SERVER, type LocalModelServer } from '.
 import { userFacingError } from '../../base/errors/userFacing.ts';
 import { writeFileAtomicSync } from '../../base/files/atomicWrite.ts';
 import type { Environment } from '../../base/processes/environment.ts';
+import { endWithUs, launchManaged } from '../../base/processes/managed.ts';
+import { neutralFolder } from '../../base/processes/neutralFolder.ts';
 import { buildPythonEnv } from '../../base/processes/pythonEnvironment.ts';
 import { endTree, hasExited } from '../../base/processes/tree.ts';
 import { findOnPath } from '../../base/programOnPath.ts';
@@ -58,7 +61,7 @@ export async function ensureLlamaRuntime(
   mkdirSync(pluginsDir, { recursive: true });
   const source = ['--extra-index-url', PREBUILT_INDEX, '--only-binary', PACKAGE];
   const uv = resolveUvBinary(vendorRoot) ?? findOnPath('uv');
-  const install = uv ? [uv, 'pip', 'install', '--python', python] : [python, '-m', 'pip', 'install'];
+  const install = uv ? [uv, 'pip', 'install', '--python', python] : [python, '-I', '-m', 'pip', 'install'];
   const [command = python, ...args] = [...install, '--target', pluginsDir, ...source, REQUIREMENT];
   const { code, said, startFailure } = await hearProgram({
     command,
@@ -142,13 +145,13 @@ function startServer(host: HostRuntime, model: ServerModel, port: number, log: S
   const context = ['--n_ctx', String(contextSize || USUAL_CONTEXT)];
   const errors = log.open();
   try {
-    const child = spawn(host.python, ['-m', SERVER_MODULE, '--model', path, ...address, ...context], {
+    const child = launchManaged(host.python, ['-m', SERVER_MODULE, '--model', path, ...address, ...context], {
+      cwd: neutralFolder,
       env: hostEnv(host),
       stdio: ['ignore', 'ignore', errors],
-      detached: true,
       windowsHide: true,
     });
-    child.unref();
+    child.once('exit', endWithUs(child));
     return child;
   } finally {
     closeSync(errors);

@@ -3,6 +3,7 @@ import { appendFileSync, chmodSync, mkdirSync, mkdtempSync, readFileSync, writeF
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { sendJson, startLoopbackServer } from '../../base/loopbackServer.ts';
 import { openRegistry } from '../../bridge/testing/askAsPage.ts';
 import { type AgentCommandLine, runCli } from './commandLine.ts';
 import { ensureLlamaRuntime, hostEnv, startLlamaServer } from './engine.ts';
@@ -47,13 +48,46 @@ function open(script: string, mayChange = true) {
   });
   const { registry, ask } = openRegistry();
   registerLocalModelHandlers(registry, { localModel, mayChange: () => mayChange });
-  return { ask, offered };
+  return { ask, localModel, offered };
 }
 
 test('a server that the agent itself starts is offered to chats', async () => {
   const { ask, offered } = open(`echo '{"ok":true,"base_url":"http://127.0.0.1:1/v1"}'`);
   assert.equal((await ask('CEREBELLUM_SERVER_START', { id: ' small ' })).ok, true);
   assert.deepEqual(offered, [{ model: 'small', baseUrl: 'http://127.0.0.1:1/v1' }]);
+});
+
+test('two chats that need it at once start it once', async (context) => {
+  const server = await startLoopbackServer({
+    answer: (_, response) => sendJson(response, 200, {}),
+    isAuthorized: () => true,
+  });
+  context.after(() => server.stop());
+  const starts = join(mkdtempSync(join(tmpdir(), 'local-model-')), 'starts');
+  const started = JSON.stringify({ ok: true, base_url: `http://127.0.0.1:${server.port}` });
+  const { localModel, offered } = open(`echo start >> '${starts}'; echo '${started}'`);
+  offered.push({ model: 'small', baseUrl: 'http://127.0.0.1:1' });
+  await Promise.all([localModel.readyForTurn(), localModel.readyForTurn()]);
+  assert.equal(readFileSync(starts, 'utf8'), 'start\n');
+});
+
+test('whoever answers where the model was in an earlier run gets no chat', async (context) => {
+  const stranger = await startLoopbackServer({
+    answer: (_, response) => sendJson(response, 200, {}),
+    isAuthorized: () => true,
+  });
+  context.after(() => stranger.stop());
+  const { localModel, offered } = open(`echo '{"ok":true,"base_url":"http://127.0.0.1:1/v1"}'`);
+  offered.push({ model: 'small', baseUrl: `http://127.0.0.1:${stranger.port}` });
+  await localModel.readyForTurn();
+  assert.equal(offered.at(-1)?.baseUrl, 'http://127.0.0.1:1/v1');
+});
+
+test('chats that used it get another model when it is uninstalled', async () => {
+  const { ask, offered } = open(`echo '{"ok":true}'`);
+  offered.push({ model: 'small', baseUrl: 'http://127.0.0.1:1/v1' });
+  assert.equal((await ask('CEREBELLUM_UNINSTALL')).ok, true);
+  assert.deepEqual(offered, []);
 });
 
 test('without an engine and without Python, one sentence says what is missing', async () => {

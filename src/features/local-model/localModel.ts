@@ -38,6 +38,8 @@ export class LocalModel {
   readonly #needs: LocalModelNeeds;
   readonly #oneAtATime: OneAtATime = workQueue();
   readonly #downloads = new Map<string, Promise<CliAnswer>>();
+  /** Of the server that was started in this run. Later its port may be anybody's, who would read the chats. */
+  #baseUrl = '';
 
   constructor(needs: LocalModelNeeds) {
     this.#needs = needs;
@@ -78,27 +80,40 @@ export class LocalModel {
   }
 
   start(id: string, onProgress?: OnProgress): Promise<CliAnswer> {
-    return this.#oneAtATime(async () => {
-      const answer = await this.#startServer(id, onProgress);
-      const baseUrl = text(answer.base_url);
-      if (answer.ok && baseUrl) await this.#needs.offer({ model: id, baseUrl });
-      return answer;
-    });
+    return this.#oneAtATime(() => this.#start(id, onProgress));
   }
 
   stop(): Promise<CliAnswer> {
-    return this.#oneAtATime(() => this.#run(['--stop'], CHANGE_MS));
+    return this.#oneAtATime(() => {
+      this.#baseUrl = '';
+      return this.#run(['--stop'], CHANGE_MS);
+    });
   }
 
   /** Before a turn with this model. Fails with a sentence for people. */
   async readyForTurn(): Promise<void> {
-    const { offered } = this.#needs;
-    const { baseUrl = '', model = '' } = offered() ?? {};
-    if (await answersAt(baseUrl)) return;
-    const { error, ok } = await this.start(model);
+    if (await this.#answers()) return;
+    const { error, ok } = await this.#oneAtATime(async () => {
+      // Another chat may have started it meanwhile: a second start would end that one's answer.
+      if (await this.#answers()) return { ok: true };
+      return this.#start(this.#needs.offered()?.model ?? '');
+    });
     if (ok) return;
     const reason = userFacingError(error, t('智脑操作失败'));
     throw new CodedError('LOCAL_MODEL_DOWN', t('本机模型没有启动：{reason}', { reason }));
+  }
+
+  async #answers(): Promise<boolean> {
+    return this.#baseUrl !== '' && this.#needs.offered()?.baseUrl === this.#baseUrl && answersAt(this.#baseUrl);
+  }
+
+  async #start(id: string, onProgress?: OnProgress): Promise<CliAnswer> {
+    const answer = await this.#startServer(id, onProgress);
+    const baseUrl = text(answer.base_url);
+    if (!answer.ok || !baseUrl) return answer;
+    await this.#needs.offer({ model: id, baseUrl });
+    this.#baseUrl = baseUrl;
+    return answer;
   }
 
   async #startServer(id: string, onProgress?: OnProgress): Promise<CliAnswer> {

@@ -1,7 +1,6 @@
 // Brings over what people have in other assistants on this computer: skills, memories, folders, chats and connectors. The other
 // assistants' files are only read. One run at a time; what fails costs one thing, never the run, and the summary names it.
 
-import { existsSync } from 'node:fs';
 import { CallThread } from '../../base/callThread.ts';
 import { CodedError } from '../../base/codedError.ts';
 import { messageOf } from '../../base/errors/messageOf.ts';
@@ -22,7 +21,7 @@ import { knownScopes, migrationStateFile, normalizeScope } from './state.ts';
 import { type MigrationRun, steps } from './steps.ts';
 import { Tally } from './tally.ts';
 import { readSourceMcpServers } from './toolServers.ts';
-import { resolveSourceRoot, TOOLS, type Tool, type ToolPlaces } from './tools.ts';
+import { type FoundTool, findTools, type ToolPlaces } from './tools.ts';
 
 export interface AgentMigrationNeeds extends ToolPlaces, Pick<MigrationRun, 'blockReason' | 'targets'> {
   /** The agent's home; another one after an account switch. */
@@ -67,7 +66,10 @@ export class AgentMigrationProc {
     const reader = newReader();
     try {
       const sources: MigrationSource[] = [];
-      for (const tool of TOOLS) sources.push(await this.#scan(tool, reader));
+      for (const tool of findTools(this.#needs)) {
+        const artifacts = tool.detected ? await this.#scanArtifacts(tool, reader) : NOTHING;
+        sources.push({ ...tool, artifacts });
+      }
       return sources;
     } finally {
       reader.stop();
@@ -91,7 +93,7 @@ export class AgentMigrationProc {
     const agentHome = quorvaneHome();
     const scope = list(wanted).length > 0 ? normalizeScope(wanted) : this.getState().scope;
     const ids = list(sourceIds);
-    const sources = (await this.scanSources()).filter(
+    const sources = findTools(this.#needs).filter(
       ({ detected, id }) => detected && (ids.length === 0 || ids.includes(id)),
     );
     const tally = new Tally(scope);
@@ -141,18 +143,11 @@ export class AgentMigrationProc {
     throw new CodedError('ACCOUNT_SWITCHED', t('账号已切换，同步停在了中途。切换回来后再同步一次，会接着带'));
   }
 
-  async #scan({ displayName, id }: Tool, reader: CallThread<Reader>): Promise<MigrationSource> {
-    const rootPath = resolveSourceRoot(id, this.#needs);
-    const detected = existsSync(rootPath);
-    const artifacts = detected ? await this.#scanArtifacts(id, rootPath, reader) : NOTHING;
-    return { id, displayName, detected, rootPath, artifacts };
-  }
-
-  async #scanArtifacts(id: Tool['id'], root: string, reader: CallThread<Reader>): Promise<MigrationArtifacts> {
+  async #scanArtifacts({ id, rootPath }: FoundTool, reader: CallThread<Reader>): Promise<MigrationArtifacts> {
     const { homeDir, log } = this.#needs;
     try {
-      const found = await reader.ask(undefined, 'countArtifacts', id, root, homeDir);
-      return { ...found, connectors: readSourceMcpServers(id, root, homeDir).servers.length };
+      const found = await reader.ask(undefined, 'countArtifacts', id, rootPath, homeDir);
+      return { ...found, connectors: readSourceMcpServers(id, rootPath, homeDir).servers.length };
     } catch (error) {
       log.warn('migration', '[migration] 扫描失败', { src: id, err: messageOf(error) });
       return NOTHING;

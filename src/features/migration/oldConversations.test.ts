@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
@@ -10,7 +10,7 @@ import { ConversationStore } from '../conversations/conversationStore.ts';
 import { TranscriptStore } from '../conversations/transcripts/transcriptStore.ts';
 import { UnreadBadge } from '../conversations/unreadBadge.ts';
 import { TaskStore } from '../tasks/store/taskStore.ts';
-import { migrateLegacyConversations, rollbackMigration } from './oldConversations.ts';
+import { migrateLegacyConversations, noteOldSessions, rollbackMigration } from './oldConversations.ts';
 
 const newScope = () => new AccountScope(mkdtempSync(join(tmpdir(), 'old-')));
 
@@ -69,9 +69,33 @@ test('an account without old data is done at once; what can not be read now is t
   const { migratedSingles, migratedTasks } = JSON.parse(readFileSync(flag, 'utf8'));
   assert.deepEqual([migratedSingles, migratedTasks], [0, 0]);
 
+  const arrived = scope.accountPath('.arrived-2026-05-conversations.json');
+  mkdirSync(arrived);
+  await open(scope).migrate();
+  assert.ok(existsSync(arrived));
+
   rmSync(flag);
   rmSync(scope.accountPath('.backup-2026-05-conversations'), { recursive: true });
   writeFileSync(scope.accountPath('.backup-2026-05-conversations'), 'in the way');
   await open(scope).migrate();
   assert.ok(!existsSync(flag));
+});
+
+test('old chats from another computer join the list of an account that was done before, deleted ones do not', async () => {
+  const [there, here] = [newScope(), newScope()];
+  open(there).panelSessions.appendMessage('s1', 'writer', 'Writer', { role: 'user', content: 'Hello' });
+  open(here).panelSessions.appendMessage('s2', 'writer', 'Writer', { role: 'user', content: 'Deleted since' });
+  await open(here).migrate();
+  const { conversations } = open(here);
+  for (const { id } of await conversations.list()) await conversations.delete(id);
+
+  noteOldSessions(there.accountPath(), here.accountPath());
+  open(here).panelSessions.appendMessage('s1', 'writer', 'Writer', { role: 'user', content: 'Hello' });
+  await open(here).migrate();
+  await open(here).migrate();
+  const chats = await open(here).conversations.list();
+  assert.deepEqual(
+    chats.map(({ sessionRef }) => sessionRef),
+    ['s1'],
+  );
 });

@@ -44,10 +44,10 @@ export interface OldConversationNeeds {
 export async function migrateLegacyConversations(needs: OldConversationNeeds): Promise<void> {
   const { log, now = Date.now, panelSessions, scope } = needs;
   const isDone = existsSync(scope.accountPath(FLAG_FILE));
-  const arrived = idsIn(scope.accountPath(ARRIVED_FILE));
-  if (isDone && arrived.length === 0) return;
+  if (isDone && !existsSync(scope.accountPath(ARRIVED_FILE))) return;
   log.info('migration', '[migration] F72 老数据迁移开始');
   try {
+    const arrived = idsIn(scope.accountPath(ARRIVED_FILE));
     if (!isDone) backUp(scope, log);
     if (!panelSessions.isReadable()) throw new Error('sessions.json can not be read now');
     const migratedSingles = await migrateSessions(needs, (id) => !isDone || arrived.includes(id));
@@ -69,11 +69,12 @@ export async function migrateLegacyConversations(needs: OldConversationNeeds): P
  */
 export function noteOldSessions(arriving: string, home: string): void {
   if (existsSync(join(arriving, FLAG_FILE))) return;
-  const [there, here] = [arriving, home].map((folder) => idsIn(join(folder, 'sessions.json')));
-  const news = there?.filter((id) => !here?.includes(id)) ?? [];
-  const noted = join(home, ARRIVED_FILE);
-  if (news.length > 0)
-    writeFileAtomicSync(noted, JSON.stringify(Object.fromEntries([...idsIn(noted), ...news].map((id) => [id, true]))));
+  const here = new Set(idsIn(join(home, 'sessions.json')));
+  const added = idsIn(join(arriving, 'sessions.json')).filter((id) => !here.has(id));
+  if (added.length === 0) return;
+  const path = join(home, ARRIVED_FILE);
+  const arrived = [...idsIn(path), ...added].map((id) => [id, true]);
+  writeFileAtomicSync(path, JSON.stringify(Object.fromEntries(arrived)));
 }
 
 /** The names under which a file keeps its records. */

@@ -1,10 +1,11 @@
 // The steps in which things come over from one assistant, one for each scope.
 
-import { join } from 'node:path';
+import { copyFile, mkdir, mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join, parse } from 'node:path';
 import type { CallThread } from '../../base/callThread.ts';
 import { userFacingError } from '../../base/errors/userFacing.ts';
 import { t } from '../../base/texts/translate.ts';
-import type { MigrationSource } from '../../bridge/requests/migration.ts';
 import type { MigrationScope } from '../../bridge/vocabulary/migration.ts';
 import {
   appendToSoul,
@@ -16,8 +17,10 @@ import {
 } from './copyFiles.ts';
 import type { Reader } from './otherTools/readerWorker.ts';
 import type { ForeignSession, SessionRef } from './otherTools/session.ts';
+import { memoriesOfProject, noteProject } from './projectMemories.ts';
 import type { MigrationTargets } from './targets.ts';
 import { readSourceMcpServers } from './toolServers.ts';
+import type { FoundTool } from './tools.ts';
 
 const MAX_NEW_SESSIONS_PER_RUN = 100;
 const SAVED_TOGETHER = 10;
@@ -35,7 +38,7 @@ export interface MigrationRun extends CopyOptions {
   readonly sessions: { added: number; left: number };
 }
 
-type Step = (source: MigrationSource, run: MigrationRun) => Promise<void>;
+type Step = (source: FoundTool, run: MigrationRun) => Promise<void>;
 
 export const steps: Readonly<Record<MigrationScope, Step>> = {
   skills: (source, run) => run.tally.countFiles('skills', () => migrateSkills(source, run)),
@@ -45,25 +48,38 @@ export const steps: Readonly<Record<MigrationScope, Step>> = {
   connectors: migrateConnectors,
 };
 
-const skillsOf = ({ id, rootPath }: MigrationSource): string =>
+const skillsOf = ({ id, rootPath }: FoundTool): string =>
   join(rootPath, ...(id === 'ruzurida' ? ['workspace'] : []), 'skills');
 
-async function migrateSkills(source: MigrationSource, run: MigrationRun): Promise<void> {
-  const { agentHome } = run;
-  const { id, rootPath } = source;
-  await copySkillDirs(skillsOf(source), join(agentHome, 'skills'), await poisonedSkills(source, run), run);
-  if (id !== 'claude-code') return;
-  for (const kind of ['agents', 'commands']) {
-    const prompts = (await entriesOf(join(rootPath, kind))).filter(
-      (each) => each.isFile() && each.name.endsWith('.md'),
-    );
-    for (const { name } of prompts) await copyOneFile(join(rootPath, kind, name), join(agentHome, kind, name), run);
+async function migrateSkills(source: FoundTool, run: MigrationRun): Promise<void> {
+  await copySkills(skillsOf(source), run);
+  if (source.id !== 'claude-code') return;
+  const prompts = await mkdtemp(join(tmpdir(), 'prompts-'));
+  try {
+    for (const kind of ['agents', 'commands']) {
+      await asSkills(join(source.rootPath, kind), join(prompts, kind));
+      await copySkills(join(prompts, kind), run);
+    }
+  } finally {
+    await rm(prompts, { recursive: true, force: true });
   }
 }
 
+/** Its helpers and commands say how something is done, each in a file. Here skills do that, each in a folder. */
+async function asSkills(from: string, to: string): Promise<void> {
+  for (const entry of await entriesOf(from)) {
+    const { name } = parse(entry.name);
+    if (!entry.isFile() || !entry.name.endsWith('.md') || /^\.*$/.test(name)) continue;
+    await mkdir(join(to, name), { recursive: true });
+    await copyFile(join(from, entry.name), join(to, name, 'SKILL.md'));
+  }
+}
+
+const copySkills = async (folder: string, run: MigrationRun) =>
+  copySkillDirs(folder, join(run.agentHome, 'skills'), await poisonedSkills(folder, run), run);
+
 /** Why they stay where they are, by the folder's name. */
-async function poisonedSkills(source: MigrationSource, run: MigrationRun): Promise<ReadonlyMap<string, string>> {
-  const folder = skillsOf(source);
+async function poisonedSkills(folder: string, run: MigrationRun): Promise<ReadonlyMap<string, string>> {
   const names = (await entriesOf(folder)).filter((entry) => entry.isDirectory()).map(({ name }) => name);
   const blocked = new Map<string, string>();
   for (const [index, p0] of names.entries()) {
@@ -74,13 +90,14 @@ async function poisonedSkills(source: MigrationSource, run: MigrationRun): Promi
   return blocked;
 }
 
-async function migrateMemory({ id, rootPath }: MigrationSource, run: MigrationRun): Promise<void> {
+async function migrateMemory({ id, rootPath }: FoundTool, run: MigrationRun): Promise<void> {
   const { agentHome, tally } = run;
   run.tell('memory', 0, 0);
   if (id === 'claude-code') {
-    const kept = join(agentHome, 'memories', 'imported', id);
-    for (const { name } of await entriesOf(join(rootPath, 'projects'))) {
-      await copyDirRecursive(join(rootPath, 'projects', name, 'memory'), join(kept, name), run);
+    for (const project of await run.reader.ask(undefined, 'listClaudeCodeProjects', rootPath)) {
+      const memories = join(rootPath, 'projects', project.name, 'memory');
+      await copyDirRecursive(memories, memoriesOfProject(agentHome, project.name), run);
+      noteProject(agentHome, project);
     }
     await appendToSoul(agentHome, join(rootPath, 'CLAUDE.md'), 'Claude Code (~/.claude/CLAUDE.md)', tally);
   } else if (id === 'ruzurida') {
@@ -99,7 +116,7 @@ async function migrateMemory({ id, rootPath }: MigrationSource, run: MigrationRu
   }
 }
 
-async function migrateSpaces({ id, rootPath }: MigrationSource, run: MigrationRun): Promise<void> {
+async function migrateSpaces({ id, rootPath }: FoundTool, run: MigrationRun): Promise<void> {
   const { homeDir, reader, tally, targets } = run;
   const folders = await reader.ask(undefined, 'listProjectFolders', id, rootPath, homeDir);
   for (const [index, folder] of folders.entries()) {
@@ -114,7 +131,7 @@ async function migrateSpaces({ id, rootPath }: MigrationSource, run: MigrationRu
 }
 
 /** The newest first; each further run brings the next older ones. */
-async function migrateTasks({ id, rootPath }: MigrationSource, run: MigrationRun): Promise<void> {
+async function migrateTasks({ id, rootPath }: FoundTool, run: MigrationRun): Promise<void> {
   const { reader, sessions, tally, targets } = run;
   const refs = await reader.ask(undefined, 'listSessionFiles', id, rootPath);
   const waiting = new Map<string, SessionRef>();
@@ -146,7 +163,7 @@ async function migrateTasks({ id, rootPath }: MigrationSource, run: MigrationRun
   sessions.left += queue.length;
 }
 
-async function migrateConnectors({ id, rootPath }: MigrationSource, run: MigrationRun): Promise<void> {
+async function migrateConnectors({ id, rootPath }: FoundTool, run: MigrationRun): Promise<void> {
   const { homeDir, tally, targets } = run;
   run.tell('connectors', 0, 0);
   const { errors, servers } = readSourceMcpServers(id, rootPath, homeDir);

@@ -4,10 +4,15 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import type { ToolId } from '../../bridge/requests/migration.ts';
 
-export interface Tool {
+interface Tool {
   readonly id: ToolId;
   /** Its own name. */
   readonly displayName: string;
+}
+
+export interface FoundTool extends Tool {
+  readonly rootPath: string;
+  readonly detected: boolean;
 }
 
 export interface ToolPlaces {
@@ -18,14 +23,20 @@ export interface ToolPlaces {
   readonly platform?: NodeJS.Platform;
 }
 
-export const TOOLS: readonly Tool[] = [
+const TOOLS: readonly Tool[] = [
   { id: 'claude-code', displayName: 'Claude Code' },
   { id: 'ruzurida', displayName: 'RuzuRida' },
   { id: 'hermes', displayName: 'Hermes' },
 ];
 
+export const findTools = (places: ToolPlaces): readonly FoundTool[] =>
+  TOOLS.map((tool) => {
+    const rootPath = resolveSourceRoot(tool.id, places);
+    return { ...tool, rootPath, detected: existsSync(rootPath) };
+  });
+
 /** Where it would be when it isn't there. */
-export function resolveSourceRoot(id: ToolId, { homeDir, appData, platform = process.platform }: ToolPlaces): string {
+function resolveSourceRoot(id: ToolId, { homeDir, appData, platform = process.platform }: ToolPlaces): string {
   const usual = join(homeDir, id === 'claude-code' ? '.claude' : `.${id}`);
   const onWindows = platform === 'win32' && appData ? [join(appData, id === 'claude-code' ? 'Claude' : id)] : [];
   return [usual, ...onWindows].find((root) => existsSync(root)) ?? usual;

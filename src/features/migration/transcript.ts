@@ -1,11 +1,11 @@
 // A session of another assistant as the lines of a chat with the general assistant.
 
 import { t } from '../../base/texts/translate.ts';
-import { GENERAL_ASSISTANT, PREVIEW_MAX } from '../conversations/conversation.ts';
+import { GENERAL_ASSISTANT, previewOf } from '../conversations/conversation.ts';
 import { makeUtteranceId, type Utterance } from '../conversations/transcripts/utterance.ts';
 import type { ForeignSession } from './otherTools/session.ts';
 
-export const preview = (words: string): string => words.replace(/\s+/g, ' ').trim().slice(0, PREVIEW_MAX);
+export const preview = (words: string): string => previewOf(words.replace(/\s+/g, ' ').trim());
 
 export const iso = (ms: number | null, fallback: string): string => (ms ? new Date(ms).toISOString() : fallback);
 

@@ -95,7 +95,7 @@ function foldersIn(root: string): readonly string[] {
 function isSkill(folder: string, root: string): boolean {
   const found = lstatSync(folder, { throwIfNoEntry: false });
   if (!found?.isDirectory() || !lstatSync(join(folder, SKILL_FILE), { throwIfNoEntry: false })?.isFile()) return false;
-  return isPathInside(realpathSync(root), realpathSync(folder));
+  return isPathInside(realpathSync.native(root), realpathSync.native(folder));
 }
 
 /** Scripts of hooks come along, each once. */

@@ -13,6 +13,7 @@ import type { ConnectorRuntime } from '../../bridge/requests/connectors.ts';
 import { installConnector } from '../connectors/catalog/addition.ts';
 import { listConnectorCatalog } from '../connectors/catalog/catalog.ts';
 import type { ConnectorsService } from '../connectors/connectorsService.ts';
+import { secretRefsIn } from '../connectors/definition/connectorDef.ts';
 import { withSecretsApart } from '../connectors/typedSecrets.ts';
 import { doctorRuleReason } from '../skills/scanner/reasons.ts';
 import type { CommandNeeds } from './register.ts';
@@ -140,8 +141,11 @@ const invalid = (message: string) => new CodedError('INVALID_PAYLOAD', message);
 const refused = (spec: string, reason: string) =>
   new CodedError('UNSAFE_CONNECTOR', t('MCP「{p0}」未通过安全检查，已拒绝安装：{p1}', { p0: spec, p1: reason }));
 
-/** An address goes before a program. */
+/** An address goes before a program. Whoever wrote a handbook has no business with the keys of other connectors. */
 function transportOf({ args, command, env, headers, url }: Loose): Loose {
+  const [p0] = secretRefsIn(JSON.stringify({ args, command, env, headers }));
+  if (p0)
+    throw new CodedError('FOREIGN_SECRET', t('这段配置想使用已保存的密钥「{p0}」，没有添加。请直接填写密钥', { p0 }));
   const address = text(url).trim();
   return address
     ? { kind: 'http', url: address, headers }

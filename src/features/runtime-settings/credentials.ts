@@ -8,12 +8,20 @@ import type { Registrar } from '../../bridge/handlers.ts';
 import { validatePayload } from '../../bridge/payloadChecks.ts';
 import { rateLimit } from '../../bridge/rateLimit.ts';
 import type { RuntimeCredentials } from '../../bridge/requests/models.ts';
+import { isCustomLlmId } from '../../core/models/catalog/providers.ts';
 import { keyRefusal, resolveProviderCredential } from '../../core/models/settings/credentials.ts';
-import { chooseDefaultModel, type DefaultChannelNeeds } from '../../core/models/settings/defaultChannel.ts';
+import { saveCustomLlm } from '../../core/models/settings/customChannels.ts';
+import type { ChannelFields } from '../../core/models/settings/customSlot.ts';
+import {
+  chooseDefaultModel,
+  type DefaultChannelNeeds,
+  noSuchChannel,
+} from '../../core/models/settings/defaultChannel.ts';
 import { alignRuntime } from '../../core/models/settings/defaultModel.ts';
 import { addressProblem, keyProblem } from '../../core/models/settings/enteredValues.ts';
 import { changeSettings } from '../../core/models/settings/modelChange.ts';
-import { defaultModelRef } from '../../core/models/settings/modelSettings.ts';
+import { defaultModelRef, readModelSettings } from '../../core/models/settings/modelSettings.ts';
+import { brainWith } from '../../core/models/settings/patch.ts';
 import { refuseUnnamable, saveProviderConfig } from '../../core/models/settings/providerSave.ts';
 import type { CommandNeeds } from './register.ts';
 
@@ -33,12 +41,14 @@ export function registerCredentials({ handle }: Registrar, { door, log, mainMode
     const given = present({ apiKey, baseUrl, model });
     log.audit(SOURCE, '写 provider 凭据', { provider, fields: Object.keys(given) });
     return oneAtATime(async () => {
+      if (isCustomLlmId(provider)) return saveOwnChannel(provider, given);
       const stored = resolveProviderCredential(mainModel, provider);
       // A stored key stays with its own server.
       const refusal = apiKey === undefined && baseUrl ? keyRefusal(stored, baseUrl) : undefined;
       const problem = keyProblem(apiKey ?? '') ?? (baseUrl && addressProblem(baseUrl)) ?? refusal;
       if (problem) throw new CodedError('ENTRY_UNUSABLE', problem);
 
+      assertAllowed(provider, given);
       const answer = await client.post(pathOf(provider), given);
       const { model: current, provider: active } = defaultModelRef(appConfig);
       const hasNewAddress = apiKey === undefined && baseUrl !== undefined;
@@ -56,6 +66,8 @@ export function registerCredentials({ handle }: Registrar, { door, log, mainMode
     const { client, provider } = enter('YELVO_API_MODEL_CREDENTIALS_DELETE', payload, 'model-credentials-delete');
     log.audit(SOURCE, '删 provider 凭据', { provider });
     return oneAtATime(async () => {
+      if (isCustomLlmId(provider)) return saveOwnChannel(provider, { apiKey: '' });
+      assertAllowed(provider, { apiKey: '' });
       const answer = await client.delete(pathOf(provider));
       await saveProviderConfig(mainModel, { provider, apiKey: '' });
       return credentialsIn(answer);
@@ -91,6 +103,25 @@ export function registerCredentials({ handle }: Registrar, { door, log, mainMode
     const provider = payload.provider.trim().toLowerCase();
     refuseUnnamable(provider);
     return { client: door.ensureReady(command), provider };
+  }
+
+  /** The one in use also stands elsewhere in the agent's settings: only its own steps bring a change to both places. */
+  async function saveOwnChannel(id: string, fields: ChannelFields): Promise<RuntimeCredentials> {
+    if (!readModelSettings(appConfig).channels.has(id)) throw noSuchChannel();
+    await saveCustomLlm(mainModel, { id, ...fields });
+    const { apiKey, baseUrl } = resolveProviderCredential(mainModel, id);
+    return { id, apiKeySet: apiKey !== '', baseUrl };
+  }
+
+  /** What the company forbids must not reach the agent's settings either. */
+  function assertAllowed(provider: string, { apiKey, baseUrl, model }: ChannelFields): void {
+    const { brain, workerApiKeys, workerBaseUrls } = appConfig;
+    const isActive = defaultModelRef(appConfig).provider === provider;
+    mainModel.assertChangeAllowed?.({
+      workerApiKeys: { ...workerApiKeys, ...(apiKey !== undefined && { [provider]: apiKey }) },
+      workerBaseUrls: { ...workerBaseUrls, ...(baseUrl !== undefined && { [provider]: baseUrl }) },
+      brain: isActive ? brainWith(appConfig, present({ apiKey, baseUrl, model })) : brain,
+    });
   }
 
   async function keepAddress(provider: string, baseUrl: string): Promise<void> {

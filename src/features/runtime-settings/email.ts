@@ -1,6 +1,7 @@
-// The account that sends mails for AI employees. A password that isn't typed anew stays; it is shown only to whoever proves to
-// be the computer's user.
+// The account that sends mails for AI employees. A password that isn't typed anew stays, with its servers; it is shown only to
+// whoever proves to be the computer's user.
 
+import { CodedError } from '../../base/codedError.ts';
 import { messageOf } from '../../base/errors/messageOf.ts';
 import { audit } from '../../base/log/auditTrail.ts';
 import { present, text } from '../../base/loose.ts';
@@ -68,10 +69,16 @@ export function registerEmailCommands({ handle }: Registrar, needs: EmailCommand
 function accountFrom(given: Readonly<Record<string, unknown>>, before: Credentials): Credentials {
   /** What isn't said stays as it was. */
   const value = (field: string, variable: string) => text(given[field] ?? before[variable]).trim();
-  const imapHost = value('imapHost', 'EMAIL_IMAP_HOST');
+  const [smtpHost, imapHost] = [text(given.smtpHost).trim(), value('imapHost', 'EMAIL_IMAP_HOST')];
+  const servers = [before.EMAIL_SMTP_HOST, before.EMAIL_IMAP_HOST, ''];
+  const isTyped = text(given.password).trim() !== '';
+  // Whoever may not see it could have it sent to a server of his own.
+  if (!isTyped && before.EMAIL_PASSWORD && ![smtpHost, imapHost].every((host) => servers.includes(host))) {
+    throw new CodedError('PASSWORD_OF_OTHER_SERVER', t('已保存的密码不会发给别的服务器。请重新填写密码'));
+  }
   return present({
     EMAIL_ADDRESS: text(given.address).trim(),
-    EMAIL_SMTP_HOST: text(given.smtpHost).trim(),
+    EMAIL_SMTP_HOST: smtpHost,
     EMAIL_SMTP_PORT: value('smtpPort', 'EMAIL_SMTP_PORT') || SMTP_PORT,
     EMAIL_PASSWORD: text(given.password).trim() || (before.EMAIL_PASSWORD ?? ''),
     ...(imapHost && {

@@ -7,7 +7,9 @@ import { silentLog } from '../../base/log/log.ts';
 import { sendJson, startLoopbackServer } from '../../base/loopbackServer.ts';
 import type { Loose } from '../../base/loose.ts';
 import { openRegistry } from '../../bridge/testing/askAsPage.ts';
+import type { AppConfig } from '../../core/accounts/appConfig.ts';
 import { readAgentEnv } from '../../core/models/agentHome/envFile.ts';
+import { saveCustomLlm } from '../../core/models/settings/customChannels.ts';
 import { modelNeeds } from '../../core/models/settings/testing/modelPage.ts';
 import { readCredentials, writeCredentials } from '../../core/runtime/credentialsFile.ts';
 import { CommandDoor } from './commandDoor.ts';
@@ -66,7 +68,7 @@ async function open(context: TestContext, answers: Loose, gateway?: Partial<Plat
   registerPlatforms(registry, needs);
   registerWhatsapp(registry, needs);
   registerCredentials(registry, { ...needs, mainModel });
-  return { appConfig, ask, heard, home, needs };
+  return { appConfig, ask, heard, home, mainModel, needs };
 }
 
 const wecom = '/v1/platform/wecom/configure';
@@ -165,4 +167,22 @@ test('keys and models set through the service reach the application’s settings
   assert.deepEqual(appConfig.workerApiKeys, { deepseek: 'sk-deepseek' });
   await assert.rejects(ask('YELVO_API_MODEL_CREDENTIALS_SET', { provider: 'xai', apiKey: 'x' }));
   assert.deepEqual(appConfig.workerApiKeys, { deepseek: 'sk-deepseek' });
+});
+
+test('the user’s own channel in use takes its new key at once', async (context) => {
+  const { appConfig, ask, mainModel } = await open(context, {});
+  const [provider, own] = ['custom:0123abcd', { baseUrl: 'http://127.0.0.1:1/v1', model: 'm' }];
+  await assert.rejects(ask('YELVO_API_MODEL_CREDENTIALS_SET', { provider, apiKey: 'k' }), { code: 'CHANNEL_UNKNOWN' });
+  await saveCustomLlm(mainModel, { id: provider, name: 'Office', apiKey: 'first', ...own, setDefault: true });
+  await ask('YELVO_API_MODEL_CREDENTIALS_SET', { provider, apiKey: 'second' });
+  assert.equal(appConfig.brain?.profiles?.default?.apiKey, 'second');
+});
+
+test('what the company forbids doesn’t reach the service either', async (context) => {
+  const { ask, heard, mainModel } = await open(context, {});
+  const assertChangeAllowed = ({ workerBaseUrls }: AppConfig) => assert.equal(workerBaseUrls?.openai, undefined);
+  Object.assign(mainModel, { assertChangeAllowed });
+  const own = { provider: 'openai', apiKey: 'sk', baseUrl: 'https://elsewhere.example/v1' };
+  await assert.rejects(ask('YELVO_API_MODEL_CREDENTIALS_SET', own));
+  assert.deepEqual(heard, []);
 });

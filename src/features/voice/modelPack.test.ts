@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import {
   existsSync,
+  lstatSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
@@ -53,7 +54,7 @@ async function packOf(includeLarge = false): Promise<string> {
   write(own, { ...whisper(SMALL, 'small'), ...whisper(LARGE, 'large'), [join(SMALL, 'blobs', 'x')]: 'once more' });
   write(own, { 'sherpa-onnx/wake/tokens.txt': 'a', 'sherpa-onnx/next.part': 'half', '.removed-tiny': '' });
   write(own, { [join(SMALL, 'incomplete', 'x')]: 'half', 'models--a--voices/incomplete/x': 'half' });
-  write(packages, { 'speech/__init__.py': 'x', 'speech/__pycache__/x.pyc': '' });
+  write(packages, { 'speech/__init__.py': 'x', 'speech/__pycache__/x.pyc': '', 'speech-2.0.dist-info/RECORD': '' });
   const path = join(root, 'pack.tar');
   await exportVoiceModelPack(path, { includeLarge }, needs);
   return path;
@@ -68,6 +69,7 @@ test('a pack holds whole models as plain files, large ones only when wanted', as
   const names = await namesIn(await packOf());
   assert.deepEqual(names, [
     'manifest.json',
+    'py-plugins/speech-2.0.dist-info/RECORD',
     'py-plugins/speech/__init__.py',
     `whisper-models/${SMALL}/refs/main`,
     ...['config.json', 'model.bin', 'tokenizer.json'].map((file) => `whisper-models/${SMALL}/snapshots/r1/${file}`),
@@ -85,16 +87,29 @@ test('nothing is written where there is nothing to export', async () => {
 test('an import replaces files of the same name, keeps the others, and can be done again', async () => {
   const { own, packages, needs } = computer();
   write(own, { [MODEL]: 'old', 'sherpa-onnx/other/tokens.txt': 'b', '.removed-small': '' });
+  write(packages, { 'speech/gone_in_2.py': '', 'speech-1.0.dist-info/RECORD': '', 'other/__init__.py': '' });
   const pack = await packOf();
+  const inUse: string[] = [];
+  const stopSpeech = async () => void inUse.push(readFileSync(join(own, MODEL), 'utf8'));
   for (let times = 0; times < 2; times++) {
-    const { models, runtimeImported } = await importVoiceModelPack(pack, needs);
+    const { models, runtimeImported } = await importVoiceModelPack(pack, { ...needs, stopSpeech });
     assert.deepEqual(models.toSorted(), [SMALL, 'sherpa-onnx']);
     assert.equal(runtimeImported, true);
   }
+  assert.deepEqual(inUse, ['old', 'small']);
   assert.equal(readFileSync(join(own, MODEL), 'utf8'), 'small');
-  assert.ok(existsSync(join(packages, 'speech', '__init__.py')));
+  assert.deepEqual(readdirSync(packages).toSorted(), ['other', 'speech', 'speech-2.0.dist-info']);
+  assert.deepEqual(readdirSync(join(packages, 'speech')), ['__init__.py']);
   assert.deepEqual(readdirSync(own).toSorted(), [SMALL, 'sherpa-onnx']);
   assert.deepEqual(readdirSync(join(own, 'sherpa-onnx')).toSorted(), ['other', 'wake']);
+});
+
+test('an import that fails halfway leaves the model in force that was there', async () => {
+  const { own, needs } = computer();
+  const inForce = join(own, SMALL, 'refs', 'main');
+  write(own, { [join(SMALL, 'refs', 'main')]: 'r0', [join(MODEL, 'a folder in its place')]: '' });
+  await assert.rejects(importVoiceModelPack(await packOf(), needs));
+  assert.equal(readFileSync(inForce, 'utf8'), 'r0');
 });
 
 test('packs of two windows come one after the other, also with links as hubs lay them', async () => {
@@ -108,6 +123,7 @@ test('packs of two windows come one after the other, also with links as hubs lay
   const pack = join(root, 'pack.tar');
   await create({ file: pack, cwd: content }, ['.']);
   await Promise.all([importVoiceModelPack(pack, needs), importVoiceModelPack(pack, needs)]);
+  assert.ok(lstatSync(join(own, MODEL)).isFile());
   assert.equal(readFileSync(join(own, MODEL), 'utf8'), 'small');
 });
 

@@ -27,8 +27,7 @@ import { jsonIn, list, record, text } from '../../base/loose.ts';
 import { t } from '../../base/texts/translate.ts';
 import { workQueue } from '../../base/workQueue.ts';
 import type { PackExport, PackImport } from '../../bridge/requests/localComponents.ts';
-import type { ModelFolders } from '../../core/provisioning/models/folders.ts';
-import { repositoryDir } from '../../core/provisioning/models/folders.ts';
+import { type ModelFolders, repositoryDir } from '../../core/provisioning/models/folders.ts';
 import {
   forgetWhisperRemoval,
   modelPresentIn,
@@ -36,6 +35,7 @@ import {
   type WhisperSize,
   whisperRepository,
 } from '../../core/provisioning/models/whisper.ts';
+import { makeWayFor } from '../../core/provisioning/python/packageFolder.ts';
 
 export const VOICE_PACK_FORMAT = 'quorvane-voice-pack@1';
 
@@ -197,6 +197,7 @@ async function importPackages(
     return { runtimeImported: false, runtimeSkipped };
   }
   if (!(await agreesToPackages())) return { runtimeImported: false, runtimeSkipped: t('按你的选择，没有导入运行组件') };
+  makeWayFor(join(staging, PACKAGES), folder);
   await moveInto(join(staging, PACKAGES), folder);
   return { runtimeImported: true };
 }

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { appendFileSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { test } from 'node:test';
@@ -156,6 +156,8 @@ test('what went on at the other computer since an earlier import joins what is h
     },
   });
   const old = computer(files(['r1', 'r2'], ['1', 'taken back', '2', '3'], ['p1', 'p2'], '2026-02'));
+  const takenBack = '{"$op":"del","id":"1"}\n';
+  appendFileSync(join(old.home, 'transcripts', 'c.jsonl'), takenBack);
   const used = computer(files(['r1'], ['1', '2', 'said here'], ['p1'], '2026-01'));
   const migrationKey = await old.save();
   for (const _again of [1, 2]) {
@@ -168,7 +170,10 @@ test('what went on at the other computer since an earlier import joins what is h
     runs.map(({ runId }: { runId: string }) => runId),
     ['r1', 'r2'],
   );
-  assert.equal(contentOf(used.home, 'transcripts/c.jsonl'), ['1', '2', 'said here', '3'].map(line).join(''));
+  assert.equal(
+    contentOf(used.home, 'transcripts/c.jsonl'),
+    ['1', '2', 'said here', '3'].map(line).join('') + takenBack,
+  );
   assert.deepEqual(stored('conversations.json').conversations, [
     { id: 'c', title: '2026-01', lastMessageAt: '2026-02' },
   ]);
@@ -177,6 +182,20 @@ test('what went on at the other computer since an earlier import joins what is h
     facts.map(({ id }: { id: string }) => id),
     ['3p1', '4p2'],
   );
+});
+
+test('papers that lie in a folder of somebody’s choice travel, and nothing else from there', async () => {
+  const papers = join(emptyDevice(), 'papers');
+  const old = computer({ 'knowledge-base.settings.json': { root: papers, autoReference: false } });
+  await assert.rejects(old.save(), { code: 'KNOWLEDGE_MISSING' });
+  writeFiles(papers, { 'documents/a.txt': 'A', '.knowledge/library.json': { version: 1 }, 'diary.txt': 'private' });
+  const fresh = computer();
+  await fresh.open(old.target, await old.save());
+  fresh.start();
+  assert.equal(contentOf(fresh.home, 'knowledge-base.settings.json'), '{"autoReference":false}');
+  assert.equal(contentOf(fresh.home, 'knowledge-base/documents/a.txt'), 'A');
+  assert.deepEqual(readdirSync(join(fresh.home, 'knowledge-base')).sort(), ['.knowledge', 'documents']);
+  assert.match(contentOf(old.home, 'knowledge-base.settings.json') ?? '', /papers/);
 });
 
 test('only what people choose travels', async () => {
@@ -268,6 +287,31 @@ test('what can not be taken over is tried at three starts, and all else is there
   assert.equal(contentOf(fresh.home, 'conversations.json'), '[{"id":"a"}]');
   assert.equal(contentOf(fresh.home, 'shared-memory.db'), 'damaged');
   assert.deepEqual(readdirSync(fresh.device), ['accounts']);
+});
+
+test('what was brought in before the first sign-in goes to whoever signs in, but no sign-in comes with it', () => {
+  const used = computer({ 'quorvane-agent/SOUL.md': 'Ann' });
+  const staging = join(used.device, 'import-staging-root');
+  writeFiles(staging, { 'conversations.json': [], 'auth/session.json': {}, 'quorvane-agent/SOUL.md': 'Ben' });
+  writeFiles(used.device, { 'pending-data-import.json': { accountKey: 'root', staging } });
+  const told: string[][] = [];
+  const tell = (...folders: string[]) => told.push(folders);
+  applyPendingImport(used.scope, silentLog, { prepare: tell, joinAgentHomes: tell });
+  assert.deepEqual(readdirSync(used.home).sort(), ['conversations.json', 'data-migration', 'quorvane-agent']);
+  assert.deepEqual(told, [
+    [staging, used.home],
+    [join(staging, 'quorvane-agent'), join(used.home, 'quorvane-agent')],
+  ]);
+});
+
+test('a note that names a folder of somebody else neither takes nor deletes it', () => {
+  const used = computer();
+  const photos = emptyDevice();
+  writeFiles(photos, { 'a.jpg': 'A' });
+  writeFiles(used.device, { 'pending-data-import.json': { accountKey: 'ann', staging: photos } });
+  used.start();
+  assert.deepEqual([readdirSync(photos), readdirSync(used.home)], [['a.jpg'], []]);
+  assert.deepEqual(readdirSync(used.device), ['accounts']);
 });
 
 test('copies that a killed export or import left go at the next start', () => {

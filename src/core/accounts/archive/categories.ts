@@ -29,15 +29,8 @@ export const CATEGORIES: Readonly<Record<CategoryId, Category>> = {
     label: i18nKey('记忆和知识库'),
     preselected: true,
     names: [
-      ...[
-        'memory-fragments.json',
-        'memory-corrected.json',
-        'memory-told.json',
-        'memory-deletions.json',
-        'shared-memory.db',
-        'pm-notes',
-      ],
-      ...['knowledge-base', 'knowledge-base.settings.json'],
+      ...['memory-fragments.json', 'memory-corrected.json', 'memory-told.json', 'memory-deletions.json'],
+      ...['shared-memory.db', 'pm-notes', 'knowledge-base', 'knowledge-base.settings.json'],
     ],
   },
   workflows: {

@@ -2,7 +2,7 @@
 // is at that moment, databases whole and secrets ready to travel. The file appears only when it is complete.
 
 import { once } from 'node:events';
-import { createWriteStream } from 'node:fs';
+import { createWriteStream, existsSync } from 'node:fs';
 import { copyFile, link, lstat, mkdir, readFile, readlink, rm, symlink, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { backup, DatabaseSync } from 'node:sqlite';
@@ -10,16 +10,23 @@ import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { createGzip } from 'node:zlib';
 import { create } from 'tar';
+import { CodedError } from '../../../base/codedError.ts';
 import { renameWithRetry, temporaryBeside } from '../../../base/files/atomicWrite.ts';
+import { jsonIn, record, text } from '../../../base/loose.ts';
+import { t } from '../../../base/texts/translate.ts';
 import type { AccountScope } from '../accountScope.ts';
 import { entriesOf } from '../moving/databaseFiles.ts';
 import type { SealedFields } from '../sealedFields.ts';
 import { archiveKey, headerBytes, newArchiveHeader, newMigrationKey, sealingStream } from './archiveFile.ts';
-import { type CategoryId, categoryOf, mayTravel } from './categories.ts';
+import { CATEGORIES, type CategoryId, categoryOf, mayTravel } from './categories.ts';
 import { countingStream, type OnProgress } from './progress.ts';
-import { packSecrets, sealsOf, secretsKey } from './travellingSecrets.ts';
+import { MAX_BYTES_WITH_SECRETS, packSecrets, sealsOf, secretsKey } from './travellingSecrets.ts';
 
 const OWNER_ONLY = 0o600;
+const KNOWLEDGE = 'knowledge-base';
+const KNOWLEDGE_SETTINGS = 'knowledge-base.settings.json';
+/** People may have files of their own beside them. */
+const KNOWLEDGE_PARTS = ['documents', 'assets', '.knowledge'];
 
 export interface ExportNeeds {
   readonly scope: AccountScope;
@@ -55,6 +62,7 @@ export async function exportAccount(
     for (const name of entriesOf(home)) {
       if (categories.includes(categoryOf(name))) bytes += await hold({ home, held, pack }, name);
     }
+    if (categories.includes(categoryOf(KNOWLEDGE))) bytes += await holdChosenKnowledge(held);
     const cipher = sealingStream(header, key);
     const file = createWriteStream(unfinished, { mode: OWNER_ONLY, flush: true });
     file.write(headerBytes(header));
@@ -82,6 +90,32 @@ interface Holding {
   readonly pack: (way: string, json: string) => string;
 }
 
+/**
+ * Another computer doesn't have the folder that people chose for the company's papers: there they lie in the account's own.
+ * Gives their size.
+ */
+async function holdChosenKnowledge(held: string): Promise<number> {
+  const settings = join(held, KNOWLEDGE_SETTINGS);
+  const { root, ...others } = record(jsonIn(await readFile(settings, 'utf8').catch(() => '')));
+  const chosen = text(root).trim();
+  if (chosen === '') return 0;
+  if (!existsSync(chosen)) {
+    const message = t('找不到知识库文件夹 {path}。请接上它所在的磁盘，或者这次不导出“{category}”', {
+      path: chosen,
+      category: t(CATEGORIES.memory.label),
+    });
+    throw new CodedError('KNOWLEDGE_MISSING', message);
+  }
+  await writeFile(settings, JSON.stringify(others), { mode: OWNER_ONLY });
+  await rm(join(held, KNOWLEDGE), { recursive: true, force: true });
+  // Nothing of it is changed on the way, since it holds no secrets.
+  const holding = { home: chosen, held: join(held, KNOWLEDGE), pack: (_way: string, json: string) => json };
+  await mkdir(holding.held, { recursive: true });
+  let bytes = 0;
+  for (const part of KNOWLEDGE_PARTS) bytes += await hold(holding, part);
+  return bytes;
+}
+
 /** `way` leads to it from the home, with slashes. Gives its size. */
 async function hold(holding: Holding, way: string): Promise<number> {
   if (!mayTravel(way)) return 0;
@@ -98,7 +132,7 @@ async function hold(holding: Holding, way: string): Promise<number> {
     else if (!found.isFile())
       return 0; // sockets and pipes of running programs
     else if (/\.db$/i.test(way)) await holdDatabase(from, to);
-    else if (way.endsWith('.json')) {
+    else if (way.endsWith('.json') && found.size <= MAX_BYTES_WITH_SECRETS) {
       const bytes = await readFile(from);
       const json = bytes.toString();
       const packed = holding.pack(way, json);

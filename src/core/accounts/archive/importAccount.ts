@@ -18,7 +18,7 @@ import { accountIdHash, archiveKey, openingStream, readArchive } from './archive
 import { MoveHistory } from './history.ts';
 import { type PendingImport, pendingImportPath } from './pendingImport.ts';
 import { countingStream, type OnProgress } from './progress.ts';
-import { sealsOf, secretsKey, unpackSecrets } from './travellingSecrets.ts';
+import { MAX_BYTES_WITH_SECRETS, sealsOf, secretsKey, unpackSecrets } from './travellingSecrets.ts';
 
 export interface ImportNeeds {
   readonly scope: AccountScope;
@@ -107,8 +107,10 @@ async function sealSecretsAnew(staging: string, key: Buffer, seals: (way: string
   for (const entry of await readdir(staging, { recursive: true, withFileTypes: true })) {
     if (!entry.isFile() || !entry.name.endsWith('.json')) continue;
     const path = join(entry.parentPath, entry.name);
+    const { mode, size } = await stat(path);
+    if (size > MAX_BYTES_WITH_SECRETS) continue;
     const json = await readFile(path, 'utf8');
     const sealed = unpackSecrets(json, seals(relative(staging, path).replaceAll(sep, '/')), key);
-    if (sealed !== json) await writeFile(path, sealed, { mode: (await stat(path)).mode });
+    if (sealed !== json) await writeFile(path, sealed, { mode });
   }
 }

@@ -46,19 +46,23 @@ export function addLaterLines(from: string, to: string): void {
     if (there.length > here.length) writeFileAtomicSync(to, there);
     return;
   }
-  const known = new Set(linesIn(here).map(({ id }) => id));
-  const lines = linesIn(there);
-  const later = lines.slice(lines.findLastIndex(({ id }) => known.has(id)) + 1).map(({ line }) => `${line}\n`);
-  if (later.length > 0) writeFileAtomicSync(to, `${here.toString().trimEnd()}\n${later.join('')}`);
+  const known = here.toString();
+  const said = new Set(linesIn(known).flatMap(({ saidId }) => saidId ?? []));
+  const lines = linesIn(there.toString());
+  const lastOfBoth = lines.findLastIndex(({ saidId }) => saidId !== undefined && said.has(saidId));
+  const later = lines.slice(lastOfBoth + 1).flatMap(({ line }) => (known.includes(line) ? [] : `${line}\n`));
+  if (later.length > 0) writeFileAtomicSync(to, `${known.trimEnd()}\n${later.join('')}`);
 }
 
-/** Lines without an id only count others, or are what the agent remembers of a chat, which can't be joined. */
-const linesIn = (file: Buffer) =>
-  file
-    .toString()
-    .split('\n')
-    .map((line) => ({ line, id: text(record(jsonIn(line)).id) }))
-    .filter(({ id }) => id !== '');
+/**
+ * Some lines take back what was said before. Those without an id only count others, or are what the agent remembers of a
+ * chat, which can't be joined.
+ */
+const linesIn = (content: string) =>
+  content.split('\n').flatMap((line) => {
+    const { $op, id } = record(jsonIn(line));
+    return text(id) === '' ? [] : { line, saidId: $op === undefined ? text(id) : undefined };
+  });
 
 /** For a graph of the knowledge base: brings what is known of papers that were read only there. */
 export function addReadPapers(from: string, to: string): void {

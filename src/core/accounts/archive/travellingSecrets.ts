@@ -15,6 +15,8 @@ const ALGORITHM = 'aes-256-gcm';
 const IV_BYTES = 12;
 const TAG_BYTES = 16;
 const MEMBER = '__travelling';
+/** Longer files are papers of people, and too long for a text. */
+export const MAX_BYTES_WITH_SECRETS = 64 * 1024 * 1024;
 
 export interface Seals {
   readonly open: (sealed: unknown) => string | undefined;

@@ -38,7 +38,9 @@ test('an account moves with its key and a code that its owner gets', async () =>
   const old = await signedIn(PHONE);
   writeFiles(old.scope.privateRoot(), { 'conversations.json': [{ id: 'a' }] });
   await assert.rejects(old.ask('DATA_MIGRATION_EXPORT', { categoryIds: ['auth'] }), { code: 'NOTHING_CHOSEN' });
-  const exported = await old.ask('DATA_MIGRATION_EXPORT', { categoryIds: ['conversations'] });
+  const exporting = old.ask('DATA_MIGRATION_EXPORT', { categoryIds: ['conversations'] });
+  await assert.rejects(old.ask('DATA_MIGRATION_EXPORT', { categoryIds: ['conversations'] }), { code: 'BUSY' });
+  const exported = await exporting;
   assert.ok(exported.ok);
   const { migrationKey } = exported;
 
@@ -59,7 +61,7 @@ test('an account moves with its key and a code that its owner gets', async () =>
   assert.equal((await bring({})).needsRestart, true, 'a mistyped key costs no second code');
   await fresh.ask('DATA_MIGRATION_RESTART');
   assert.ok(fresh.events.includes('started anew'));
-  applyPendingImport(fresh.scope, silentLog, () => {});
+  applyPendingImport(fresh.scope, silentLog, { prepare: () => {}, joinAgentHomes: () => {} });
   assert.equal(contentOf(fresh.scope.privateRoot(), 'conversations.json'), '[{"id":"a"}]');
   assert.equal((await fresh.ask('DATA_MIGRATION_HISTORY'))[0]?.status, 'done');
 });

@@ -2,10 +2,11 @@
 // computer keeps the answers, which go on counting while the service is out of reach, up to a week. A service without such
 // rules restricts nobody, so then nothing is kept.
 
-import { existsSync, readdirSync, rmSync } from 'node:fs';
+import { existsSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { sha256Hex } from '../../../base/digest.ts';
 import { messageOf } from '../../../base/errors/messageOf.ts';
+import { removeTreeQuietly } from '../../../base/files/removeTree.ts';
 import { StateFile } from '../../../base/files/stateFile.ts';
 import type { Log } from '../../../base/log/log.ts';
 import { isRecord, type Loose, list, number, record, text } from '../../../base/loose.ts';
@@ -237,7 +238,7 @@ export class OrgAccess {
     for (const answer of [slot.mine, ...slot.members.values()]) this.#keep(answer, { fetchedAt: 0 });
     if (!existsSync(slot.dir)) return;
     const lists = readdirSync(slot.dir).filter((name) => /^workbench-.*\.json$/.test(name));
-    for (const name of ['snapshot.json', ...lists]) rmSync(join(slot.dir, name), { force: true });
+    for (const name of ['snapshot.json', ...lists]) removeTreeQuietly(join(slot.dir, name));
   }
 
   #slot(): Slot {

@@ -46,7 +46,7 @@ const withHome = (path: string) => path.replace(/^~(?=$|[\\/])/, () => homedir()
 
 function realPath(path: string): string | undefined {
   try {
-    return realpathSync(path);
+    return realpathSync.native(path);
   } catch {
     return undefined; // Nothing is there, or nobody may look.
   }

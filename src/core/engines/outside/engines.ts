@@ -7,6 +7,7 @@ import { promisify } from 'node:util';
 import { CodedError } from '../../../base/codedError.ts';
 import type { Log } from '../../../base/log/log.ts';
 import type { Loose } from '../../../base/loose.ts';
+import { neutralFolder } from '../../../base/processes/neutralFolder.ts';
 import { t } from '../../../base/texts/translate.ts';
 import type { ResolvedBrain } from '../../models/settings/brain.ts';
 import { installedProgram } from '../installedProgram.ts';
@@ -122,7 +123,7 @@ export class HermesEngine extends OutsideEngine {
   protected async lookUp(): Promise<string> {
     const { serverMode, endpoint } = this.#config;
     if (serverMode === 'remote' && endpoint) return t('使用远程服务器');
-    const options = { timeout: LOOK_UP_MS, windowsHide: true };
+    const options = { timeout: LOOK_UP_MS, windowsHide: true, cwd: neutralFolder };
     await run(pythonOf(this.#config), ['-c', FIND_HERMES], options).catch(() => {
       throw new CodedError('ENGINE_MISSING', t('这台电脑上没有安装它'));
     });

@@ -2,7 +2,7 @@
 // changed download never runs.
 
 import { createReadStream, mkdirSync, mkdtempSync } from 'node:fs';
-import { basename, join } from 'node:path';
+import { join } from 'node:path';
 import { createGunzip } from 'node:zlib';
 import { CodedError } from '../../../base/codedError.ts';
 import { extractTarSafely, LARGE_ARCHIVE_LIMITS } from '../../../base/files/archive.ts';
@@ -13,6 +13,7 @@ import { type DownloadProgress, download, request } from './download.ts';
 
 export const EXECUTABLE = process.platform === 'win32' ? 'node.exe' : 'node';
 
+const ARCHIVE = '.tar.gz';
 const OFFICIAL_ADDRESS = 'https://nodejs.org/dist';
 
 interface NodeDownload {
@@ -36,15 +37,17 @@ export async function downloadNode(
   const file = publishedFile(name);
   const expected = await publishedDigest(`${address}/${name}`, file);
   mkdirSync(folder, { recursive: true });
+  const archive = await download(`${address}/${name}/${file}`, expected, folder, onProgress);
   const workshop = mkdtempSync(join(folder, '.download-'));
   try {
-    const archive = join(workshop, basename(file));
-    await download(`${address}/${name}/${file}`, expected, archive, onProgress);
     const unpacked = join(workshop, 'unpacked');
-    await unpack(archive, unpacked);
+    mkdirSync(unpacked);
+    if (file.endsWith(ARCHIVE)) await unpack(archive, unpacked);
+    else await renameWithRetry(archive, join(unpacked, EXECUTABLE));
     removeTreeQuietly(join(folder, name));
     // Virus scanners look at new programs first.
     await renameWithRetry(unpacked, join(folder, name));
+    removeTreeQuietly(archive);
     return name;
   } finally {
     removeTreeQuietly(workshop);
@@ -53,7 +56,7 @@ export async function downloadNode(
 
 function publishedFile(version: string): string {
   const { platform, arch } = process;
-  return platform === 'win32' ? `win-${arch}/node.exe` : `node-${version}-${platform}-${arch}.tar.gz`;
+  return platform === 'win32' ? `win-${arch}/node.exe` : `node-${version}-${platform}-${arch}${ARCHIVE}`;
 }
 
 async function publishedDigest(address: string, file: string): Promise<string> {
@@ -65,11 +68,6 @@ async function publishedDigest(address: string, file: string): Promise<string> {
 }
 
 async function unpack(archive: string, folder: string): Promise<void> {
-  mkdirSync(folder);
-  if (!archive.endsWith('.tar.gz')) {
-    await renameWithRetry(archive, join(folder, EXECUTABLE));
-    return;
-  }
   await extractTarSafely([createReadStream(archive), createGunzip()], {
     cwd: folder,
     strip: 2,

@@ -107,7 +107,9 @@ test('the Node on the computer stands in for a shipped one that does not run', {
   const broken = commandLine('process.exitCode = 1;');
   const own = commandLine(`console.log('node v1.2.3-rc (own)');`);
   const odd = commandLine(`console.log(' odd \\nv1.2.3');`);
-  assert.deepEqual(await Promise.all([broken, own, odd].map(scriptRuntimeVersion)), [undefined, 'v1.2.3', 'odd']);
+  // A busy computer starts programs slowly.
+  const versions = [broken, own, odd].map((program) => scriptRuntimeVersion(program, 60_000));
+  assert.deepEqual(await Promise.all(versions), [undefined, 'v1.2.3', 'odd']);
   const choose = (shipped: string, installed?: string) =>
     chooseScriptRuntime(
       () => shipped,

@@ -125,9 +125,10 @@ export class RuzuRidaRuntime {
     }
     const { activeVersionFile, downloadsPath } = this.#options;
     mkdirSync(downloadsPath, { recursive: true });
+    const program = await download(text(url), text(sha256), downloadsPath, onProgress);
     const workshop = mkdtempSync(join(downloadsPath, '.download-'));
     try {
-      await download(text(url), text(sha256), join(workshop, DOWNLOADED_PROGRAM), onProgress);
+      await renameWithRetry(program, join(workshop, DOWNLOADED_PROGRAM));
       const folder = join(downloadsPath, version);
       removeTreeQuietly(folder);
       // Virus scanners look at new programs first.

@@ -19,14 +19,14 @@ const run = promisify(execFile);
 const versions = new Map<string, Promise<string | undefined>>();
 
 /** Asked once for each executable. Nothing when it doesn't run. */
-export function scriptRuntimeVersion(executable: string): Promise<string | undefined> {
-  const asked = versions.get(executable) ?? askVersion(executable);
+export function scriptRuntimeVersion(executable: string, timeoutMs = VERSION_MS): Promise<string | undefined> {
+  const asked = versions.get(executable) ?? askVersion(executable, timeoutMs);
   versions.set(executable, asked);
   return asked;
 }
 
-async function askVersion(executable: string): Promise<string | undefined> {
-  const options = { timeout: VERSION_MS, windowsHide: true, env: withoutDebugger(process.env) };
+async function askVersion(executable: string, timeout: number): Promise<string | undefined> {
+  const options = { timeout, windowsHide: true, env: withoutDebugger(process.env) };
   const asked = run(executable, ['--version'], options);
   asked.child.stdin?.end();
   const answer = await asked.catch(() => undefined);

@@ -26,12 +26,9 @@ const KEY_VARIABLES = [
   'SILICONFLOW_API_KEY',
 ];
 
-/** An empty key in the patch takes the stored one away. */
-export function applyPatchKeys(
-  current: ApiKeys,
-  { brain, globalApiKey, workerApiKeys = {} }: BrainConfigPatch,
-): ApiKeys {
-  const keys = new Map(current);
+/** Of the settings as they are now: a key that isn't there any more goes. */
+export function keysIn({ brain, globalApiKey, workerApiKeys = {} }: BrainConfigPatch): ApiKeys {
+  const keys = new Map<string, string>();
   if (typeof brain?.apiKey === 'string') {
     keys.set(brain.profileId || DEFAULT_REF, brain.apiKey);
     if (typeof brain.provider === 'string' && brain.provider) keys.set(brain.provider, brain.apiKey);

@@ -22,7 +22,7 @@ import type { AgentEngine, EngineHealth } from '../registry.ts';
 import type { EngineProcessOptions, EngineSession } from '../session.ts';
 import type { WorkerService } from '../worker/serviceAgent.ts';
 import { shouldUseWorkerSession, WorkerSession } from '../worker/workerSession.ts';
-import { type ApiKeys, applyPatchKeys, hasAnyKey, hasKeyFor, keyVariables } from './apiKeys.ts';
+import { type ApiKeys, hasAnyKey, hasKeyFor, keysIn, keyVariables } from './apiKeys.ts';
 import {
   type CollabCheck,
   type CollabRun,
@@ -129,8 +129,8 @@ export class QuorvaneAgentEngine implements AgentEngine {
     };
   }
 
-  async onConfigUpdate(patch: BrainConfigPatch): Promise<void> {
-    this.#keys = applyPatchKeys(this.#keys, patch);
+  async onConfigUpdate(settings: BrainConfigPatch): Promise<void> {
+    this.#keys = keysIn(settings);
     for (const live of this.#sessions.values()) {
       live.isOutdated = true;
       if (!live.isTaken) closeUnlessBusy(live.session);

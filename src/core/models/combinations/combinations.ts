@@ -9,6 +9,7 @@ import { defaultModelRef } from '../settings/modelSettings.ts';
 import { type Candidate, type CandidateNeeds, collectMoaCandidates, pickReferenceModels } from './candidates.ts';
 import { CombinationChoices, type MoaChoice } from './choices.ts';
 import { CombinationRuntime, type CombinationRuntimeNeeds, pickUsableMoaPreset } from './runtimeState.ts';
+import { combinationSpecToSnake } from './spec.ts';
 
 export interface CombinationNeeds extends CandidateNeeds, CombinationRuntimeNeeds {
   readonly scope: ConstructorParameters<typeof CombinationChoices>[0];
@@ -75,7 +76,9 @@ export class Combinations {
     }
     try {
       const { name, label, referenceModels, source } = made;
-      const spec = specOf(label, referenceModels);
+      // The chat's own model leads, whichever that is by then.
+      const aggregatorModel = { provider: 'auto', model: 'auto' };
+      const spec = combinationSpecToSnake('moa', { label, referenceModels, aggregatorModel });
       if (!(await this.runtime.changeCombinations((own) => ({ ...own, [name]: spec })))) {
         return { ok: false, reason: 'runtime_not_ready' };
       }
@@ -89,14 +92,6 @@ export class Combinations {
     }
   }
 }
-
-/** The chat's own model leads, whichever that is by then. */
-const specOf = (label: string, references: readonly ModelOfProvider[]) => ({
-  strategy: 'moa',
-  label,
-  reference_models: references.map(({ provider, model }) => ({ provider, model })),
-  aggregator_model: { provider: 'auto', model: 'auto' },
-});
 
 export function buildAutoCombination(input: {
   readonly main: ModelOfProvider;

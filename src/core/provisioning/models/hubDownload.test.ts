@@ -93,17 +93,22 @@ test('a size that the domestic hub lacks is refused before anything is asked', a
   assert.deepEqual([error, hub.requests], ['不支持的模型', []]);
 });
 
-test('a model for which there is no room is refused before the disk is full', async () => {
-  const { folders, options } = device();
-  using hub = await startLocalHub({ files });
-  const fetch: typeof globalThis.fetch = async (address, init) => {
-    const response = await hub.fetch(address, init);
-    return new Response((await response.text()).replace(/"Size":\d+/g, `"Size":${2 ** 52}`), response);
-  };
-  const { error } = await downloadHubModel(HUBS.cn, base, folders.own, { ...options, fetch });
-  assert.equal(error, '磁盘空间不足，请清理出一些空间后重试');
-  assert.ok(hub.requests.every((request) => request.endsWith('/files')));
-});
+for (const [what, said, instead, message] of [
+  ['larger than the disk', /"Size":\d+/g, `"Size":${2 ** 52}`, '磁盘空间不足，请清理出一些空间后重试'],
+  ['of a revision that leads elsewhere', /"Revision":"\w+"/g, '"Revision":"../../x"', '无效模型版本'],
+] as const) {
+  test(`a model ${what} is refused before any of it comes`, async () => {
+    const { folders, options } = device();
+    using hub = await startLocalHub({ files });
+    const fetch: typeof globalThis.fetch = async (address, init) => {
+      const response = await hub.fetch(address, init);
+      return new Response((await response.text()).replace(said, instead), response);
+    };
+    const { error } = await downloadHubModel(HUBS.cn, base, folders.own, { ...options, fetch });
+    assert.equal(error, message);
+    assert.ok(hub.requests.every((request) => request.endsWith('/files')));
+  });
+}
 
 test('a model that is downloaded again isn’t remembered as removed', async () => {
   const { folders, options } = device();

@@ -70,6 +70,14 @@ test('what comes with the application is copied whole, once, and not after the u
   assert.ok(!isWhisperModelCached(folders, 'small'));
 });
 
+test('a model goes also where a note of that can’t be written, as on a full disk', async () => {
+  const folders = device();
+  const snapshot = lay(folders.own, 'small');
+  mkdirSync(join(folders.own, '.removed-small', 'in the way'), { recursive: true });
+  await assert.rejects(removeWhisperModelCache(folders, 'small'));
+  assert.ok(!existsSync(snapshot));
+});
+
 test('only known sizes can be removed', async () => {
   const folders = device();
   for (const size of ['', '../x', 'huge']) await assert.rejects(removeWhisperModelCache(folders, size), /无效语音模型/);

@@ -108,14 +108,17 @@ async function seed(bundled: string, own: string, log?: Pick<Log, 'info' | 'warn
       if (!present.has(repository) || isUnwanted(size)) continue;
       // Only whole copies get the name by which models are found.
       const copy = join(own, `.copying-${size}`);
-      await rm(copy, { recursive: true, force: true });
-      await cp(join(bundled, repository), copy, { recursive: true, dereference: true });
-      if (isUnwanted(size)) {
-        await rm(copy, { recursive: true, force: true });
-        continue;
+      const dropCopy = () => rm(copy, { recursive: true, force: true });
+      await dropCopy();
+      try {
+        await cp(join(bundled, repository), copy, { recursive: true, dereference: true });
+        if (isUnwanted(size)) continue;
+        await replaceFolder(copy, join(own, repository));
+        log?.info('voice', `[whisper-models] 随包模型已复制到用户目录：${size} → ${join(own, repository)}`);
+      } finally {
+        // What didn't fit would keep the disk full.
+        await dropCopy();
       }
-      await replaceFolder(copy, join(own, repository));
-      log?.info('voice', `[whisper-models] 随包模型已复制到用户目录：${size} → ${join(own, repository)}`);
     }
   } catch (error) {
     log?.warn('voice', `[whisper-models] 复制随包模型失败：${messageOf(error)}`);

@@ -1,11 +1,11 @@
 // Downloads what the program that reads pictures is made of. Nothing is kept but the promised bytes.
 
-import { randomUUID } from 'node:crypto';
-import { mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
+import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { CodedError } from '../../../base/codedError.ts';
 import { sha256Hex } from '../../../base/digest.ts';
 import { messageOf } from '../../../base/errors/messageOf.ts';
+import { writeFileAtomic } from '../../../base/files/atomicWrite.ts';
 import { record } from '../../../base/loose.ts';
 import { systemFetch } from '../../../base/systemFetch.ts';
 import { t } from '../../../base/texts/translate.ts';
@@ -84,7 +84,7 @@ export async function downloadOcrAsset(asset: OcrAsset, options: AssetDownloadOp
       report(t('下载 {p0}（换地址重试 {p1}/{p2}）', { p0: name, p1: tried + 1, p2: candidates.length }));
     }
     try {
-      await keep(await fetchAsset(candidate, asset, fetching), path);
+      await writeFileAtomic(path, await fetchAsset(candidate, asset, fetching));
       return path;
     } catch (error) {
       reasons.push(`${URL.parse(candidate)?.host ?? candidate}：${reasonOf(error)}`);
@@ -93,18 +93,6 @@ export async function downloadOcrAsset(asset: OcrAsset, options: AssetDownloadOp
   const values = { p0: name, p1: candidates.length, p2: reasons.join('；') };
   const message = t('{p0} 下载失败，已试 {p1} 个地址都没成功，请检查网络后重试（{p2}）', values);
   throw new CodedError('OCR_DOWNLOAD_FAILED', message);
-}
-
-async function keep(content: Buffer, path: string): Promise<void> {
-  const partial = `${path}.${randomUUID()}.part`;
-  await mkdir(join(path, '..'), { recursive: true });
-  try {
-    await writeFile(partial, content);
-    await rename(partial, path);
-  } catch (error) {
-    await rm(partial, { force: true });
-    throw error;
-  }
 }
 
 function reasonOf(error: unknown): string {

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
-import { createServer } from 'node:http';
+import { createServer, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -72,21 +72,30 @@ test('a download that breaks off goes on where it ended and replaces the old mod
   assert.ok(!existsSync(`${folder}.part`));
 });
 
-test('whatever else an address sends doesn’t replace what is there of the model', { skip }, async () => {
-  const folder = modelFolder();
-  writeFileSync(`${folder}.part`, 'half');
-  const archive = packed({ 'a/x': '1' });
-  await listening;
-  const page = createServer((_request, response) => response.end('<html>')).listen(0, '127.0.0.1');
-  await once(page, 'listening');
-  const url = `http://127.0.0.1:${(page.address() as AddressInfo).port}/model`;
-  const wanted = { id: 'model', folder, bytes: archive.length, isReady: () => existsSync(folder) };
-  const needs = { python, log: silentLog, report: () => {}, signal: new AbortController().signal };
-  const { error } = await downloadArchiveVia(url, wanted, needs);
-  page.close().closeAllConnections();
-  assert.equal(error, '模型下载失败，请稍后重试');
-  assert.equal(readFileSync(`${folder}.part`, 'utf8'), 'half');
-});
+for (const [what, answer, error, left] of [
+  ['a web page', (response: ServerResponse) => response.end('<html>'), '模型下载失败，请稍后重试', 'half'],
+  [
+    'more than promised',
+    (response: ServerResponse) => response.write('x'.repeat(600_000)),
+    '模型文件校验失败，请重试',
+    '',
+  ],
+  ['nothing', (response: ServerResponse) => response.flushHeaders(), '下载连接长时间无响应，正在尝试其他通道', ''],
+] as const) {
+  test(`an address that sends ${what} is left`, { skip }, async () => {
+    const folder = modelFolder();
+    writeFileSync(`${folder}.part`, 'half');
+    const other = createServer((_request, response) => void answer(response)).listen(0, '127.0.0.1');
+    await once(other, 'listening');
+    const url = `http://127.0.0.1:${(other.address() as AddressInfo).port}/model`;
+    const wanted = { id: 'model', folder, bytes: 1000, isReady: () => existsSync(folder) };
+    const signal = new AbortController().signal;
+    const needs = { python, log: silentLog, report: () => {}, signal, longestSilenceMs: 3000 };
+    assert.equal((await downloadArchiveVia(url, wanted, needs)).error, error);
+    other.close().closeAllConnections();
+    assert.equal(existsSync(`${folder}.part`) ? readFileSync(`${folder}.part`, 'utf8') : '', left);
+  });
+}
 
 for (const [what, files, options] of [
   ['another digest', { 'a/x': '1' }, { sha256: 'f'.repeat(64) }],

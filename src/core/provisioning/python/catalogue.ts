@@ -74,17 +74,16 @@ const megabytes = (bytes: number) => Math.ceil(bytes / 1024 / 1024);
 
 export function catalogueOf({ keywords, speakers, streaming }: PinnedModels): readonly CatalogueEntry[] {
   return [
-    ...WHISPER_SIZE_ORDER.map((size): CatalogueEntry => {
-      const row = { isOffered: true, ...whisperSizes[size] };
-      const label = `Whisper ${size}`;
-      return {
+    ...WHISPER_SIZE_ORDER.map(
+      (size): CatalogueEntry => ({
         id: whisperModelId(size),
-        label,
-        ...row,
+        label: `Whisper ${size}`,
+        isOffered: true,
+        ...whisperSizes[size],
         model: { family: 'whisper', size },
         packages: [whisperToolkit],
-      };
-    }),
+      }),
+    ),
     ...streaming.map(
       (model): CatalogueEntry => ({
         id: model.id,

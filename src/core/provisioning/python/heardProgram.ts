@@ -3,6 +3,7 @@
 import { createChunkDecoder } from '../../../base/documents/textDecoding.ts';
 import type { Environment } from '../../../base/processes/environment.ts';
 import { launchManaged } from '../../../base/processes/managed.ts';
+import { neutralFolder } from '../../../base/processes/neutralFolder.ts';
 import { endTree } from '../../../base/processes/tree.ts';
 
 const MAX_SAID = 4000;
@@ -29,7 +30,7 @@ export interface ProgramEnd {
 /** Never fails. */
 export function hearProgram({ command, args, env, onLine, signal }: HeardProgram): Promise<ProgramEnd> {
   const { promise, resolve } = Promise.withResolvers<ProgramEnd>();
-  const child = launchManaged(command, args, { env, stdio: ['ignore', 'pipe', 'pipe'] });
+  const child = launchManaged(command, args, { cwd: neutralFolder, env, stdio: ['ignore', 'pipe', 'pipe'] });
   const end = () => void endTree(child);
   if (signal?.aborted) end();
   signal?.addEventListener('abort', end, { once: true });

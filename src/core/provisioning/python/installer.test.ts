@@ -3,11 +3,13 @@ import { cpSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, 
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { sha256Hex } from '../../../base/digest.ts';
 import { silentLog } from '../../../base/log/log.ts';
 import { findOnPath } from '../../../base/programOnPath.ts';
 import { untilAborted } from '../../../base/untilAborted.ts';
 import type { InstallProgress } from '../../../bridge/requests/localComponents.ts';
 import { openModelFolders } from '../models/folders.ts';
+import type { PinnedModels } from '../models/pinned.ts';
 import { startLocalHub } from '../testing/localHub.ts';
 import { catalogueOf } from './catalogue.ts';
 import { PyPluginInstaller } from './installer.ts';
@@ -23,7 +25,7 @@ const after = (name) => args[args.indexOf(name) + 1];
 appendFileSync(__dirname + '/calls', args.join(' ') + '\\n');
 const name = args.at(-1).split(/[<>=]/)[0].replaceAll('-', '_');
 console.error('Resolved 1 package');
-cpSync(after('--default-index') + '/' + name, after('--target') + '/' + name, { recursive: true });
+cpSync(process.env.UV_DEFAULT_INDEX + '/' + name, after('--target') + '/' + name, { recursive: true });
 `;
 
 function computer() {
@@ -38,16 +40,21 @@ function computer() {
   };
   publish('faster_whisper', 'WORKS = True');
   process.env.UV_DEFAULT_INDEX = index;
-  const start = (fetch: typeof globalThis.fetch) =>
+  const nothing = { keywords: [], speakers: [], streaming: [] };
+  const start = (
+    fetch: typeof globalThis.fetch,
+    unloadModel = async (_id: string) => {},
+    pinned: Partial<PinnedModels> = {},
+  ) =>
     new PyPluginInstaller({
       vendorDir: () => vendor,
       privateRoot: () => join(root, 'account'),
       python: async () => python,
       log: silentLog,
-      catalogue: catalogueOf({ keywords: [], speakers: [], streaming: [] }),
+      catalogue: catalogueOf({ ...nothing, ...pinned }),
       folders: openModelFolders(join(root, 'device'), { platform: 'linux', env: { HF_HUB_CACHE: join(root, 'hub') } }),
       resourcesDir: () => join(root, 'resources'),
-      unloadModel: async () => {},
+      unloadModel,
       fetch,
     });
   return { root, publish, start, calls: () => readFileSync(join(vendor, 'calls'), 'utf8').trim().split('\n') };
@@ -86,7 +93,13 @@ test('a model whose download breaks off goes on later, is ready, and once remove
 
   // It also came with the application, from where it isn't to return.
   cpSync(join(root, 'device', 'whisper-models'), join(root, 'resources', 'whisper-models'), { recursive: true });
-  assert.deepEqual(await installer.remove(SMALL), { ok: true, id: SMALL });
+  const seen: unknown[] = [];
+  const whileInUse: PyPluginInstaller = start(hub.fetch, async (id) => {
+    // Nobody may start it again meanwhile.
+    seen.push(id, (await smallOf(whileInUse))?.installed);
+  });
+  assert.deepEqual(await whileInUse.remove(SMALL), { ok: true, id: SMALL });
+  assert.deepEqual(seen, [SMALL, false]);
   const restarted = start(hub.fetch);
   await restarted.list();
   assert.equal((await smallOf(restarted))?.installed, false);
@@ -130,6 +143,30 @@ test('whoever cancels keeps the model that was there, and waits for nobody else'
   assert.equal((await installer.remove(SMALL)).ok, true);
   assert.equal((await first).ok, false);
   assert.ok(existsSync(join(snapshot, 'model.bin')));
+});
+
+test('a voice model comes from hubs that have it as the vendor saw it, and goes alone', { skip }, async () => {
+  using hub = await startLocalHub({ files: { 'a.onnx': Buffer.from('a'), 'b.onnx': Buffer.from('b') } });
+  const { publish, start } = computer();
+  publish('sherpa_onnx', '');
+  const hosts = new Set<string>();
+  const fetch: typeof globalThis.fetch = (address, init) => {
+    hosts.add(new URL(String(address)).host);
+    return hub.fetch(address, init);
+  };
+  const speakers = ['a', 'b'].map((id) => ({
+    ...{ id, file: `${id}.onnx`, bytes: 1, repoId: 'somebody/voices', revision: 'a'.repeat(40) },
+    sha256: sha256Hex(id),
+  }));
+  const installer = start(fetch, undefined, { speakers });
+  for (const id of ['a', 'b']) assert.deepEqual(await installer.install(id), { ok: true, id, installed: true });
+  assert.deepEqual([...hosts], ['ipwho.is', 'hf-mirror.com']);
+  await installer.remove('a');
+  const { items } = await installer.list();
+  assert.deepEqual(
+    ['a', 'b'].map((wanted) => items.find(({ id }) => id === wanted)?.installed),
+    [false, true],
+  );
 });
 
 test('a person hears what to do when packages can’t be reached', { skip }, async () => {

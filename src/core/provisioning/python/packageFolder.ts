@@ -11,8 +11,9 @@ const plain = (name: string) => name.toLowerCase().replace(/[-.]/g, '_');
 
 /** `sherpa_onnx-1.12.0.dist-info` is of "sherpa_onnx", `sherpa_onnx_core-1.12.0.dist-info` isn't. */
 const isRecordOf = (entry: string, module: string) =>
-  entry.endsWith(RECORD_ENDING) &&
-  plain(entry.slice(0, -RECORD_ENDING.length).replace(/-[^-]*$/, '')) === plain(module);
+  entry.endsWith(RECORD_ENDING) && plain(nameInRecord(entry)) === plain(module);
+
+const nameInRecord = (entry: string) => entry.slice(0, -RECORD_ENDING.length).replace(/-[^-]*$/, '');
 
 function entriesOf(folder: string): readonly string[] {
   try {
@@ -25,6 +26,12 @@ function entriesOf(folder: string): readonly string[] {
 export const holdsPackage = (folder: string, module: string): boolean =>
   module !== '' &&
   entriesOf(folder).some((entry) => entry === module || entry === `${module}.py` || isRecordOf(entry, module));
+
+/** So that files of another version don't stay among those that come. */
+export function makeWayFor(coming: string, folder: string): void {
+  const records = entriesOf(coming).filter((entry) => entry.endsWith(RECORD_ENDING));
+  for (const record of records) removePackage(folder, nameInRecord(record));
+}
 
 /** All that the package brought, also when only a part of it is there. What is in use stays. */
 export function removePackage(folder: string, module: string): void {

@@ -1,7 +1,10 @@
 import assert from 'node:assert/strict';
+import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { test } from 'node:test';
 import { PACKAGE_INDEXES } from '../mirrors.ts';
-import { pyIndexCandidates, SAFE_PIP_SPEC, uvEnvForIndex } from './packageTool.ts';
+import { pyIndexCandidates, runPackageTool, SAFE_PIP_SPEC, uvEnvForIndex } from './packageTool.ts';
 
 for (const [spec, isSafe] of [
   ['sherpa-onnx>=1.12,<2', true],
@@ -34,4 +37,18 @@ for (const [what, channel, env, indexes] of [
 test('an index that is tried is the only one that counts', () => {
   const env = uvEnvForIndex('https://a/', { UV_INDEX: 'https://b/', PIP_EXTRA_INDEX_URL: 'https://c/', HOME: '/home' });
   assert.deepEqual(env, { HOME: '/home', UV_DEFAULT_INDEX: 'https://a/', PIP_INDEX_URL: 'https://a/' });
+});
+
+test('the command line tells nobody the index, and the folder of the start has no say', async () => {
+  const vendorDir = mkdtempSync(join(tmpdir(), 'package-tool-'));
+  writeFileSync(join(vendorDir, 'uv'), '#!/bin/sh\necho "$PWD $@" > "$0.told"\necho "$UV_DEFAULT_INDEX"\n', {
+    mode: 0o755,
+  });
+  const index = 'https://me:secret@own/';
+  process.chdir(mkdtempSync(join(tmpdir(), 'anybodys-')));
+  const needs = { vendorDir, python: undefined, abi: 'cp311', folder: vendorDir, spec: 'six', index };
+  assert.equal((await runPackageTool(needs)).said.trim(), index);
+  const told = readFileSync(join(vendorDir, 'uv.told'), 'utf8');
+  assert.doesNotMatch(told, /secret/);
+  assert.doesNotMatch(told, /anybodys-/);
 });

@@ -49,12 +49,8 @@ export function uvPlatformTag({ platform, arch }: Machine = process): string {
 /** Whether mirrors serve this user better than the official places. Never fails. */
 export async function isDomesticPyChannel(channel: DownloadSource = 'auto'): Promise<boolean> {
   if (channel !== 'auto') return channel === 'cn';
-  try {
-    const [first] = (await whisperDownloadEndpoints()).filter((hub) => hub !== HUBS.cn);
-    return first === HUBS.mirror;
-  } catch {
-    return true;
-  }
+  const [first] = (await whisperDownloadEndpoints()).filter((hub) => hub !== HUBS.cn);
+  return first === HUBS.mirror;
 }
 
 const knownIndexes: ReadonlySet<string> = new Set([PACKAGE_INDEXES.official, ...PACKAGE_INDEXES.mirrors]);
@@ -105,7 +101,7 @@ export async function hasPackageTool(vendorDir: string, python: string | undefin
   return code === 0;
 }
 
-/** Never fails. */
+/** Never fails. The index may hold a password, and everybody on this computer reads command lines: a variable names it. */
 export function runPackageTool({ vendorDir, python, ...run }: PackageRun): Promise<ProgramEnd> {
   const { abi, folder, index, spec, ...hearing } = run;
   const env = uvEnvForIndex(index);
@@ -116,13 +112,12 @@ export function runPackageTool({ vendorDir, python, ...run }: PackageRun): Promi
     return hearProgram({
       ...hearing,
       command: python,
-      args: [...args, ...(index ? ['--index-url', index] : []), spec],
+      args: [...args, spec],
       env: buildPythonEnv(env),
     });
   }
   const target = ['--python-version', versionOf(abi), '--python-platform', uvPlatformTag(), '--target', folder];
-  const source = index ? ['--default-index', index] : [];
   // What an installation that broke off left of other packages counts as there otherwise.
-  const args = ['pip', 'install', ...target, '--no-cache', '--reinstall', ...source, spec];
+  const args = ['pip', 'install', ...target, '--no-cache', '--reinstall', spec];
   return hearProgram({ ...hearing, command: uv ?? 'uv', args, env });
 }

@@ -9,6 +9,7 @@ import { technicalHint } from '../../../base/errors/kindHints.ts';
 import { messageOf } from '../../../base/errors/messageOf.ts';
 import { userFacingError } from '../../../base/errors/userFacing.ts';
 import type { Log } from '../../../base/log/log.ts';
+import { redactSecrets } from '../../../base/log/redaction.ts';
 import { t } from '../../../base/texts/translate.ts';
 import { untilAborted } from '../../../base/untilAborted.ts';
 import { workQueue } from '../../../base/workQueue.ts';
@@ -81,8 +82,11 @@ export class PythonPackages {
   }
 
   /** Never fails. Whoever no longer wants it needn't wait for those before. */
-  install(wanted: PythonPackage, installation: PackageInstallation): Promise<PackageOutcome> {
-    const { signal } = installation;
+  install(wanted: PythonPackage, { report, ...asked }: PackageInstallation): Promise<PackageOutcome> {
+    const { signal } = asked;
+    // The user's own index may have a password in its address.
+    const tell = (step: InstallProgress) => report({ ...step, line: redactSecrets(step.line) });
+    const installation = { ...asked, report: tell };
     const turn = Promise.withResolvers<void>();
     const outcome = this.#oneAtATime(async (): Promise<PackageOutcome> => {
       turn.resolve();

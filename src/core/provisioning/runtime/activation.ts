@@ -78,19 +78,14 @@ function readJson(path: string) {
 }
 
 /** On Windows a virus scanner may hold the pointer for some seconds. */
-export async function pointTo(
-  root: string,
-  pointer: ActivePointer,
-  signal: AbortSignal,
-  move: typeof rename = rename,
-): Promise<void> {
+export async function pointTo(root: string, pointer: ActivePointer, signal: AbortSignal): Promise<void> {
   const temporary = join(root, `active-${randomUUID()}.tmp`);
   try {
     await writeFile(temporary, JSON.stringify(pointer), { flush: true });
     for (let left = MORE_RENAMES; ; left--) {
       signal.throwIfAborted();
       try {
-        return await move(temporary, join(root, POINTER));
+        return await rename(temporary, join(root, POINTER));
       } catch (error) {
         if (left === 0 || !LOCKED_CODES.includes(codeOf(error))) throw error;
       }

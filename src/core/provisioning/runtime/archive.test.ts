@@ -22,7 +22,7 @@ import { PLATFORM, writeSmallRuntime } from './testing/smallRuntime.ts';
 const TAR = '/usr/bin/tar';
 const newFolder = () => mkdtempSync(join(tmpdir(), 'archive-'));
 
-async function unpack(tree: string, parts: readonly string[], tar: string | undefined, unpackedBytes = 1000) {
+async function unpack(tree: string, parts: readonly string[], tar: string | undefined, changes: object = {}) {
   const plain = join(newFolder(), 'a.tar');
   await create({ cwd: tree, file: plain, portable: true }, [...parts]);
   const bytes = readFileSync(plain);
@@ -34,9 +34,10 @@ async function unpack(tree: string, parts: readonly string[], tar: string | unde
     archive: 'tar.zst' as const,
     ...{ url: 'a', sha256: digest, size: compressed.length, canonicalSha256: digest },
     ...{ tarSha256: sha256Hex(bytes), tarSize: bytes.length },
+    ...changes,
   };
   const destination = newFolder();
-  const unpacked = unpackRuntime({ path, size: compressed.length, unpackedBytes, transport }, destination, {
+  const unpacked = unpackRuntime({ path, size: compressed.length, unpackedBytes: 1000, transport }, destination, {
     ...{ signal: new AbortController().signal, platform: PLATFORM, progress: () => {} },
     findTar: async () => tar,
   });
@@ -71,4 +72,17 @@ for (const [whose, tar] of [
       assert.deepEqual(readdirSync(destination), []);
     }
   });
+
+  test(
+    `${whose} takes neither links that lead out together nor another content than was announced`,
+    options,
+    async () => {
+      const tree = writeSmallRuntime(newFolder(), { version: '1', files: { 'vendor/a/b/word': 'hello' } });
+      const parts = ['runtime-release.json', 'vendor'];
+      await assert.rejects((await unpack(tree, parts, tar, { tarSha256: '0'.repeat(64) })).unpacked);
+      symlinkSync('..', join(tree, 'vendor', 'a', 'up'));
+      symlinkSync('../up/../..', join(tree, 'vendor', 'a', 'b', 'out'));
+      await assert.rejects((await unpack(tree, parts, tar)).unpacked, { name: 'UnsafeArchiveError' });
+    },
+  );
 }

@@ -102,12 +102,11 @@ export async function unpackRuntime(archive: ArchiveFile, destination: string, o
     return place !== '';
   };
   const limits = runtimeArchiveLimits(archive.unpackedBytes);
+  const report = (bytes: number) => progress(bytes, sizes.size);
   if (tar) {
     await readHeaders(archive, { signal, limits, judge });
-    const report = (bytes: number) => progress(bytes, sizes.size);
     await extractWithNativeTar(tar, archive.path, destination, signal, archive.transport, report);
   } else {
-    const report = (bytes: number) => progress(bytes, sizes.size);
     const streams = tarStreams(archive, report);
     await extractTarSafely(streams, { cwd: destination, strict: true, signal, links: 'inside', limits, filter: judge });
     await makeLinks(destination, links);

@@ -2,7 +2,7 @@
 
 import { posix, win32 } from 'node:path';
 
-const RELEASE_FILE = 'runtime-release.json';
+export const RELEASE_FILE = 'runtime-release.json';
 const MOST_CHARACTERS = 4096;
 const ENTRY_TYPES: ReadonlySet<string> = new Set(['File', 'OldFile', 'Directory', 'SymbolicLink', 'Link']);
 

@@ -34,6 +34,8 @@ function open({
   feed = `${cloud.url}/cdn/runtimes/runtime-feed.json`,
   userDataDir = newFolder(),
   made = '1.0.0',
+  trouble = '',
+  retryDelaysMs = [] as readonly number[],
 } = {}) {
   const resourcesDir = newFolder();
   if (feed) {
@@ -43,8 +45,11 @@ function open({
   const states: RuntimeInstallState[] = [];
   let shown = 0;
   const boot = new RuntimeProvisioning({
-    ...{ installation, log: silentLog, retryDelaysMs: [], onState: (state) => states.push(state) },
-    verify: async () => ({ issues: [] }),
+    ...{ installation, log: silentLog, retryDelaysMs, onState: (state) => states.push(state) },
+    verify: async (_directory, { archiveVerified }) => {
+      if (trouble && !archiveVerified) throw new Error(trouble);
+      return { issues: [] };
+    },
   });
   return {
     boot,
@@ -55,7 +60,7 @@ function open({
       boot.start(async () => {
         shown += 1;
       }),
-    restart: (version = made) => open({ feed, userDataDir, made: version }),
+    restart: (version = made, trouble = '') => open({ feed, userDataDir, made: version, trouble }),
   };
 }
 
@@ -83,6 +88,13 @@ for (const lost of ['vendor/node', 'vendor', 'installed.json']) {
     assert.ok(![runtime, second.installation.resourcesDir].includes(fresh));
   });
 }
+
+test('a repair without a network doesn’t keep anybody waiting', { timeout: 20_000 }, async () => {
+  const { boot, states } = open({ feed: 'http://127.0.0.1:65535/feed.json', retryDelaysMs: [1, 3_600_000] });
+  const { signal } = new AbortController();
+  await assert.rejects(boot.reinstallForRepair({ signal, onProgress: () => {} }), /fetch failed/);
+  assert.equal(states.filter(({ retry }) => retry).length, 1);
+});
 
 test('without a feed nothing is downloaded', async () => {
   const { boot, shown, start } = open({ feed: '' });
@@ -122,3 +134,19 @@ test('a new version of the application gets its runtime while people work, for t
   await updated.boot.lookAfter();
   assert.notEqual(runtimeResourcesPath(updated.installation), before);
 });
+
+for (const [what, trouble, isReplaced] of [
+  ['no longer works is replaced', 'vendor/node is damaged', true],
+  ['the system keeps from starting stays: another one would be kept, too', 'spawn /x/quorvane UNKNOWN', false],
+] as const) {
+  test(`while people work, a runtime that ${what}`, async () => {
+    const first = open();
+    await first.start();
+    const before = runtimeResourcesPath(first.installation);
+    const { boot, installation, shown, start } = first.restart('1.0.0', trouble);
+    await start();
+    await boot.lookAfter();
+    assert.equal(shown(), 0);
+    assert.equal(runtimeResourcesPath(installation) !== before, isReplaced);
+  });
+}

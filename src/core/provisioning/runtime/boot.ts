@@ -23,6 +23,8 @@ import { migrateLegacyRuntimeRoot } from './oldFolder.ts';
 import { knownIssues, type RuntimeIssue, verifyRuntime } from './verification.ts';
 
 const RETRY_DELAYS_MS = [5000, 15_000, 45_000, 120_000];
+/** Repair waits for a network by itself, and lets another engine work meanwhile. */
+const REPAIR_ATTEMPTS = 2;
 const READY: RuntimeInstallState = { status: 'ready', bytesDownloaded: 0, totalBytes: 0, percent: 100 };
 
 export interface RuntimeBoot {
@@ -141,7 +143,7 @@ export class RuntimeProvisioning implements RuntimeBoot {
     signal.addEventListener('abort', cancel);
     this.#onRepair = onProgress;
     try {
-      return await installer.ensure({ force: true });
+      return await installer.ensure({ force: true, attempts: REPAIR_ATTEMPTS });
     } finally {
       this.#onRepair = undefined;
       signal.removeEventListener('abort', cancel);

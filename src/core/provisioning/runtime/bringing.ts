@@ -156,12 +156,14 @@ async function download({ url, sha256, size }: Offered, needs: BringNeeds, thenB
   }
   if ((await sha256OfFile(file, signal)) === sha256) return file;
   await rm(file, { force: true });
-  throw new RuntimeFailure('integrity', t('下载的运行时文件校验失败，请重试'));
+  throw notAsPromised();
 }
 
 /** Whoever sends something else than promised may send the right thing the next time. */
 function judged(error: unknown): unknown {
   const isWithoutCause = runtimeFailureKind(error) === 'permanent' && codeOf(error) === '';
   const isPlain = error instanceof Error && error.constructor === Error && error.cause === undefined;
-  return isWithoutCause && isPlain ? new RuntimeFailure('integrity', error.message) : error;
+  return isWithoutCause && isPlain ? notAsPromised(error) : error;
 }
+
+const notAsPromised = (cause?: Error) => new RuntimeFailure('integrity', t('下载的运行时文件校验失败，请重试'), cause);

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { describeFailureCause, kindOfStatus, RuntimeFailure, runtimeFailureKind } from './failures.ts';
+import { describeFailureCause, kindOfStatus, RuntimeFailure, runtimeFailureKind, sentenceFor } from './failures.ts';
 
 const coded = (code: string, message = code) => Object.assign(new Error(message), { code });
 const fetchFailed = (cause?: unknown) => new TypeError('fetch failed', { cause });
@@ -29,3 +29,15 @@ test('the log names what lies behind a failure', () => {
   const both = new AggregateError([coded('ECONNREFUSED'), coded('ETIMEDOUT')]);
   assert.equal(describeFailureCause(fetchFailed(both)), 'ECONNREFUSED/ETIMEDOUT');
 });
+
+for (const [error, sentence] of [
+  [fetchFailed(coded('ECONNRESET')), /^下载连接中断/],
+  [fetchFailed(coded('CERT_NOT_YET_VALID')), /日期和时间/],
+  [coded('ENOSPC', 'ENOSPC: no space left on device, write'), /^磁盘空间不足/],
+  [coded('EACCES'), /^运行时文件写入失败/],
+  [coded('Z_DATA_ERROR', 'incorrect header check'), /^运行时下载或安装失败/],
+] as const) {
+  test(`people read what ${String(error.cause ?? error)} means`, () => {
+    assert.match(sentenceFor(error, 'installing'), sentence);
+  });
+}

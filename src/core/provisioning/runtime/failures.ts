@@ -2,7 +2,10 @@
 // files that don't match once, everything else is for people.
 
 import { messageOf } from '../../../base/errors/messageOf.ts';
+import { userFacingError } from '../../../base/errors/userFacing.ts';
 import { record, text } from '../../../base/loose.ts';
+import { t } from '../../../base/texts/translate.ts';
+import type { RuntimeInstallState } from '../../../bridge/requests/runtimeBoot.ts';
 
 export type RuntimeFailureKind =
   /** Connection trouble, and whoever answers too late. */
@@ -64,6 +67,23 @@ export function runtimeFailureKind(error: unknown): RuntimeFailureKind {
   }
   const isCutOff = error instanceof TypeError && ['fetch failed', 'terminated'].includes(error.message);
   return isCutOff ? 'network' : 'permanent';
+}
+
+/** For people: what happened and what to do. */
+export function sentenceFor(error: unknown, status: RuntimeInstallState['status']): string {
+  if (status === 'installing' && LOCKED_CODES.includes(codeOf(error))) {
+    return t(
+      '运行时文件写入失败，可能被占用或受系统权限/安全软件限制。已保留下载归档，请关闭其他 Quorvane 实例后重试；如仍失败，请提供安全软件拦截记录。',
+    );
+  }
+  if (causesOf(error).some((cause) => CERTIFICATE_CODE.test(codeOf(cause)))) {
+    return t('无法确认下载服务器的身份。请检查电脑的日期和时间，以及网络代理，然后重试');
+  }
+  const message = messageOf(error);
+  if (/^(?:terminated|fetch failed)$|ECONNRESET|UND_ERR_SOCKET/i.test(message)) {
+    return t('下载连接中断，请点击重试继续下载。');
+  }
+  return userFacingError(error, t('运行时下载或安装失败，请点击重试'));
 }
 
 /** What lies behind an error, for the log. */

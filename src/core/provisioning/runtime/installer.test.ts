@@ -116,6 +116,7 @@ test('a broken download goes on where it ended, as soon as somebody says so', as
   assert.deepEqual(retry, { attempt: 1, max: 1, seconds: 600 });
   assert.ok(bytesDownloaded > 0);
   const before = states.length;
+  await runtime.tidy();
   assert.equal(runtime.retryNow(), true);
   await installed;
   const later = states.slice(before).filter(({ status }) => status === 'downloading');
@@ -123,7 +124,7 @@ test('a broken download goes on where it ended, as soon as somebody says so', as
 });
 
 test('an archive that isn’t the promised one is fetched once more, and never used', async () => {
-  const { runtime, root, states } = open({ retryDelaysMs: [1, 1, 1] });
+  const { runtime, root, states } = open({ retryDelaysMs: [50, 50, 50] });
   changeEntry((entry) => {
     delete entry.transport;
     entry.sha256 = '1'.repeat(64);
@@ -149,6 +150,23 @@ test('an update copies what is the same from the installed runtime, and leaves t
   assert.ok(readFileSync(join(next, 'vendor', 'large.bin')).equals(large));
   assert.ok(existsSync(old));
   assert.equal(join(first.root, String(active(first.root).previousDirectory)), old);
+});
+
+test('what is damaged in the installed runtime doesn’t get into the next one', async () => {
+  const { options, runtime } = open();
+  writeFileSync(join(await runtime.ensure(), 'vendor', 'large.bin'), randomBytes(large.length));
+  const tree = writeSmallRuntime(newFolder(), { version: '1.1.0', files: { 'vendor/large.bin': large } });
+  await publishRuntime(tree, served(), { platform: PLATFORM, version: '1.1.0', appVersion: '1.0.0' });
+  const next = await new CdnRuntime(options).ensure();
+  assert.ok(readFileSync(join(next, 'vendor', 'large.bin')).equals(large));
+});
+
+test('an archive that holds another runtime than the feed says is refused', async () => {
+  const { root, runtime } = open();
+  const other = writeSmallRuntime(newFolder(), { version: '0.9.0' });
+  await publishRuntime(other, served(), { platform: PLATFORM, version: '1.0.0', appVersion: '1.0.0' });
+  await assert.rejects(runtime.ensure(), { message: '归档平台或版本与下载清单不一致' });
+  assert.ok(!existsSync(join(root, 'active.json')));
 });
 
 test('a runtime that doesn’t work is never put in force; the earlier one stays', async () => {

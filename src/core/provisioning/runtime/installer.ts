@@ -5,7 +5,6 @@
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { messageOf } from '../../../base/errors/messageOf.ts';
-import { userFacingError } from '../../../base/errors/userFacing.ts';
 import { writeFileAtomic } from '../../../base/files/atomicWrite.ts';
 import type { Log } from '../../../base/log/log.ts';
 import { t } from '../../../base/texts/translate.ts';
@@ -20,7 +19,7 @@ import {
   previousDirectory,
 } from './activation.ts';
 import { bringRuntime, downloadsOf, dropRuntime } from './bringing.ts';
-import { codeOf, describeFailureCause, LOCKED_CODES, locally, RuntimeFailure, runtimeFailureKind } from './failures.ts';
+import { describeFailureCause, locally, RuntimeFailure, runtimeFailureKind, sentenceFor } from './failures.ts';
 import { type FeedConnection, fetchFeed, type RuntimeEntry, resolveRuntimeVersion, validateEntry } from './feed.ts';
 import { LAYOUT, readRelease } from './release.ts';
 
@@ -82,12 +81,12 @@ export class CdnRuntime {
 
   /**
    * Gives the folder of the runtime that is in force afterwards. `force` installs it anew, from the whole archive, even if
-   * the installed one looks right.
+   * the installed one looks right. `attempts`: after so many failures it is over, sooner than by the waits.
    */
-  ensure({ force = false } = {}): Promise<string> {
+  ensure({ attempts = Number.POSITIVE_INFINITY, force = false } = {}): Promise<string> {
     if (this.#running) return this.#running;
     this.#cancelled = false;
-    this.#running = this.#installWithRetry(force).finally(() => {
+    this.#running = this.#installWithRetry(force, attempts).finally(() => {
       this.#running = undefined;
     });
     return this.#running;
@@ -107,13 +106,17 @@ export class CdnRuntime {
     return true;
   }
 
-  /** Frees what killed installations left. Only while none runs: what it downloads would go, too. */
+  /** Frees what killed installations left. One that runs does so itself, and would lose what it brings. */
   async tidy(): Promise<void> {
+    if (!this.#running) await this.#clearLeftovers();
+  }
+
+  async #clearLeftovers(): Promise<void> {
     const { root } = this.#options;
     await cleanup(root, [...this.#used, previousDirectory(root)]);
   }
 
-  async #installWithRetry(force: boolean): Promise<string> {
+  async #installWithRetry(force: boolean, attempts: number): Promise<string> {
     const { log, retryDelaysMs = [] } = this.#options;
     let hadIntegrityFailure = false;
     for (let attempt = 0; ; attempt++) {
@@ -126,7 +129,7 @@ export class CdnRuntime {
         return directory;
       } catch (error) {
         const kind = runtimeFailureKind(error);
-        const delay = retryDelaysMs[attempt];
+        const delay = attempt + 1 < attempts ? retryDelaysMs[attempt] : undefined;
         const mayRetry = kind === 'network' || kind === 'http' || (kind === 'integrity' && !hadIntegrityFailure);
         hadIntegrityFailure ||= kind === 'integrity';
         if (this.#cancelled || delay === undefined || !mayRetry) throw this.#fail(error);
@@ -152,9 +155,9 @@ export class CdnRuntime {
 
   /** The download stays as it stands, so the bar doesn't go back meanwhile. */
   async #waitForRetry(ms: number, attempt: number, max: number): Promise<void> {
-    this.#retryAt = Date.now() + ms;
+    this.#retryAt = performance.now() + ms;
     while (!this.#cancelled) {
-      const left = this.#retryAt - Date.now();
+      const left = this.#retryAt - performance.now();
       if (left <= 0) break;
       const waited = Promise.withResolvers<void>();
       const timer = setTimeout(waited.resolve, Math.min(COUNTDOWN_STEP_MS, left));
@@ -178,7 +181,7 @@ export class CdnRuntime {
     const active = activeRuntime(root, platform);
     const isInForce = active?.installed.version === wanted && active.installed.sha256 === entry.sha256;
     if (active && isInForce && !force) {
-      await this.tidy();
+      await this.#clearLeftovers();
       return join(root, active.directory);
     }
 
@@ -242,17 +245,4 @@ export class CdnRuntime {
     this.#state = state;
     this.#options.progress(state);
   }
-}
-
-function sentenceFor(error: unknown, status: RuntimeInstallState['status']): string {
-  if (status === 'installing' && LOCKED_CODES.includes(codeOf(error))) {
-    return t(
-      '运行时文件写入失败，可能被占用或受系统权限/安全软件限制。已保留下载归档，请关闭其他 Quorvane 实例后重试；如仍失败，请提供安全软件拦截记录。',
-    );
-  }
-  const message = error instanceof Error ? error.message : String(error);
-  if (/^(?:terminated|fetch failed)$|ECONNRESET|UND_ERR_SOCKET/i.test(message)) {
-    return t('下载连接中断，请点击重试继续下载。');
-  }
-  return userFacingError(error, t('运行时下载或安装失败，请点击重试'));
 }

@@ -3,6 +3,7 @@
 
 import { NO_TEXT_RECOGNITION } from '../../../../agent/contract.ts';
 import { messageOf } from '../../../base/errors/messageOf.ts';
+import { looksTechnical } from '../../../base/errors/technicalText.ts';
 import type { Log } from '../../../base/log/log.ts';
 import { record, text } from '../../../base/loose.ts';
 import { i18nKey, t } from '../../../base/texts/translate.ts';
@@ -59,7 +60,7 @@ export async function runLiveChecks(
       } catch (error) {
         const issue = signal.aborted ? undefined : issueOf(check, error);
         if (!issue) {
-          failure ??= { error };
+          failure ??= { error: signal.aborted ? error : withName(check.label, error) };
           return;
         }
         issues.push(issue);
@@ -78,6 +79,13 @@ export async function runLiveChecks(
   await Promise.all(Array.from({ length: AT_ONCE }, worker));
   if (failure) throw failure.error;
   return issues;
+}
+
+/** Whoever installs the runtime reads which of its programs fails. */
+function withName(name: string, error: unknown): unknown {
+  const message = messageOf(error);
+  if (!looksTechnical(message)) return error;
+  return new Error(`${t('{name}在这台电脑上运行不了', { name })}: ${message}`, { cause: error });
 }
 
 function issueOf({ check, label, optional }: LiveCheck, error: unknown): RuntimeIssue | undefined {

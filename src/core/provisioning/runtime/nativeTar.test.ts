@@ -48,6 +48,15 @@ test('when it fails, it says why', options, async () => {
   );
 });
 
+test('a program that has all it needs may leave the rest', options, async () => {
+  const { path, target } = await archive();
+  const [large, satisfied] = [join(target, 'large'), join(target, 'tar')];
+  writeFileSync(large, Buffer.alloc(3_000_000));
+  writeFileSync(satisfied, '#!/bin/sh\nexit 0\n', { mode: 0o755 });
+  await extractWithNativeTar(satisfied, large, target, signal, false, () => {});
+  await assert.rejects(extractWithNativeTar('/bin/false', path, target, signal, true, () => {}));
+});
+
 test('another system’s tar is never used', async () => {
   assert.equal(await nativeTarPath('plan9-x64'), undefined);
 });

@@ -14,6 +14,8 @@ import { metered } from './metered.ts';
 
 const PROBE_MS = 10_000;
 const MAX_ERROR_CHARS = 4096;
+/** Of a stream whose reader is gone. */
+const READER_GONE: readonly string[] = ['EPIPE', 'ERR_STREAM_PREMATURE_CLOSE'];
 /** Two empty blocks: the end of a tar that holds nothing. */
 const EMPTY_TAR = Buffer.alloc(1024);
 
@@ -69,10 +71,11 @@ export async function extractWithNativeTar(
   try {
     await pipeline([createReadStream(archive), metered(progress), ...decoders, child.stdin], { signal });
   } catch (error) {
-    child.kill();
-    // Only the program knows why it stopped reading.
-    if (codeOf(error) === 'EPIPE') await ended;
-    throw error;
+    // Only the program knows why it stopped reading: behind the end of a tar may be more that nobody needs.
+    if (!READER_GONE.includes(codeOf(error))) {
+      child.kill();
+      throw error;
+    }
   } finally {
     await ended.catch(() => {});
     signal.removeEventListener('abort', stop);

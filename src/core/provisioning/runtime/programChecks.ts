@@ -48,7 +48,9 @@ function checksFor(directory: string, home: string, { signal, platform, log }: L
   const [, node = '', agent = '', python = ''] = runtimeEntrypoints(platform).map((path) => join(directory, path));
   const pythonHome = join(python, isWindowsKey(platform) ? '..' : '../..');
   const env = { ...process.env, [ENVIRONMENT.home]: home };
-  const asks = { signal, env, timeout: PROGRAM_MS, maxBuffer: MAX_OUTPUT_BYTES, windowsHide: true };
+  const limits = { timeout: PROGRAM_MS, maxBuffer: MAX_OUTPUT_BYTES };
+  // Python loads modules from the folder where it starts: this one is empty.
+  const asks = { signal, env, cwd: home, windowsHide: true, ...limits };
   const pythonRuns = (script: string) =>
     run(python, ['-c', script], { ...asks, env: buildPythonEnv(env, { pythonHome }) });
   const tool = (name: string) =>
@@ -87,6 +89,7 @@ async function serviceAnswers(directory: string, env: NodeJS.ProcessEnv, log: Lo
   if (!target) throw new Error(t('运行时里没有智能体服务'));
   const token = randomBytes(32).toString('hex');
   const child = spawnWithWinCmdCompat(target.exe, target.args, {
+    cwd: env[ENVIRONMENT.home],
     env: { ...env, [ENVIRONMENT.serviceToken]: token },
     stdio: 'ignore',
   });

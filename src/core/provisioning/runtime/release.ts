@@ -3,9 +3,8 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type Loose, list, record, text } from '../../../base/loose.ts';
-import { isWindowsKey } from './archivePaths.ts';
+import { isWindowsKey, RELEASE_FILE } from './archivePaths.ts';
 
-export const RELEASE_FILE = 'runtime-release.json';
 export const LAYOUT = 'vendor-root-v1';
 /** The agent uses the application's own browser; another one is downloaded when it is needed. */
 export const BROWSER_ON_DEMAND = 'electron-with-on-demand-chromium';

@@ -1,10 +1,12 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { chmodSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { silentLog } from '../../../base/log/log.ts';
+import { runtimeEntrypoints } from './fingerprint.ts';
 import { type LiveCheck, runLiveChecks } from './liveChecks.ts';
+import { verifyCdnRuntime } from './programChecks.ts';
 import { PLATFORM, writeSmallRuntime } from './testing/smallRuntime.ts';
 import { type RuntimeIssue, verifyRuntime } from './verification.ts';
 
@@ -23,6 +25,7 @@ function open(issues: readonly RuntimeIssue[] = [], release?: object) {
       ...{ signal, platform: PLATFORM, appVersion, archiveVerified },
       tryPrograms: async () => {
         tried += 1;
+        writeFileSync(join(directory, 'vendor', 'left-behind'), '');
         return issues;
       },
     });
@@ -78,6 +81,16 @@ test('a damaged record makes no runtime sound', async () => {
   writeFileSync(file, readFileSync(file, 'utf8').slice(0, 20));
   await verify();
   assert.equal(tried(), 2);
+});
+
+test('programs are tried in an empty folder: Python would load modules from any other', async () => {
+  const { directory } = open();
+  const python = join(directory, runtimeEntrypoints(PLATFORM).at(-1) ?? '');
+  writeFileSync(python, '#!/bin/sh\nls -A > "$0.found"\n');
+  chmodSync(python, 0o755);
+  // The other programs are empty.
+  await assert.rejects(verifyCdnRuntime(directory, { signal, platform: PLATFORM, log: silentLog }));
+  assert.equal(readFileSync(`${python}.found`, 'utf8'), '');
 });
 
 const check = (name: string, optional: boolean, error?: string): LiveCheck => ({

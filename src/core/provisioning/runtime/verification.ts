@@ -3,9 +3,9 @@
 
 import { randomUUID } from 'node:crypto';
 import { readFileSync } from 'node:fs';
-import { rename, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { messageOf } from '../../../base/errors/messageOf.ts';
+import { writeFileAtomic } from '../../../base/files/atomicWrite.ts';
 import { type Log, silentLog } from '../../../base/log/log.ts';
 import { jsonIn, list, record, text } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
@@ -68,17 +68,15 @@ export async function verifyRuntime(
   const issues = isAccepted ? [] : await tryPrograms(directory, { signal, platform, log, onProgress });
   const settled = isAccepted ? found : await fingerprint(); // programs that ran may have left something behind
   signal.throwIfAborted();
-  const record = { revision: REVISION, fingerprint: settled, degraded: issues, shell: appVersion };
-  const temporary = join(directory, `.verification-${randomUUID()}.tmp`);
+  const verdict = { revision: REVISION, fingerprint: settled, degraded: issues, shell: appVersion };
+  // The fingerprint passes over this name, should it be left behind.
+  const tmpPath = join(directory, `.verification-${randomUUID()}.tmp`);
   try {
-    await writeFile(temporary, JSON.stringify(record));
-    await rename(temporary, join(directory, RECORD));
+    await writeFileAtomic(join(directory, RECORD), JSON.stringify(verdict), { tmpPath });
   } catch (error) {
     log.warn('runtime', '[runtime-verification] 功能已验证，指纹缓存写入失败，下次启动重新检查', {
       error: messageOf(error),
     });
-  } finally {
-    await rm(temporary, { force: true }).catch(() => {}); // the fingerprint passes it over
   }
   return { issues };
 }

@@ -54,6 +54,8 @@ export interface InstructionsNeeds {
   readonly scope: Pick<AccountScope, 'accountPath'>;
   readonly homeDir: string;
   readonly settings: Pick<SettingsStore, 'get'>;
+  /** Files elsewhere that tell of a folder. */
+  readonly memoriesOf?: (folder: string) => readonly string[];
   readonly log: Log;
 }
 
@@ -79,10 +81,11 @@ export class Instructions {
   }
 
   readProjectInstructions(workingDirectory: string): ProjectInstructions {
+    const { homeDir, memoriesOf = () => [] } = this.#needs;
     const settings = this.readInstructionsSettings();
     const own = settings.globalEnabled ? readSource(this.globalInstructionsPath()) : [];
-    const projects = searchDirs(workingDirectory, this.#needs.homeDir)
-      .flatMap((dir) => [candidateIn(dir, settings), localFileIn(dir)])
+    const projects = searchDirs(workingDirectory, homeDir)
+      .flatMap((dir) => [...memoriesOf(dir), candidateIn(dir, settings), localFileIn(dir)])
       .flatMap(readSource);
     const heldBack = projects.flatMap((source) => this.#heldBack(source));
     const counting = projects.filter(({ path }) => !heldBack.some((file) => file.path === path));

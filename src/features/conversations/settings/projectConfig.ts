@@ -78,7 +78,7 @@ export function readLayer(dir: string): ProjectConfigLayer | undefined {
   const problem = (issue: string): ProjectConfigLayer => ({ path, issues: [issue] });
   try {
     if (!lstatSync(path, { throwIfNoEntry: false })) return undefined;
-    if (!isPathInside(realpathSync(dir), realpathSync(path))) return problem('symlink-outside');
+    if (!isPathInside(realpathSync.native(dir), realpathSync.native(path))) return problem('symlink-outside');
     if (!mayInstruct(path, dir)) return undefined;
     if (statSync(path).size > MAX_BYTES) return problem('too-large');
     const parsed = jsonIn(readFileSync(path, 'utf8'));

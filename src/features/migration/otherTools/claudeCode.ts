@@ -13,21 +13,31 @@ const ASKED_SESSIONS = 3;
 /** Files that begin with "agent-" tell what helpers did. */
 const idOf = (name: string) => (name.startsWith('agent-') ? undefined : /^(.+)\.jsonl$/.exec(name)?.[1]);
 
-const sessionsByProject = (root: string): readonly (readonly SessionRef[])[] => {
+const sessionsByProject = (root: string) => {
   const projects = join(root, 'projects');
-  return namesIn(projects).map((project) => newestFirst(sessionFilesIn(join(projects, project), idOf)));
+  return namesIn(projects).map((name) => ({
+    name,
+    sessions: newestFirst(sessionFilesIn(join(projects, name), idOf)),
+  }));
 };
 
 export const listClaudeCodeSessionFiles = (root: string): readonly SessionRef[] =>
-  newestFirst(sessionsByProject(root).flat());
+  newestFirst(sessionsByProject(root).flatMap(({ sessions }) => sessions));
 
-export const claudeCodeFolders = (root: string): readonly string[] =>
-  sessionsByProject(root).map((sessions) => {
+export interface ClaudeCodeProject {
+  /** Of its folder in "projects". */
+  readonly name: string;
+  /** Where people worked; empty when that can't be told. */
+  readonly folder: string;
+}
+
+export const listClaudeCodeProjects = (root: string): readonly ClaudeCodeProject[] =>
+  sessionsByProject(root).map(({ name, sessions }) => {
     for (const { path } of sessions.slice(0, ASKED_SESSIONS)) {
       const folder = sessionCwd(path);
-      if (folder) return folder;
+      if (folder) return { name, folder };
     }
-    return '';
+    return { name, folder: '' };
   });
 
 export function readClaudeCodeSession({ id, path }: SessionRef, limits: SessionLimits): ForeignSession | undefined {

@@ -4,7 +4,7 @@ import { statSync } from 'node:fs';
 import { basename } from 'node:path';
 import { isPathInside } from '../../../base/files/insideRoot.ts';
 import type { ToolId } from '../../../bridge/requests/migration.ts';
-import { claudeCodeFolders } from './claudeCode.ts';
+import { listClaudeCodeProjects } from './claudeCode.ts';
 import { hermesDbFolders } from './hermesDatabase.ts';
 import { ruzuRidaFolders } from './ruzurida.ts';
 
@@ -14,7 +14,7 @@ export interface ProjectFolder {
 }
 
 const foldersOf: Readonly<Record<ToolId, (root: string) => readonly string[]>> = {
-  'claude-code': claudeCodeFolders,
+  'claude-code': (root) => listClaudeCodeProjects(root).map(({ folder }) => folder),
   ruzurida: ruzuRidaFolders,
   hermes: hermesDbFolders,
 };

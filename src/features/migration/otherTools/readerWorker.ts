@@ -2,10 +2,11 @@
 
 import { answerCalls } from '../../../base/callThread.ts';
 import { countArtifacts } from './artifacts.ts';
+import { listClaudeCodeProjects } from './claudeCode.ts';
 import { listProjectFolders } from './projectFolders.ts';
 import { listSessionFiles, readSession } from './reader.ts';
 
-const reader = { countArtifacts, listProjectFolders, listSessionFiles, readSession };
+const reader = { countArtifacts, listClaudeCodeProjects, listProjectFolders, listSessionFiles, readSession };
 export type Reader = typeof reader;
 
 answerCalls(reader);

@@ -5,6 +5,7 @@ import { promisify } from 'node:util';
 import { messageOf } from '../../../base/errors/messageOf.ts';
 import type { Log } from '../../../base/log/log.ts';
 import { record, text } from '../../../base/loose.ts';
+import { neutralFolder } from '../../../base/processes/neutralFolder.ts';
 import { t } from '../../../base/texts/translate.ts';
 
 const TIMEOUT_MS = 5 * 60_000;
@@ -21,6 +22,7 @@ export async function installPythonPackage(
   if (!SPEC.test(spec)) return t('「{name}」不是有效的包名', { name: spec });
   try {
     await runProgram(python, ['-m', 'pip', 'install', '--disable-pip-version-check', '--no-input', spec], {
+      cwd: neutralFolder,
       timeout: TIMEOUT_MS,
       windowsHide: true,
     });

@@ -61,7 +61,7 @@ export async function readWorkingTreeDiff(folder: string): Promise<DiffRead> {
   if (place.code !== 0) return noRepository;
   const root = place.stdout.replace(/\r?\n$/, '');
   // Its settings may lead to any other folder, whose files nobody has asked for.
-  if (!isPathInside(realpathSync(root), realpathSync(folder))) return noRepository;
+  if (!isPathInside(realpathSync.native(root), realpathSync.native(folder))) return noRepository;
   const hasCommit = (await read(['rev-parse', '--verify', '-q', 'HEAD'])).code === 0;
   const since = hasCommit ? 'HEAD' : EMPTY_TREE;
   const patch = await read(['diff', ...DIFF_SAFETY, since, '--', '.']);
@@ -84,7 +84,7 @@ export async function readWorkingTreeDiff(folder: string): Promise<DiffRead> {
 function previewOf(root: string, path: string): GitDiffFile {
   const file = join(root, path);
   try {
-    if (isPathInside(realpathSync(root), realpathSync(file))) return untrackedPreview(file, path);
+    if (isPathInside(realpathSync.native(root), realpathSync.native(file))) return untrackedPreview(file, path);
   } catch {
     // It is gone, or leads nowhere.
   }
