@@ -20,7 +20,7 @@ const CHECK_EVERY_MS = 4 * 60 * 60_000;
 const ALIVE_EVERY_MS = 60_000;
 const LOOK_EVERY_MS = 1000;
 /** So often a window may still be blank after its start. */
-const LOOKS_AT_BLANK = 4;
+const LOOKS_AT_BLANK = 8;
 
 const damaged = i18nKey('收到的更新没有通过校验，已经丢弃，现在的版本不受影响。稍后会自动重试。');
 const unreachable = i18nKey('连不上更新服务器。请检查网络，稍后会自动重试。');

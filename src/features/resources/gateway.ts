@@ -56,11 +56,11 @@ export class ResourceGateway {
     onProgress: (progress: AcquireProgress) => void = () => {},
   ): Promise<AcquireResult> {
     const provider = this.#providerOf(kind);
-    const entry = await this.resolve(kind, id);
+    const entries = await this.enumerate(kind);
+    const entry = entries.find((one) => one.id === id);
     if (!provider?.acquire || (entry && !entry.acquirable)) return { ok: false, message: t('这一项不能在这里安装') };
     if (!entry) {
-      const [first] = await this.enumerate(kind);
-      const isStarting = first?.reason === RUNTIME_NOT_READY;
+      const isStarting = entries[0]?.reason === RUNTIME_NOT_READY;
       return {
         ok: false,
         message: isStarting ? t('AI 工具箱正在启动中，请稍候再试') : t('没有找到这一项，请刷新列表'),

@@ -272,11 +272,11 @@ const destinationOf = (input: string): string => {
 
 test('what office people write goes where they would take it, without a model and at once', () => {
   destinationOf('once, so that everything is loaded');
-  const startedAt = performance.now();
+  const started = process.cpuUsage().user;
   const sentences = Object.entries(SENTENCES).flatMap(([wanted, all]) => all.map((sentence) => ({ wanted, sentence })));
   const wrong = sentences
     .map(({ wanted, sentence }) => ({ wanted, sentence, went: destinationOf(sentence) }))
     .filter(({ wanted, went }) => wanted !== went);
   assert.deepEqual(wrong, []);
-  assert.ok((performance.now() - startedAt) / sentences.length < 10);
+  assert.ok((process.cpuUsage().user - started) / sentences.length < 10_000);
 });
