@@ -37,6 +37,7 @@ test('a package is planned with the version that would come', {
   };
   assert.match(await plan('crm@^1'), /"npx","args":\["-y","crm@1\.4\.0"\],"env":\{"KEY":"x"\}.*"unknown"/);
   assert.match(await plan('mail'), /"uvx","args":\["mail@2\.1"\]/);
+  assert.match(await plan('mail@latest', 'python'), /"uvx","args":\["mail@2\.1"\]/);
   assert.match(await plan('evil'), /"block"/);
   await assert.rejects(plan('mail', 'node'), { code: 'package_not_found' });
   await assert.rejects(plan('nobody'), { code: 'package_not_found' });

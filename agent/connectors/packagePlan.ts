@@ -41,7 +41,7 @@ const installers: Readonly<Record<'node' | 'python', Installer>> = {
   python: {
     program: 'uv',
     args: () => ['pip', 'compile', '--quiet', '--no-deps', '--no-header', '--no-annotate', '-'],
-    input: (spec) => spec.replace('@', '=='),
+    input: (spec) => spec.replace(/@latest$/, '').replace('@', '=='),
     read(output) {
       const [name = '', version = ''] = output.trim().split('==');
       return { name, version };

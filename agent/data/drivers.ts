@@ -19,6 +19,7 @@ export interface PythonDriver {
   readonly python: string;
   /** Where the package lies. */
   readonly folder: string;
+  readonly env: NodeJS.ProcessEnv;
 }
 
 const BUILT_IN = { postgresql: 'PostgreSQL', mysql: 'MySQL / MariaDB', sqlite: 'SQLite' } as const;
@@ -37,8 +38,11 @@ const run = promisify(execFile);
 export function driverOf(home: string, type: Packaged): PythonDriver | undefined {
   const python = pythonIn(home);
   const folder = python && folderFor(home, type, python);
-  return python && folder && existsSync(folder) ? { python, folder } : undefined;
+  return python && folder && existsSync(folder) ? { python, folder, env: pythonEnvOf(home) } : undefined;
 }
+
+/** Without keys. */
+const pythonEnvOf = (home: string) => buildPythonEnv(readAgentHome(home).commandEnvironment);
 
 function pythonIn(home: string): string | undefined {
   const chosen = readAgentHome(home).variables[CHOSEN_PYTHON];
@@ -99,7 +103,7 @@ async function installAnew(home: string, type: string): Promise<void> {
   await mkdir(fresh, { recursive: true });
   try {
     const wanted = ['install', '--disable-pip-version-check', '--no-input', '--target', fresh, PACKAGES[type].package];
-    await run(python, ['-I', '-m', 'pip', ...wanted], { env: buildPythonEnv(process.env), timeout: INSTALL_MS });
+    await run(python, ['-I', '-m', 'pip', ...wanted], { env: pythonEnvOf(home), timeout: INSTALL_MS });
     await replaceFolder(fresh, target);
   } catch (error) {
     if ((error as Loose).code === 'ENOENT') throw noPython();

@@ -5,7 +5,6 @@ import { spawn } from 'node:child_process';
 import { createInterface } from 'node:readline';
 import { text as textOf } from 'node:stream/consumers';
 import { jsonIn, type Loose, list, text } from '../../src/base/loose.ts';
-import { buildPythonEnv } from '../../src/base/processes/pythonEnvironment.ts';
 import { columnNames, plainNumber, plainRow } from './cells.ts';
 import type { OpenedDatabase } from './databases.ts';
 import type { PythonDriver } from './drivers.ts';
@@ -36,17 +35,14 @@ except Exception as error:
 `;
 
 export async function queryOracle(
-  { python, folder }: PythonDriver,
+  { python, folder, env }: PythonDriver,
   { host, port = 1521, database, user, password, tls }: OpenedDatabase,
   sql: string,
   { longestMs, mostRows, signal }: Bounds,
 ): Promise<Answer> {
   const place = { host, port, user, password, service_name: database, protocol: tls ? 'tcps' : 'tcp' };
   // It is alone: nothing from the folder in which the agent works reaches it.
-  const program = spawn(python, ['-I', '-X', 'utf8', '-c', PROGRAM, folder], {
-    env: buildPythonEnv(process.env),
-    signal,
-  });
+  const program = spawn(python, ['-I', '-X', 'utf8', '-c', PROGRAM, folder], { env, signal });
   const { promise: ended, resolve, reject } = Promise.withResolvers<number | null>();
   program.on('error', reject).on('close', resolve);
   program.stdin.on('error', () => {}); // it has ended, and says why

@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import { sha256OfFile } from '../../src/base/digest.ts';
 import { messageOf } from '../../src/base/errors/messageOf.ts';
 import { downloadResumable } from '../../src/base/files/download.ts';
+import { assertRoomFor } from '../../src/base/files/freeSpace.ts';
 import { withRetry } from '../../src/base/retry.ts';
 import { i18nKey } from '../../src/base/texts/translate.ts';
 import { LOCAL_MODEL_FOLDER, type LocalModelList, type LocalModelProgress } from '../contract.ts';
@@ -48,6 +49,7 @@ export async function downloadModel(
   };
   try {
     if (sizeOf(partial) !== model.size) {
+      await assertRoomFor(model.size - (sizeOf(partial) ?? 0), folder);
       const attempt = () => downloadResumable(model.address, partial, model.size, { onProgress: tell });
       await withRetry(attempt, { delaysMs: RETRY_DELAYS_MS, shouldRetry: mayPass });
     }

@@ -38,8 +38,8 @@ async function isStill({ pid, port, model_path }: LocalModelServer): Promise<boo
   try {
     process.kill(pid, 0);
     return (await fetch(`http://127.0.0.1:${port}/v1/models`, { signal: AbortSignal.timeout(ANSWER_MS) })).ok;
-  } catch {
-    return false;
+  } catch (error) {
+    return (error as Error).name === 'TimeoutError'; // busy: one that has ended refuses at once
   }
 }
 

@@ -28,7 +28,10 @@ export function setCredentials(home: string, provider: string, { api_key, base_u
   }
   editSettings(home, (settings) => {
     const address = typeof base_url === 'string' && base_url.trim() ? { base_url: base_url.trim() } : {};
-    Object.assign(partOf(settings, 'providers', provider), { key_env, ...address });
+    const entry = partOf(settings, 'providers', provider);
+    // Some people write it there. Only one counts.
+    if (typeof api_key === 'string') delete entry.api_key;
+    Object.assign(entry, { key_env, ...address });
   });
   return credentialsOf(home, provider);
 }
@@ -42,6 +45,9 @@ export function deleteCredentials(home: string, provider: string): Loose {
   return credentialsOf(home, provider);
 }
 
+/** What is said of an address holds for no other one. */
+const ABOUT_ADDRESS = ['api_key', 'key_env', 'api_mode', 'extra_headers', 'models'];
+
 /** A key never goes with another provider or address than its own. */
 export function setActiveModel(home: string, { base_url, name, provider }: Loose): Loose {
   if (!text(name).trim()) throw new Refusal(400, 'model_missing', 'The name of the model is missing');
@@ -51,7 +57,9 @@ export function setActiveModel(home: string, { base_url, name, provider }: Loose
     const saved = record(record(settings.providers)[wanted]);
     const kept = wanted === model.provider ? text(model.base_url) : '';
     const address = text(base_url).trim() || kept || text(saved.base_url);
-    if (wanted !== model.provider || address !== model.base_url) delete model.api_key;
+    const isElsewhere = wanted !== model.provider || address !== model.base_url;
+    if (isElsewhere) for (const entry of ABOUT_ADDRESS) delete model[entry];
+    if (isElsewhere || text(name).trim() !== model.default) delete model.context_length;
     Object.assign(model, { default: text(name).trim(), provider: wanted, base_url: address });
   });
   const { default: model, provider: active, base_url: address } = record(readAgentHome(home).config.model);

@@ -39,6 +39,15 @@ test('a provider’s key lies among the variables, and no key goes to another pr
   assert.equal(deleteCredentials(home, 'two').api_key_set, false);
 });
 
+test('what is said of an address stays with it', () => {
+  const home = homeWith(`${SETTINGS}  api_mode: responses\n  extra_headers: { x-key: one }\n  context_length: 9\n`);
+  const model = () => record(readAgentHome(home).config.model);
+  setActiveModel(home, { name: 'm1' });
+  assert.deepEqual([model().api_mode, model().context_length], ['responses', 9]);
+  setActiveModel(home, { name: 'm2', base_url: 'https://two.example/v1' });
+  assert.deepEqual(model(), { default: 'm2', provider: 'one', base_url: 'https://two.example/v1' });
+});
+
 test('summaries have a model of their own until they follow the chat again', () => {
   const home = homeWith(SETTINGS);
   setCredentials(home, 'two', { api_key: 'sk-two', base_url: 'https://two.example/v1' });

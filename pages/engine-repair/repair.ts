@@ -52,7 +52,9 @@ const failures: Readonly<Record<RepairFailureReason, string>> = {
 
 export function wordsOf({ guidance, nextRetryAt, outcome, phase, percent, stage, step }: EngineRepairState): string {
   if (phase === 'repairing')
-    return stage ? t(stages[stage], { percent: Math.round(percent ?? 0) }) : t(steps[step ?? 'probe']);
+    return stage && percent !== undefined
+      ? t(stages[stage], { percent: Math.round(percent) })
+      : t(steps[step ?? 'probe']);
   if (outcome?.kind === 'failed') {
     const retry = nextRetryAt ? t('联网后会自动再试。') : '';
     return [guidance || t(failures[outcome.reason]), retry].filter(Boolean).join(' ');

@@ -5,6 +5,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { writeFileAtomicSync } from '../../base/files/atomicWrite.ts';
 import { jsonIn, type Loose, list, number, record, text } from '../../base/loose.ts';
+import { isPidAlive } from '../../base/processes/alive.ts';
 import { isSafeUpdateVersion } from '../updates/version.ts';
 
 const STATE_FILE = 'state.json';
@@ -138,15 +139,6 @@ export function withoutHealth(state: HotState, version: string): HotState {
 
 export const isCrashLoop = ({ crashes }: VersionHealth): boolean => crashes >= CRASH_LIMIT;
 
-export function isProcessAlive(pid: number): boolean {
-  try {
-    process.kill(pid, 0);
-    return true;
-  } catch (error) {
-    return record(error).code === 'EPERM';
-  }
-}
-
 /** Judges the last run. While it still goes on in another process, that one's version, and the state stays its own. */
 export function evaluateLastRun(
   state: HotState,
@@ -158,7 +150,7 @@ export function evaluateLastRun(
   // A clock that was set back doesn't make it younger.
   const isRecent = Math.abs(now - aliveAt) < ALIVE_STALE_MS;
   // One that has said goodbye may still be ending while its successor starts.
-  if (!cleanExit && pid !== process.pid && isRecent && isProcessAlive(pid)) {
+  if (!cleanExit && pid !== process.pid && isRecent && isPidAlive(pid)) {
     return { state, runningElsewhere: version };
   }
   const judged = { ...state, run: null };

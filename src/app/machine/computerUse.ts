@@ -6,6 +6,7 @@ import { dirname, join } from 'node:path';
 import { isRecord, jsonIn } from '../../base/loose.ts';
 import { neutralFolder } from '../../base/processes/neutralFolder.ts';
 import { buildPythonEnv } from '../../base/processes/pythonEnvironment.ts';
+import { runPowerShell } from '../../base/processes/systemScript.ts';
 import { t } from '../../base/texts/translate.ts';
 import type {
   ComputerUseModule,
@@ -127,8 +128,7 @@ export async function queryWinSession(
   platform: NodeJS.Platform = process.platform,
 ): Promise<WindowsSession | undefined> {
   if (platform !== 'win32') return undefined;
-  const args = ['-NoProfile', '-NonInteractive', '-ExecutionPolicy', 'Bypass', '-Command', sessionQuestion];
-  return parseSession((await commandOutput('powershell', args, SESSION_TIMEOUT_MS)) ?? '');
+  return parseSession(await runPowerShell(sessionQuestion, { timeoutMs: SESSION_TIMEOUT_MS }));
 }
 
 export function parseSession(line: string): WindowsSession | undefined {

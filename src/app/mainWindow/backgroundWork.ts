@@ -1,6 +1,6 @@
 // Nobody ends running work without meaning to. Closing the window asks whether the work goes on without it; from then on it
 // just hides the window, as long as people find the application in the system's tray. Quitting asks too, and first brings
-// to disk whatever still waits. Signals, updates and a change of the account don't ask: they quit the host themselves.
+// to disk whatever still waits. Signals and a change of the account don't ask: they quit the host themselves.
 
 import { askUser } from '../../base/dialogs/dialogParent.ts';
 import { messageOf } from '../../base/errors/messageOf.ts';

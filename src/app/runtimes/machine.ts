@@ -10,6 +10,7 @@ import { tryLocalNetwork } from '../machine/localNetwork.ts';
 import { AppPermissions } from '../machine/permissions.ts';
 import { checkSystemRequirements } from '../machine/requirements.ts';
 import { systemAccess } from '../machine/systemAccess.ts';
+import { argumentsOfNewStart } from './runtimeBoot.ts';
 import type { RuntimeNeeds } from './runtimeNeeds.ts';
 
 export function answerMachineQuestions({ backgroundWork, desktop, handlers, mainWindow }: RuntimeNeeds): void {
@@ -28,7 +29,7 @@ export function answerMachineQuestions({ backgroundWork, desktop, handlers, main
   handlers.handle('APP_PERMISSIONS_REQUEST_MICROPHONE', () => permissions.requestMicrophone());
   handlers.handle('APP_PERMISSIONS_REQUEST_ACCESSIBILITY', () => permissions.requestAccessibility());
   handlers.handle('APP_PERMISSIONS_RESTART', async () => {
-    if (await backgroundWork.mayQuit()) await relaunch(host, process.argv.slice(2));
+    if (await backgroundWork.mayQuit()) await relaunch(host, argumentsOfNewStart());
     return undefined;
   });
   handlers.handle('SYSTEM_REQUIREMENTS_CHECK', () => checkSystemRequirements(installation.userDataDir));

@@ -89,7 +89,7 @@ export function openMemory(needs: MemoryNeeds): { readonly chatMemory: ChatMemor
   });
   const told = new ToldChats(scope);
   memory.on('fragment:withdrawn', (fragment) => {
-    void needs.correctAgentMemory(...told.takeTold(fragment)).catch(noteFailure);
+    (async () => needs.correctAgentMemory(...told.takeTold(fragment)))().catch(noteFailure);
   });
   needs.forgetRememberedBy((conversationId) => {
     try {
@@ -109,8 +109,12 @@ export function openMemory(needs: MemoryNeeds): { readonly chatMemory: ChatMemor
     if (!isOn() || !isRemembered(conversation)) return '';
     const { id, members } = conversation;
     const fragments = memory.getRelevantMemories(members[0], undefined, undefined, { exceptSession: id });
-    // What can't be withdrawn later isn't told.
-    told.note(id, fragments);
+    try {
+      told.note(id, fragments);
+    } catch (error) {
+      noteFailure(error);
+      return ''; // what can't be withdrawn later isn't told
+    }
     return memoryReference(fragments);
   };
   return { chatMemory: { reference } };

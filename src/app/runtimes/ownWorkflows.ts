@@ -17,6 +17,8 @@ import type { RuntimeNeeds } from './runtimeNeeds.ts';
 
 /** People are at work by then, and a start has enough to do. */
 const TIDY_UP_AFTER_MS = 60_000;
+/** Each takes one of the places for runs. The others are asked again when somebody opens them. */
+const MOST_ASKED_AGAIN = 5;
 
 export interface OwnWorkflowRuntimeNeeds
   extends RuntimeNeeds,
@@ -74,7 +76,8 @@ export function openOwnWorkflows(needs: OwnWorkflowRuntimeNeeds) {
     if (!scope.getActiveAccountKey()) return;
     const runs = await current.runs({ limit: 500 });
     // People hear again of what still waits for them.
-    for (const { id, status } of runs) if (status === 'waiting_human') await askAgain(current, id);
+    const waiting = runs.filter(({ status }) => status === 'waiting_human');
+    for (const { id } of waiting.slice(0, MOST_ASKED_AGAIN)) await askAgain(current, id);
     await pruneRuns({ ...needs, log });
   }
   setTimeout(

@@ -19,6 +19,7 @@ import type { openConversations } from './conversations.ts';
 import { retellConversations } from './engineCommands.ts';
 import type { openEngines } from './engines.ts';
 import type { openModelSettings } from './modelSettings.ts';
+import { argumentsOfNewStart } from './runtimeBoot.ts';
 import type { RuntimeNeeds } from './runtimeNeeds.ts';
 
 export interface RepairNeeds
@@ -55,7 +56,7 @@ export function openEngineRepair(needs: RepairNeeds): void {
     ladder,
     isPackagedApp: installation.isPackagedApp,
     restart: async () => {
-      if (await backgroundWork.mayQuit()) await relaunch(host, process.argv.slice(2));
+      if (await backgroundWork.mayQuit()) await relaunch(host, argumentsOfNewStart());
     },
     openAddress: (address) => host.system.openAddress(address),
     log,

@@ -24,6 +24,9 @@ const INSTALLATION_PAGE = '/index.html?installing';
 /** People went on without the runtime. A sign-in starts the application again, and asks nobody twice. */
 const WITHOUT_RUNTIME = '--without-runtime';
 
+/** Whoever starts the application anew is offered the runtime again. */
+export const argumentsOfNewStart = (): string[] => process.argv.slice(2).filter((one) => one !== WITHOUT_RUNTIME);
+
 export interface RuntimeBootNeeds extends Pick<RuntimeNeeds, 'desktop' | 'handlers' | 'settings'> {
   readonly mainWindow: Pick<MainWindow, 'current' | 'showPage'>;
 }

@@ -13,6 +13,7 @@ import { useNewerPages } from '../ownPages.ts';
 import { AppUpdates } from '../updates/appUpdates.ts';
 import { packageUpdatesFor } from '../updates/package/forSystem.ts';
 import { hotFeedUrl } from '../updates/updater.ts';
+import { argumentsOfNewStart } from './runtimeBoot.ts';
 import type { RuntimeNeeds } from './runtimeNeeds.ts';
 
 /** Nothing where the application was started without its loader. */
@@ -43,7 +44,7 @@ export function openUpdates({
       useNewerPages(folder);
       await mainWindow.current()?.reload();
     },
-    startAgain: () => relaunch(desktop.host, process.argv.slice(2)),
+    startAgain: () => relaunch(desktop.host, argumentsOfNewStart()),
   });
   handlers.handle('APP_UPDATE_STATUS', updates.status);
   handlers.handle('APP_UPDATE_CHECK', updates.check);

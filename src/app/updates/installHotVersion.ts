@@ -6,10 +6,9 @@ import { randomBytes } from 'node:crypto';
 import { constants, createReadStream, mkdirSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { copyFile, lstat, statfs } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { buffer } from 'node:stream/consumers';
 import { extractTarSafely, LARGE_ARCHIVE_LIMITS } from '../../base/files/archive.ts';
 import { renameWithRetry } from '../../base/files/atomicWrite.ts';
-import { downloadResumable, getUpdateResponse } from '../../base/files/download.ts';
+import { downloadResumable, getUpdateResponse, textOf } from '../../base/files/download.ts';
 import { isReservedFileName } from '../../base/files/fileName.ts';
 import { removeTreeQuietly } from '../../base/files/removeTree.ts';
 import {
@@ -160,15 +159,7 @@ class Installation {
     const address = new URL(this.#options.feedUrl);
     address.searchParams.set('t', String(Date.now()));
     const { body } = await getUpdateResponse(address, { signal: this.#options.signal });
-    let bytes = 0;
-    async function* counted() {
-      for await (const chunk of body) {
-        bytes += chunk.length;
-        if (bytes > MANIFEST_MAX_BYTES) throw new HotError('manifest', 'manifest exceeds size cap');
-        yield chunk;
-      }
-    }
-    return (await buffer(counted())).toString('utf8');
+    return textOf(body, MANIFEST_MAX_BYTES, () => new HotError('manifest', 'manifest exceeds size cap'));
   }
 
   async #install(manifest: HotManifest, raw: string): Promise<void> {

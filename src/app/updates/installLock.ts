@@ -5,7 +5,7 @@ import { randomBytes } from 'node:crypto';
 import { readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { jsonIn, record } from '../../base/loose.ts';
-import { isProcessAlive } from '../boot/hotHealth.ts';
+import { isPidAlive } from '../../base/processes/alive.ts';
 import { HotError } from './hotError.ts';
 
 const LOCK_STALE_MS = 30 * 60_000;
@@ -46,7 +46,7 @@ function holderOf(file: string) {
 function isStale(file: string): boolean {
   const { at, pid } = holderOf(file);
   if (typeof pid === 'number' && typeof at === 'number') {
-    return !isProcessAlive(pid) || Math.abs(Date.now() - at) >= LOCK_STALE_MS;
+    return !isPidAlive(pid) || Math.abs(Date.now() - at) >= LOCK_STALE_MS;
   }
   const written = statSync(file, { throwIfNoEntry: false });
   return !written || Date.now() - written.mtimeMs > LOCK_STALE_MS;

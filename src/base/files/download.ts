@@ -77,6 +77,18 @@ function allowed(url: URL | null): URL {
   return url;
 }
 
+/** The whole of a short answer. */
+export async function textOf(body: AsyncIterable<Uint8Array>, most: number, tooLong: () => Error): Promise<string> {
+  const chunks: Uint8Array[] = [];
+  let bytes = 0;
+  for await (const chunk of body) {
+    bytes += chunk.length;
+    if (bytes > most) throw tooLong();
+    chunks.push(chunk);
+  }
+  return Buffer.concat(chunks).toString();
+}
+
 async function* watched(body: AsyncIterable<Uint8Array>, timer: NodeJS.Timeout): AsyncGenerator<Uint8Array> {
   try {
     for await (const chunk of body) {
@@ -89,7 +101,7 @@ async function* watched(body: AsyncIterable<Uint8Array>, timer: NodeJS.Timeout):
   }
 }
 
-export interface DownloadOptions extends Pick<UpdateRequest, 'headers' | 'signal' | 'fetch'> {
+export interface DownloadOptions extends Pick<UpdateRequest, 'headers' | 'signal' | 'fetch' | 'timeoutMs'> {
   /** Gets the bytes that the file holds so far. */
   readonly onProgress?: ((bytes: number) => void) | undefined;
   readonly onResume?: (offset: number) => void;

@@ -94,8 +94,9 @@ export function repairServices(host: RepairHost): EngineRepairDeps {
     publish: (state) => {
       broadcast('ENGINE_REPAIR_STATUS', state);
       const { outcome } = state;
-      if (outcome?.kind !== 'repaired') return;
-      if (!outcome.fallbackEngine && !outcome.restartRequired) standIn.end();
+      // While another engine stands in, ours can't start, and its service neither.
+      if (outcome?.kind !== 'repaired' || outcome.fallbackEngine) return;
+      if (!outcome.restartRequired) standIn.end();
       reviveService(host);
     },
     isOnline: () => !isMachineOffline(),

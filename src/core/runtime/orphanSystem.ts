@@ -1,6 +1,7 @@
 // What the search for left-over processes does to the system, in one record so that tests can play a process table.
 
 import { setTimeout as wait } from 'node:timers/promises';
+import { isPidAlive } from '../../base/processes/alive.ts';
 import { killTreeSync, type ProcessRow, parsePsRows } from '../../base/processes/tree.ts';
 import { commandOutput } from './commandOutput.ts';
 import { type ProcessPlaces, processPlaces } from './processOwner.ts';
@@ -30,13 +31,3 @@ export const createOrphanSweepSys = (): OrphanSweepSys => ({
   kill: (pid, signal) => process.kill(pid, signal),
   sleep: (milliseconds) => wait(milliseconds),
 });
-
-export function isPidAlive(pid: number): boolean {
-  try {
-    process.kill(pid, 0);
-    return true;
-  } catch (error) {
-    // It lives, but belongs to somebody else.
-    return (error as NodeJS.ErrnoException).code === 'EPERM';
-  }
-}

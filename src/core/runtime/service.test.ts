@@ -7,8 +7,8 @@ import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { setTimeout as wait } from 'node:timers/promises';
 import { silentLog } from '../../base/log/log.ts';
+import { isPidAlive } from '../../base/processes/alive.ts';
 import type { ServiceLaunch } from './launchTarget.ts';
-import { isPidAlive } from './orphanSystem.ts';
 import { type ServiceTiming, YelvoApiProc, type YelvoApiStatusEvent } from './service.ts';
 
 const agent = join(import.meta.dirname, '..', '..', '..', 'agent', 'start.mjs');

@@ -3,8 +3,8 @@
 
 import { messageOf } from '../../base/errors/messageOf.ts';
 import type { Log } from '../../base/log/log.ts';
+import { isPidAlive } from '../../base/processes/alive.ts';
 import { killTreeSync } from '../../base/processes/tree.ts';
-import { isPidAlive } from './orphanSystem.ts';
 import { findOwnedOrphanPids, TOOLCHAIN_RE } from './ownedOrphans.ts';
 import { takePidLock } from './pidLock.ts';
 

@@ -4,7 +4,11 @@ import { withSecretsApart } from './typedSecrets.ts';
 
 test('keys typed into a command are stored apart, and what is stored already stays', () => {
   const typed = ['-y', '@pay/mcp', '--api-key=hunter-one', '--token', 'hunter-two', '--max-tokens=4000', '--verbose'];
-  const env = { DATABASE_URL: 'postgresql://ann:hunter-three@db.example/crm', REGION: 'eu', APP_KEY: 'plain' };
+  const env = {
+    DATABASE_URL: 'postgresql://ann:hunter-three@db.example/crm',
+    GIT_AUTHOR_EMAIL: 'a@b.example',
+    APP_KEY: 'plain',
+  };
   const transport = { kind: 'stdio', command: 'npx', args: typed, env };
   const { connector, secrets } = withSecretsApart({ id: 'pay', transport });
   assert.deepEqual(connector.transport, {
@@ -15,7 +19,7 @@ test('keys typed into a command are stored apart, and what is stored already sta
     ],
     env: {
       DATABASE_URL: 'postgresql://ann:${secret:connector:pay.DATABASE_URL}@db.example/crm',
-      REGION: 'eu',
+      GIT_AUTHOR_EMAIL: 'a@b.example',
       APP_KEY: '${secret:connector:pay.APP_KEY}',
     },
   });

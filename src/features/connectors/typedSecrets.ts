@@ -3,10 +3,11 @@
 
 import { findSecretSpans, isSecretKeyName } from '../../base/log/redaction.ts';
 import { isRecord, type Loose, list, record, text } from '../../base/loose.ts';
-import { isSecretish } from '../../base/secretish.ts';
 import { CONNECTOR_SECRET } from './connectorSecrets.ts';
 
 const LONGEST_REF = 60;
+/** `GIT_AUTHOR_EMAIL` holds none. */
+const SECRET_ENDING = /(?:key|auth|session)$/i;
 
 /** The connector as a form sends it, and what is to be stored of it, by name. */
 export function withSecretsApart(input: unknown): {
@@ -42,7 +43,9 @@ export function withSecretsApart(input: unknown): {
   };
   /** Under such a name the whole value is one, however it looks. */
   const value = (name: string, given: string) =>
-    isSecretish(name) && given !== '' && !given.includes('${') ? stored(name, given) : apart(given, name);
+    (isSecretKeyName(name) || SECRET_ENDING.test(name)) && given !== '' && !given.includes('${')
+      ? stored(name, given)
+      : apart(given, name);
   const named = (values: unknown) =>
     Object.fromEntries(Object.entries(record(values)).map(([name, given]) => [name, value(name, String(given ?? ''))]));
 

@@ -61,7 +61,10 @@ export async function ensureLlamaRuntime(
   mkdirSync(pluginsDir, { recursive: true });
   const source = ['--extra-index-url', PREBUILT_INDEX, '--only-binary', PACKAGE];
   const uv = resolveUvBinary(vendorRoot) ?? findOnPath('uv');
-  const install = uv ? [uv, 'pip', 'install', '--python', python] : [python, '-I', '-m', 'pip', 'install'];
+  // What an installation that broke off has left is replaced.
+  const install = uv
+    ? [uv, 'pip', 'install', '--reinstall', '--python', python]
+    : [python, '-I', '-m', 'pip', 'install', '--upgrade'];
   const [command = python, ...args] = [...install, '--target', pluginsDir, ...source, REQUIREMENT];
   const { code, said, startFailure } = await hearProgram({
     command,
@@ -87,6 +90,8 @@ export function hostEnv({ pluginsDir }: HostRuntime, base: Readonly<Environment>
   return {
     ...env,
     PYTHONPATH: joined(pluginsDir, env.PYTHONPATH).join(delimiter),
+    // Another chat's question must not end the reply that is being written.
+    INTERRUPT_REQUESTS: 'false',
     NO_PROXY: joined(env.NO_PROXY, '127.0.0.1,localhost').join(','),
   };
 }
@@ -96,8 +101,9 @@ export async function answersAt(baseUrl: string): Promise<boolean> {
     const response = await fetch(`${baseUrl}/models`, { signal: AbortSignal.timeout(PROBE_MS) });
     await response.body?.cancel();
     return response.ok;
-  } catch {
-    return false;
+  } catch (error) {
+    // One that writes a long reply may be too busy to answer; one that has ended refuses at once.
+    return (error as Error).name === 'TimeoutError';
   }
 }
 

@@ -1,12 +1,14 @@
 import assert from 'node:assert/strict';
 import { appendFileSync, chmodSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { sendJson, startLoopbackServer } from '../../base/loopbackServer.ts';
 import { openRegistry } from '../../bridge/testing/askAsPage.ts';
 import { type AgentCommandLine, runCli } from './commandLine.ts';
-import { ensureLlamaRuntime, hostEnv, startLlamaServer } from './engine.ts';
+import { answersAt, ensureLlamaRuntime, hostEnv, startLlamaServer } from './engine.ts';
 import { LocalModel, type OfferedModel } from './localModel.ts';
 import { registerLocalModelHandlers } from './register.ts';
 
@@ -120,7 +122,7 @@ test('what runs models is installed once, and counts only when it loads', async 
   assert.deepEqual(await ensureLlamaRuntime(host), { ok: true, changed: true });
   assert.match(
     readFileSync(join(home, 'installed'), 'utf8'),
-    /^pip install --python .* --only-binary llama-cpp-python/,
+    /^pip install --reinstall --python .* --only-binary llama-cpp-python/,
   );
   assert.deepEqual(await ensureLlamaRuntime(host), { ok: true, changed: false });
 });
@@ -143,4 +145,13 @@ test('the server gets no keys', () => {
   const env = hostEnv(host, { OPENAI_API_KEY: 'sk', my_token: 'x', PYTHONPATH: '/own', NO_PROXY: 'a.example' });
   assert.deepEqual([env.OPENAI_API_KEY, env.my_token], [undefined, undefined]);
   assert.deepEqual([env.PYTHONPATH, env.NO_PROXY], ['/packages:/own', 'a.example,127.0.0.1,localhost']);
+});
+
+test('a server that is busy with a long reply isn’t taken for a dead one', async () => {
+  const busy = createServer(() => {});
+  await new Promise<void>((listening) => void busy.listen(0, '127.0.0.1', listening));
+  const address = `http://127.0.0.1:${(busy.address() as AddressInfo).port}/v1`;
+  assert.equal(await answersAt(address), true);
+  await new Promise((closed) => busy.close(closed).closeAllConnections());
+  assert.equal(await answersAt(address), false);
 });

@@ -57,7 +57,7 @@ async function migrateSkills(source: FoundTool, run: MigrationRun): Promise<void
   const prompts = await mkdtemp(join(tmpdir(), 'prompts-'));
   try {
     for (const kind of ['agents', 'commands']) {
-      await asSkills(join(source.rootPath, kind), join(prompts, kind));
+      await asSkills(join(source.rootPath, kind), join(prompts, kind), run);
       await copySkills(join(prompts, kind), run);
     }
   } finally {
@@ -66,12 +66,15 @@ async function migrateSkills(source: FoundTool, run: MigrationRun): Promise<void
 }
 
 /** Its helpers and commands say how something is done, each in a file. Here skills do that, each in a folder. */
-async function asSkills(from: string, to: string): Promise<void> {
+async function asSkills(from: string, to: string, { tally }: MigrationRun): Promise<void> {
   for (const entry of await entriesOf(from)) {
     const { name } = parse(entry.name);
     if (!entry.isFile() || !entry.name.endsWith('.md') || /^\.*$/.test(name)) continue;
     await mkdir(join(to, name), { recursive: true });
-    await copyFile(join(from, entry.name), join(to, name, 'SKILL.md'));
+    const path = join(from, entry.name);
+    await copyFile(path, join(to, name, 'SKILL.md')).catch((error) => {
+      tally.errors.push({ path, reason: userFacingError(error, t('这个文件没有复制成功')) });
+    });
   }
 }
 

@@ -6,8 +6,8 @@ import { type ScaleOutReport, sharingIn } from '../workflow/scale-out/report.ts'
 import type { TaskRun } from './taskRun.ts';
 
 export function tellSharing(run: TaskRun | undefined, node: WorkflowNode, report: ScaleOutReport): void {
+  if (!run) return;
   const sharing = sharingIn(report);
-  if (!run || !sharing) return;
   const about = { nodeId: node.id, nodeName: nameOf(node) };
   run.emit({ kind: 'node-shared', ...about, sharing });
   if (report.phase !== 'batch_start' || report.batch !== 1) return;

@@ -22,7 +22,12 @@ import { addressProblem, keyProblem } from '../../core/models/settings/enteredVa
 import { changeSettings } from '../../core/models/settings/modelChange.ts';
 import { defaultModelRef, readModelSettings } from '../../core/models/settings/modelSettings.ts';
 import { brainWith } from '../../core/models/settings/patch.ts';
-import { refuseUnnamable, saveProviderConfig } from '../../core/models/settings/providerSave.ts';
+import {
+  refuseManaged,
+  refusePublic,
+  refuseUnnamable,
+  saveProviderConfig,
+} from '../../core/models/settings/providerSave.ts';
 import type { CommandNeeds } from './register.ts';
 
 export interface CredentialCommandNeeds extends CommandNeeds {
@@ -113,8 +118,10 @@ export function registerCredentials({ handle }: Registrar, { door, log, mainMode
     return { id, apiKeySet: apiKey !== '', baseUrl };
   }
 
-  /** What the company forbids must not reach the agent's settings either. */
+  /** What the application's own settings refuse must not reach the agent's either. */
   function assertAllowed(provider: string, { apiKey, baseUrl, model }: ChannelFields): void {
+    if (apiKey !== undefined) refuseManaged(mainModel, provider);
+    if (mainModel.isOfflineEdition() && (apiKey || baseUrl)) refusePublic({ provider, apiKey: apiKey ?? '', baseUrl });
     const { brain, workerApiKeys, workerBaseUrls } = appConfig;
     const isActive = defaultModelRef(appConfig).provider === provider;
     mainModel.assertChangeAllowed?.({

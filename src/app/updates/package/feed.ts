@@ -3,9 +3,8 @@
 import { createHash } from 'node:crypto';
 import { createReadStream, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { buffer } from 'node:stream/consumers';
 import { pipeline } from 'node:stream/promises';
-import { getUpdateResponse } from '../../../base/files/download.ts';
+import { getUpdateResponse, textOf } from '../../../base/files/download.ts';
 import { HotError } from '../hotError.ts';
 
 const MOST_BYTES = 2 ** 20;
@@ -65,15 +64,8 @@ export function parsePackageManifest(content: string): PackageManifest {
 
 export async function fetchPackageManifest(address: string, signal?: AbortSignal): Promise<PackageManifest> {
   const { body } = await getUpdateResponse(address, { signal });
-  let bytes = 0;
-  async function* counted() {
-    for await (const chunk of body) {
-      bytes += chunk.length;
-      if (bytes > MOST_BYTES) throw new HotError('manifest', '更新清单超过 1MB 安全上限');
-      yield chunk;
-    }
-  }
-  return parsePackageManifest((await buffer(counted())).toString('utf8'));
+  const tooLong = () => new HotError('manifest', '更新清单超过 1MB 安全上限');
+  return parsePackageManifest(await textOf(body, MOST_BYTES, tooLong));
 }
 
 /** Packages are too large to be read at once. */

@@ -155,10 +155,14 @@ test('what went on at the other computer since an earlier import joins what is h
       facts: papers.map((docId) => ({ id: `${said.length}${docId}`, sources: [{ docId }] })),
     },
   });
-  const old = computer(files(['r1', 'r2'], ['1', 'taken back', '2', '3'], ['p1', 'p2'], '2026-02'));
+  const trail = (...times: readonly number[]) => ({ 'audit/a.jsonl': times.map((at) => `{"at":${at}}\n`).join('') });
+  const old = computer({
+    ...files(['r1', 'r2'], ['1', 'taken back', '2', '3'], ['p1', 'p2'], '2026-02'),
+    ...trail(1, 2),
+  });
   const takenBack = '{"$op":"del","id":"1"}\n';
   appendFileSync(join(old.home, 'transcripts', 'c.jsonl'), takenBack);
-  const used = computer(files(['r1'], ['1', '2', 'said here'], ['p1'], '2026-01'));
+  const used = computer({ ...files(['r1'], ['1', '2', 'said here'], ['p1'], '2026-01'), ...trail(1, 3) });
   const migrationKey = await old.save();
   for (const _again of [1, 2]) {
     await used.open(old.target, migrationKey);
@@ -174,6 +178,7 @@ test('what went on at the other computer since an earlier import joins what is h
     contentOf(used.home, 'transcripts/c.jsonl'),
     ['1', '2', 'said here', '3'].map(line).join('') + takenBack,
   );
+  assert.equal(contentOf(used.home, 'audit/a.jsonl'), trail(1, 2, 3)['audit/a.jsonl']);
   assert.deepEqual(stored('conversations.json').conversations, [
     { id: 'c', title: '2026-01', lastMessageAt: '2026-02' },
   ]);

@@ -64,7 +64,9 @@ export const categoryOf = (name: string): CategoryId =>
 const NEVER_EXPORT = [
   ...['auth', 'skill-library', 'py-plugins', 'yelvo-api', 'data-migration', 'accounts', 'logs', 'pricing'],
   // Names files of this computer, which another one would delete.
-  ...['pending-deletes.json', 'begun-task-deletions.json', '.account-migrated', 'cloud-policy.json'],
+  ...['pending-deletes.json', 'begun-task-deletions.json', '.account-migrated'],
+  // Are asked for anew.
+  ...['cloud-policy.json', 'team-grants.json'],
 ];
 
 /** Of no use elsewhere: what is running, sign-ins, and keys whose secrets travel opened. */

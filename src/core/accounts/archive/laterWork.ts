@@ -64,6 +64,17 @@ const linesIn = (content: string) =>
     return text(id) === '' ? [] : { line, saidId: $op === undefined ? text(id) : undefined };
   });
 
+/** For records of what was done: both stay, in the order in which it happened. */
+export function addEntries(from: string, to: string): void {
+  const entriesIn = (path: string) => readFileSync(path, 'utf8').split('\n').filter(Boolean);
+  const here = new Set(entriesIn(to));
+  const entries = [...here.union(new Set(entriesIn(from)))];
+  if (entries.length === here.size) return;
+  const at = (line: string) => String(record(jsonIn(line)).at ?? '');
+  const inOrder = entries.toSorted((one, other) => (at(one) < at(other) ? -1 : Number(at(one) > at(other))));
+  writeFileAtomicSync(to, `${inOrder.join('\n')}\n`);
+}
+
 /** For a graph of the knowledge base: brings what is known of papers that were read only there. */
 export function addReadPapers(from: string, to: string): void {
   const [there, here] = [storedIn(from), storedIn(to)];

@@ -9,7 +9,7 @@ import { parseJsonFile } from '../../../base/files/jsonFile.ts';
 import { isRecord, type Loose, record } from '../../../base/loose.ts';
 import { entriesOf } from '../moving/databaseFiles.ts';
 import { exists, isFile, isFolder, moveEntry } from '../moving/moveEntry.ts';
-import { addLaterLines, addReadPapers, joinedLists } from './laterWork.ts';
+import { addEntries, addLaterLines, addReadPapers, joinedLists } from './laterWork.ts';
 
 const AGENT_HOME = 'quorvane-agent';
 /** The models and their keys. */
@@ -37,6 +37,7 @@ type Join = (from: string, to: string) => void;
 const JOINS: readonly (readonly [files: RegExp, join: Join])[] = [
   [/^shared-memory\.db$/, addRows],
   [/^(transcripts|quorvane-agent\/conversations)\/[^/]+\.jsonl$/, addLaterLines],
+  [/^(audit|data-access-audit)\/[^/]+\.jsonl$/, addEntries],
   [/^knowledge-base\/\.knowledge\/[^/]+\/graph\.json$/, addReadPapers],
 ];
 

@@ -8,6 +8,7 @@ import { join } from 'node:path';
 import { CodedError } from '../../../base/codedError.ts';
 import { pickFiles } from '../../../base/dialogs/dialogParent.ts';
 import { ensureSaveExtension } from '../../../base/dialogs/saveFile.ts';
+import { messageOf } from '../../../base/errors/messageOf.ts';
 import { list, present, text } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
 import type { Registrar } from '../../../bridge/handlers.ts';
@@ -62,10 +63,15 @@ export function registerDataMoves({ handle }: Registrar, needs: DataMoveNeeds): 
       const target = await whereTo(dialog, from);
       if (!target) return { ok: false, canceled: true };
       const migrationKey = await exportAccount(needs, { accountId: id, categories, target, onProgress });
-      new MoveHistory(scope.privateRoot()).add({
-        ...{ id: randomUUID(), type: 'export', at: new Date().toISOString(), file: target },
-        ...{ binding: 'account', categories, status: 'done' },
-      });
+      try {
+        new MoveHistory(scope.privateRoot()).add({
+          ...{ id: randomUUID(), type: 'export', at: new Date().toISOString(), file: target },
+          ...{ binding: 'account', categories, status: 'done' },
+        });
+      } catch (error) {
+        // Without its key the file would be lost.
+        log.warn('data-migration', '导出记录没有写入', { error: messageOf(error) });
+      }
       return { ok: true, path: target, migrationKey };
     }),
   );

@@ -192,7 +192,8 @@ export class TeamGrants {
     // Where the table was lost, an empty one would take every restriction away.
     const told = dataSources.grants() ? pushed : undefined;
     dataSources.adopt(held, new Set(Object.keys(told ?? {})));
-    const local = dataSources.grants() ?? {};
+    const local = dataSources.grants();
+    if (!local) return undefined; // nothing was decided here, so nothing may be lifted
     const base: Readonly<Record<string, unknown>> = told ?? held;
     const now: Record<string, Sources> = {};
     for (const phone of new Set([...Object.keys(local), ...Object.keys(base)])) {

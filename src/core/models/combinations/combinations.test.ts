@@ -88,6 +88,8 @@ test('names that differ only in small and large letters become one', async () =>
   await ask('YELVO_API_MOA_SAVE', { name: 'Team', referenceModels: [second] });
   assert.deepEqual(Object.keys(service.combinations), ['alpha', 'beta', 'team']);
   assert.deepEqual(service.combinations.alpha, { label: 'second' });
+  await ask('MOA_REMOVE', { name: ' Team' });
+  assert.deepEqual(Object.keys(service.combinations), ['alpha', 'beta']);
   await assert.rejects(ask('YELVO_API_MOA_SAVE', { name: 'x', strategy: 'vote', referenceModels: [second] }));
   await assert.rejects(ask('YELVO_API_MOA_SAVE', { name: 'x', referenceModels: Array(6).fill(second) }));
 });

@@ -31,7 +31,8 @@ export function registerCombinationHandlers({ handle }: Registrar, needs: Combin
   handle('MOA_SESSION_PREF_SET', (payload) => chooseForSession(needs, payload));
   handle('MOA_STATE', () => readMoaState(needs));
   handle('YELVO_API_MOA_SAVE', (payload) => saveCombination(needs, payload));
-  handle('MOA_REMOVE', async ({ name }) => {
+  handle('MOA_REMOVE', async (payload) => {
+    const name = text(payload.name).trim().toLowerCase();
     const isReady = await runtime.changeCombinations((own) => {
       const others = Object.entries(own).filter(([other]) => other !== name);
       return Object.fromEntries(others);

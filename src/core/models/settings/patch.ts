@@ -70,7 +70,8 @@ export async function applyConfigPatch(needs: PatchNeeds, patch: BrainConfigPatc
     log.warn('models', '[applyConfigPatch] saveUserConfigOverrides 失败', { error: messageOf(error) });
     throw error;
   }
-  const engineResults = needs.broadcastEngines === false ? [] : await tellEngines(needs, patch);
+  const engineResults =
+    needs.broadcastEngines === false ? [] : await tellEngines(needs, buildBrainConfigPatch(appConfig));
   const summary = { applied: engineResults.filter(({ applied }) => applied).length, total: engineResults.length };
   log.info('models', '[applyConfigPatch] 已广播', { members: Object.keys(patch), ...summary });
   return { persisted: true, engineResults, summary };

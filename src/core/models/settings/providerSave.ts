@@ -104,7 +104,7 @@ export function refuseUnnamable(provider: string): void {
   throw new CodedError('PROVIDER_UNKNOWN', t('不认识的模型服务商：{p0}', { p0: provider }));
 }
 
-function refuseManaged({ gatewaySignIn }: ProviderSaveNeeds, provider: string): void {
+export function refuseManaged({ gatewaySignIn }: Pick<ProviderSaveNeeds, 'gatewaySignIn'>, provider: string): void {
   const id = provider.toLowerCase();
   if (!gatewaySignIn?.isOAuthManaged(id)) return;
   const message = gatewaySignIn.isPolicyForced(id)

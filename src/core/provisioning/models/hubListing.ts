@@ -1,7 +1,7 @@
 // What a hub says about a model: the revision in force and its files, each with what proves it whole.
 
 import { CodedError } from '../../../base/codedError.ts';
-import { getUpdateResponse } from '../../../base/files/download.ts';
+import { getUpdateResponse, textOf } from '../../../base/files/download.ts';
 import { jsonIn, type Loose, list, number, record, text } from '../../../base/loose.ts';
 import type { Environment } from '../../../base/processes/environment.ts';
 import { t } from '../../../base/texts/translate.ts';
@@ -125,12 +125,6 @@ function checked(snapshot: HubSnapshot): HubSnapshot {
 
 async function readListing(address: string, { fetch, signal }: HubQuestion): Promise<Loose> {
   const { body } = await getUpdateResponse(address, { signal, ...(fetch && { fetch }) });
-  const chunks: Uint8Array[] = [];
-  let bytes = 0;
-  for await (const chunk of body) {
-    bytes += chunk.length;
-    if (bytes > LONGEST_LISTING) throw new CodedError('MODEL_LISTING_INVALID', t('无效模型校验信息'));
-    chunks.push(chunk);
-  }
-  return record(jsonIn(Buffer.concat(chunks).toString('utf8')));
+  const tooLong = () => new CodedError('MODEL_LISTING_INVALID', t('无效模型校验信息'));
+  return record(jsonIn(await textOf(body, LONGEST_LISTING, tooLong)));
 }

@@ -93,7 +93,7 @@ test('a repair without a network doesn’t keep anybody waiting', { timeout: 20_
   const { boot, states } = open({ feed: 'http://127.0.0.1:65535/feed.json', retryDelaysMs: [1, 3_600_000] });
   const { signal } = new AbortController();
   await assert.rejects(boot.reinstallForRepair({ signal, onProgress: () => {} }), /fetch failed/);
-  assert.equal(states.filter(({ retry }) => retry).length, 1);
+  assert.deepEqual([...new Set(states.flatMap(({ retry }) => retry?.attempt ?? []))], [1]);
 });
 
 test('without a feed nothing is downloaded', async () => {

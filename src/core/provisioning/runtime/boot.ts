@@ -99,7 +99,7 @@ export class RuntimeProvisioning implements RuntimeBoot {
     if (found === 'sound') return;
     this.#options.log.warn('runtime', '智能体运行时需要安装', { found });
     await onInstall();
-    for (let isWanted = true; isWanted; ) {
+    for (let isWanted = !this.#isUnwanted; isWanted; ) {
       try {
         await installer.ensure({ force: found === 'damaged' });
         isWanted = false;

@@ -24,6 +24,7 @@ import {
 import { type FeedConnection, feedFetch, type RuntimeEntry } from './feed.ts';
 
 const REPORT_EVERY_MS = 150;
+const LONGEST_SILENCE_MS = 120_000;
 /** This computer can't take the files, whatever form they come in. */
 const DISK_CODES: readonly string[] = [...LOCKED_CODES, 'ENOSPC', 'EROFS', 'EDQUOT'];
 
@@ -107,7 +108,7 @@ async function update(
     const indexFile = await download(delta.index, needs);
     const expected = { platform, version, targetSha256: entry.sha256, unpackedBytes: entry.unpackedBytes };
     const index = validateDeltaIndex(JSON.parse(await readFile(indexFile, 'utf8')), expected, delta);
-    const archive = await download(delta, needs, delta.unpackedBytes);
+    const archive = await download(delta, needs, delta.unpackedBytes + entry.unpackedBytes);
     await Promise.all([mkdir(patch), mkdir(directory)]);
     const unpacking = t('正在解压更新的文件');
     await unpackDelta(archive, patch, index, signal, (bytes) => onStage(unpacking, bytes, delta.size, 0));
@@ -123,6 +124,7 @@ async function update(
 async function unpack(archive: ArchiveFile, directory: string, { onStage, platform, signal }: BringNeeds) {
   const detail = t('正在解压运行时');
   const progress = (bytes: number, files: number) => onStage(detail, bytes, archive.size, files);
+  onStage(detail, 0, archive.size, 0);
   await locally(mkdir(directory).then(() => unpackRuntime(archive, directory, { signal, platform, progress })));
 }
 
@@ -148,7 +150,10 @@ async function download({ url, sha256, size }: Offered, needs: BringNeeds, thenB
   if (held() < size) {
     const address = URL.parse(url, manifestUrl)?.href ?? '';
     try {
-      await downloadResumable(address, file, size, { fetch: feedFetch(connection), signal, onProgress });
+      await downloadResumable(address, file, size, {
+        ...{ fetch: feedFetch(connection), signal, onProgress },
+        timeoutMs: LONGEST_SILENCE_MS,
+      });
     } catch (error) {
       onDownload(held(), size);
       throw judged(error);

@@ -69,7 +69,8 @@ for (const [address, allowLocalHttp, isFine] of [
 const { signal } = new AbortController();
 
 test('a redirect can’t lead to an open connection', async () => {
-  const fetch = async () => Response.redirect('http://cdn.example/feed.json');
+  const fetch = async (address: unknown) =>
+    String(address).startsWith('https:') ? Response.redirect('http://cdn.example/feed.json') : Response.json({});
   await assert.rejects(fetchFeed('https://cdn.example/feed.json', { allowLocalHttp: true, fetch }, signal));
 });
 

@@ -1,6 +1,6 @@
 // What the vendor offers: the feed with the runtimes of each version and system, read over connections that can be trusted.
 
-import { getUpdateResponse } from '../../../base/files/download.ts';
+import { getUpdateResponse, textOf } from '../../../base/files/download.ts';
 import type { Log } from '../../../base/log/log.ts';
 import { jsonIn, record, text } from '../../../base/loose.ts';
 import { systemFetch } from '../../../base/systemFetch.ts';
@@ -75,14 +75,7 @@ export async function fetchFeed(
     const whole = AbortSignal.any([signal, tooLong.signal]);
     const fetch = feedFetch(connection, refusedFeed);
     const { body } = await getUpdateResponse(manifestUrl, { fetch, signal: whole });
-    const chunks: Uint8Array[] = [];
-    let bytes = 0;
-    for await (const chunk of body) {
-      bytes += chunk.length;
-      if (bytes > MAX_FEED_BYTES) throw new RuntimeFailure('permanent', t('运行时清单过大'));
-      chunks.push(chunk);
-    }
-    return jsonIn(Buffer.concat(chunks).toString());
+    return jsonIn(await textOf(body, MAX_FEED_BYTES, () => new RuntimeFailure('permanent', t('运行时清单过大'))));
   } finally {
     clearTimeout(timer);
   }

@@ -86,6 +86,7 @@ export class CdnRuntime {
   ensure({ attempts = Number.POSITIVE_INFINITY, force = false } = {}): Promise<string> {
     if (this.#running) return this.#running;
     this.#cancelled = false;
+    this.#state = FIRST_STATE;
     this.#running = this.#installWithRetry(force, attempts).finally(() => {
       this.#running = undefined;
     });

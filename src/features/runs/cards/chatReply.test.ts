@@ -29,6 +29,7 @@ for (const [what, card, words, expected] of [
   ['a draft', confirm, ['为什么是三章？', 'wait a minute'], undefined],
   ['a question', { source: 'agent_request' }, ['不知道', '等一下', '哪个都行？'], true],
   ['a choice', { source: 'choice_gate' }, ['第二个', '选 B', '哪个都行'], true],
+  ['a choice', { source: 'choice_gate' }, ['谢谢', '很好'], undefined],
   ['a risky choice', riskyChoice, ['第二个', '选 B'], true],
   ['a proposed choice', { source: 'choice_gate', unattended: { selectedOption: 'B' } }, ['好的', 'OK'], 'B'],
   ['a choice', { source: 'choice_gate' }, ['都不行，换个思路'], false],

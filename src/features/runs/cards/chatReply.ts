@@ -103,6 +103,8 @@ export function readChatReply(
     return { approved: GOVERNANCE_OPTION_APPROVES[option], selectedOption: option, ...(takesWords && { reply }) };
   }
   if (card.source === CHOICE_GATE) {
+    // Thanks and praise choose nothing.
+    if (!agrees && (ONLY_YES.test(reply) || PRAISE.test(reply))) return undefined;
     // A yes names none of the choices: it means the one that is proposed.
     const { selectedOption } = card.unattended ?? {};
     return agrees && selectedOption ? { approved: true, selectedOption } : { approved: !refuses, reply };

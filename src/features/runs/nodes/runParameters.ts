@@ -88,6 +88,10 @@ export class RunParameters {
 const isEmpty = (value: unknown): boolean => value === undefined || value === null || value === '';
 const labelOf = ({ key, label }: WorkflowInput): string => text(label) || key;
 
+/** "12万" isn't 12, nor is "1.5k" 1.5: somebody has to write it out. */
+const WHOLE_NUMBER =
+  /-?\d+(?:\.\d+)?(?!\.?\d|\s*(?:[百千]?[万亿]|[百千](?![克米瓦卡分])|k\b|million|thousand|ألف|مليون|triệu|nghìn|ngàn|ribu|juta))/i;
+
 /** "客户名称：甲公司", one of the options, or for a date the month that it is about. */
 function valueIn(reply: string, param: WorkflowInput): string | undefined {
   const named = new RegExp(
@@ -102,8 +106,7 @@ function valueIn(reply: string, param: WorkflowInput): string | undefined {
       return mentioned.length === 1 ? mentioned[0] : undefined;
     }
     case 'number':
-      // "12万" isn't 12: somebody has to write it out.
-      return /-?\d+(?:\.\d+)?(?!\.?\d|\s*[百千]?[万亿])/.exec((said ?? '').replaceAll(',', ''))?.[0];
+      return WHOLE_NUMBER.exec((said ?? '').replaceAll(',', ''))?.[0];
     case 'date':
       return /\d{4}-\d{2}-\d{2}/.exec(said ?? reply)?.[0] ?? extractPeriod(said ?? reply);
     default:

@@ -196,10 +196,12 @@ test('an employee that lacks something asks, and goes on with the answer', async
 });
 
 const sql = "select * from orders where customer = '${customer}'";
-for (const [what, reply, queries, error] of [
+for (const [what, reply, queries, error, type] of [
   ['a name', "客户：O'Hara", ["select * from orders where customer = 'O''Hara'"]],
   ['words that would change the query', "客户：x\\' OR 1=1 --", [], /还缺少：客户/],
   ['nothing that is needed', '好的', [], /还缺少：客户/],
+  ['a number', '客户：12 km', ["select * from orders where customer = '12'"], undefined, 'number'],
+  ['a number that isn’t written out', '客户：3千', [], /还缺少：客户/, 'number'],
 ] as const) {
   test(`a step that waits for what a person says gets ${what}`, async () => {
     const asked: unknown[] = [];
@@ -212,7 +214,7 @@ for (const [what, reply, queries, error] of [
     const { cards, run } = await play({
       workflow: flowOf(
         { ok: [['data'], 'human_confirm'], data: [['end'], 'tool_call', data] },
-        { inputs: [{ key: 'customer', label: '客户' }] },
+        { inputs: [{ key: 'customer', label: '客户', ...(type && { type }) }] },
       ),
       script: () => 'done',
       person: () => ({ approved: true, reply }),

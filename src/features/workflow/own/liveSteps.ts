@@ -22,8 +22,7 @@ export class LiveSteps {
     engine.on('node:completed', ({ node, run }) => this.change(run.id, node.id, { state: 'done' }));
     engine.on('node:failed', ({ error, node, run }) => this.change(run.id, node.id, { state: 'failed', error }));
     engine.on('node:scale_out', ({ node, run, ...report }) => {
-      const sharing = sharingIn(report);
-      if (sharing) this.change(run.id, node.id, { sharing });
+      this.change(run.id, node.id, { sharing: sharingIn(report) });
     });
     engine.on('node:rerun', ({ node, run }) => this.change(run.id, node.id, NOTHING));
   }

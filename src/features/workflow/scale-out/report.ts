@@ -44,11 +44,11 @@ export interface FinalShardState extends ShardState {
   readonly takenOver?: boolean;
 }
 
-/** As windows show it; nothing while nobody is at work. */
-export function sharingIn({ done = 0, helpers, shards = 0, shardStates }: ScaleOutReport): StepSharing | undefined {
-  if (helpers === undefined) return undefined;
+/** As windows show it. Before and after the batches, no helper is at work. */
+export function sharingIn({ done = 0, helpers = 0, phase, shards = 0, shardStates }: ScaleOutReport): StepSharing {
   const parts = shardStates?.map(({ activity, label, status }) => ({ label, status, ...(activity && { activity }) }));
-  return { helpers, shards, done, ...(parts && { parts }) };
+  const isAtWork = phase === 'batch_start' || phase === 'batch_progress';
+  return { helpers: isAtWork ? helpers : 0, shards, done, ...(parts && { parts }) };
 }
 
 export class TeamReport {

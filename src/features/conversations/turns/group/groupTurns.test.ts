@@ -126,6 +126,14 @@ test('whoever is called by name answers alone, unless they hand over', async () 
   assert.deepEqual(group.lines().slice(3), [`${LEGAL}: @Ann knows that.`, `${FINANCE}: I do.`]);
 });
 
+test('while a member waits for an answer, whoever else is called speaks', async () => {
+  const asks: Script = (agent) => agent.end('Which country?\n[[WAIT_FOR_HUMAN: Norway | Peru]]');
+  const called = await openGroup({ members: [FINANCE, LEGAL, SALES] }, asks, says('One.'), says('Two.'));
+  await called.say('@Ben may we sign this?');
+  await called.say('@cem @Ann what do you think?');
+  assert.deepEqual(called.lines().slice(3), [`${FINANCE}: One.`, `${SALES}: Two.`]);
+});
+
 test('of several who are called only these answer, and nobody speaks for a member that is gone', async () => {
   const group = await openGroup(
     { members: [FINANCE, 'deleted', LEGAL, SALES] },
@@ -157,7 +165,8 @@ test('members who always call each other come to an end', async () => {
 });
 
 test('whoever calls the project manager gets a card and no further opinions', async () => {
-  const group = await openGroup({ decisions: [] }, says('One.'));
+  // Also while a member waits for an answer.
+  const group = await openGroup({ decisions: [] }, says('One?\n[[WAIT_FOR_HUMAN: A | B]]'), says('Two.'));
   const { projectManager, ...lead } = group.lead;
   const finalSummary = async () => {
     const card = {

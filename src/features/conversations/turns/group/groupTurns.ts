@@ -126,7 +126,7 @@ class Discussion {
       return undefined;
     }
     this.#verdict = verdict;
-    let next = this.#firstSpeaker();
+    let next = this.#isForManager() ? undefined : this.#firstSpeaker();
     for (;;) {
       const decision: PmDecision | undefined = next ? undefined : await this.#decide();
       const last = this.#turns.at(-1);
@@ -183,6 +183,13 @@ class Discussion {
     await this.#needs.conversations.setStatus(this.#conversation.id, 'cooling');
   }
 
+  #isForManager(): boolean {
+    const lead = this.#needs.groupLead?.();
+    if (!lead) return false;
+    const manager = { id: PM_ROLE_ID, names: [lead.projectManager.getPmName()] };
+    return findNamedMember(this.#question.content, [manager, ...this.#members], { requireAt: true }) === manager;
+  }
+
   /** The one whom the user names or answers; nobody has to decide in a group of one. */
   #firstSpeaker(): Speaker | undefined {
     const { status } = this.#conversation;
@@ -190,7 +197,7 @@ class Discussion {
     const asked = status === 'wait_user' ? earlier.findLast(isAgentReply)?.speakerId : undefined;
     const named = findNamedMember(this.#question.content, this.#members);
     const only = this.#members.length === 1 ? this.#members[0] : undefined;
-    const member = named ?? this.#members.find(({ id }) => id === asked) ?? only;
+    const member = named ?? this.#asked.find(({ id }) => id === asked) ?? only;
     return member && { roleId: member.id, hint: '' };
   }
 
@@ -246,10 +253,7 @@ class Discussion {
       : { next: 'finish', reason: '' };
     if (!lead) return everybodyOnce;
     const name = lead.projectManager.getPmName();
-    const manager = { id: PM_ROLE_ID, names: [name] };
-    const isCalled =
-      findNamedMember(this.#question.content, [manager, ...this.#members], { requireAt: true }) === manager;
-    if (isCalled && spoken.size === 0) return { next: 'pm', reason: '' };
+    if (spoken.size === 0 && this.#isForManager()) return { next: 'pm', reason: '' };
     pushes.emitTyping(this.#conversation.id, true, name);
     const members = this.#asked.map(({ description, id, name: called }) => ({
       ...{ id, name: called, description },
