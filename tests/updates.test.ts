@@ -95,7 +95,8 @@ test('new pages are used at once, while the application goes on', async () => {
   await publish('0.1.4', { renderer: { 'index.html': index.replace('<head>', '<head><meta name="newer">') } });
   assert.deepEqual((await check()).ready, { version: '0.1.4', kind: 'pages' });
   const before = pid();
-  assert.equal(await page.run(`quorvane.appUpdate.apply()`), true);
+  // The page that asks may be gone before it hears the answer.
+  await page.run(`void quorvane.appUpdate.apply()`);
   await until(() => page.run(`document.querySelector('meta[name=newer]') !== null`));
   const { codeVersion, ready } = await check();
   assert.deepEqual([codeVersion, ready, pid()], ['0.1.4', undefined, before]);
