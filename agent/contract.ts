@@ -186,6 +186,8 @@ export const CODES = {
   approvalTimeout: 'approval_timeout',
   combinationReduced: 'combination_reduced',
   contentWithheld: 'content_withheld',
+  /** The agent lacks code of its own. A turn goes on without it where it can. */
+  filesDamaged: 'files_damaged',
   historyRestoreEmpty: 'history_restore_empty',
   historyRestoreRequired: 'history_restore_required',
   networkWaitExhausted: 'network_wait_exhausted',

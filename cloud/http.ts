@@ -7,6 +7,7 @@ import { text as wholeText } from 'node:stream/consumers';
 import { pipeline } from 'node:stream/promises';
 import { ReadableStream } from 'node:stream/web';
 import { CodedError } from '../src/base/codedError.ts';
+import { oneRequestEach } from '../src/base/loopbackServer.ts';
 import { type Loose, record } from '../src/base/loose.ts';
 import { sameText } from './sameText.ts';
 
@@ -139,7 +140,7 @@ export async function listen({
     return new Refusal(500, 'INTERNAL_ERROR', '本地云出错了，请查看它的输出');
   }
 
-  const server = createServer((request, response) => {
+  const server = createServer(oneRequestEach, (request, response) => {
     const hungUp = new AbortController();
     response.on('close', () => hungUp.abort());
     // The caller hung up, or its stream broke half-way: the connection is closed and there is nobody left to tell.

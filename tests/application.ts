@@ -84,7 +84,11 @@ export async function startApplication(options: ApplicationOptions = {}): Promis
     return pids.flatMap((pid) => [pid, ...collectDescendants(rows, pid)]);
   };
   const quit = async () => {
-    await running.stop();
+    // One that was about to start again has begun another process by then.
+    for (let stopped: Running | undefined; stopped !== running; ) {
+      stopped = running;
+      await stopped.stop();
+    }
     const left = () => {
       const spared = background();
       return processes().filter(({ pid }) => !spared.includes(pid));
@@ -112,7 +116,7 @@ export async function startApplication(options: ApplicationOptions = {}): Promis
     stop: async () => {
       await quit().finally(() => ownCloud?.close());
       for (const { pid } of processes()) killTreeSync(pid, 'SIGKILL');
-      if (isOurs) rmSync(folder, { recursive: true, force: true });
+      if (isOurs) rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
     },
   };
 }

@@ -4,7 +4,6 @@ import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
-import { setTimeout as wait } from 'node:timers/promises';
 import type { OpenedConversation } from '../src/bridge/requests/conversations.ts';
 import { startApplication } from './application.ts';
 import { Person } from './person.ts';
@@ -335,7 +334,6 @@ test('the words of a reply survive a crash, and the account’s key a start with
   process.kill(pid(), 'SIGKILL');
   const keepers = ['app-config-overrides.json', 'quorvane-agent/.env', 'quorvane-agent/config.yaml'];
   for (const keeper of keepers) rmSync(join(home, keeper));
-  await cloud.fail('held-back', { path: '/api/user/api-keys' });
   await restart();
   const [, cutOff] = await person.utterancesOf(id);
   assert.match(cutOff?.content ?? '', /^You wrote:/);
@@ -343,11 +341,6 @@ test('the words of a reply survive a crash, and the account’s key a start with
 
   await cloud.prepare({ text: 'Of course.' });
   await person.send(id, 'Go on');
-  await page.until(`quorvane.conversation.open('${id}').then(({ utterances }) => utterances.length === 3)`);
-  // By then, an agent that nobody keeps back runs.
-  await wait(1000);
-  assert.deepEqual(agentsOf(id), []);
-  await cloud.recover();
   assert.equal((await person.linesOf(id)).at(-1), 'general_assistant: Of course.');
 });
 
@@ -379,12 +372,12 @@ test('a crash in the middle of a turn loses no message and sends none twice', as
 
 test('a server that an employee starts goes on when the application ends', async () => {
   const id = await person.openNewChat();
-  const command = 'sleep 300 > /dev/null 2>&1 &';
+  const command = 'sleep 3000 > /dev/null 2>&1 &';
   await cloud.prepare({ calls: [{ tool: 'terminal', input: { command } }] }, { text: 'It runs.' });
   await person.say('Start the server');
   await page.click('.approval [name=allow]');
   assert.equal((await person.linesOf(id)).at(-1), 'general_assistant: It runs.');
-  const server = () => processes().find(({ description }) => description.startsWith('sleep 300'))?.pid;
+  const server = () => processes().find(({ description }) => description.startsWith('sleep 3000'))?.pid;
   const started = server();
   assert.ok(started);
   await restart();

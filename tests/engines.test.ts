@@ -65,6 +65,25 @@ test('a person lets another engine answer for a while, and our own one then know
   assert.match(JSON.stringify(model.requests[0]?.messages), /It is 20 degrees/);
 });
 
+test('an engine that keeps the whole chat in mind forgets what is taken back', async () => {
+  await person.beSignedIn();
+  await using model = await startModelServer(['One.', 'Two.', 'Three.']);
+  await useModel(model.address);
+  await chooseEngine('claude-code');
+  const id = await person.newChat();
+  for (const question of ['Apples', 'Bananas']) {
+    await person.send(id, question);
+    await person.linesOf(id);
+  }
+  await page.run(`quorvane.conversationRuntime.rollback('${id}', 1)`);
+  await person.send(id, 'Cherries');
+  await person.linesOf(id);
+  const told = JSON.stringify(model.requests.at(-1)?.messages);
+  assert.match(told, /Apples.*Cherries/);
+  assert.doesNotMatch(told, /Bananas/);
+  await chooseEngine('quorvane-agent');
+});
+
 test('a person gets a newer program for an engine, and the next reply comes from it', async () => {
   await person.beSignedIn();
   const program = readFileSync(commandLine(`text('I am the new one.'); say({ type: 'result' });`));

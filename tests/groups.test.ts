@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { readdirSync } from 'node:fs';
+import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { startApplication } from './application.ts';
@@ -53,7 +53,11 @@ test('whoever is called by name answers alone, and what they said survives a cra
   assert.equal(called, '@Contract reviewer ');
   await person.say(`${called}what about the budget?`);
   await page.until(`document.querySelector('.live')?.innerText.includes("I've read")`);
-  await until(() => readdirSync(transcripts()).some((name) => name.endsWith('.reply')));
+  await until(() =>
+    readdirSync(transcripts()).some(
+      (name) => name.endsWith('.reply') && readFileSync(join(transcripts(), name), 'utf8').includes("I've read"),
+    ),
+  );
   process.kill(pid(), 'SIGKILL');
   await restart();
   const cutOff = (await person.utterancesOf(id)).at(-1);

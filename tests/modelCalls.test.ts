@@ -18,13 +18,14 @@ import { SealedFields } from '../src/core/accounts/sealedFields.ts';
 import { ResidencyPolicies } from '../src/core/company-data/residency.ts';
 import { llmOnce } from '../src/core/models/calls/llmOnce.ts';
 import { CloudControl } from './cloudControl.ts';
+import { PATIENCE_MS } from './until.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'quorvane-'));
 const cloud = await startCloud({ folder: join(folder, 'cloud'), port: 0, control: true });
 after(async () => {
   runQuitCleanups();
   await cloud.close();
-  rmSync(folder, { recursive: true, force: true });
+  rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
 });
 
 const noKeychain = { available: () => false, seal: () => Buffer.from(''), unseal: () => '' };
@@ -75,7 +76,7 @@ test('a question to a model is answered on each of its three ways', async () => 
   // It would wait until somebody signs in.
   void yelvoApiProc?.start();
   await accountModels.applyModelRuntimeChange('test');
-  assert.ok(await yelvoApiBridge.waitReady());
+  assert.ok(await yelvoApiBridge.waitReady(PATIENCE_MS));
   const deepseek = { plainCompletion: true, provider: 'deepseek', model: 'deepseek-chat' };
   for (const [way, request, call] of [
     ['the runtime service', { via: 'agent-api' }, { model: 'quorvane-pro', stream: true, hasTools: false }],

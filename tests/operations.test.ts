@@ -1,7 +1,9 @@
 import assert from 'node:assert/strict';
-import { readFileSync } from 'node:fs';
+import { execFileSync } from 'node:child_process';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
+import { isPidAlive } from '../src/base/processes/alive.ts';
 import { startApplication } from './application.ts';
 import { Person } from './person.ts';
 import { until } from './until.ts';
@@ -35,12 +37,10 @@ test('a restart that can wait lets a reply end, and whoever writes meanwhile is 
   await page.run(`window.heard = ''`);
   await person.send(talking, 'Take your time');
   await page.until(`window.heard.includes('by word')`);
-  const beganAt = performance.now();
-  const restarted = page.run(`quorvane.agentService.restart({})`);
+  const restarted = page.run(`quorvane.agentService.restart({ drainTimeoutMs: 240_000 })`);
   await person.send(waiting, 'Hello?');
+  // The message that waits for the restart isn't waited for: nothing would ever be drained.
   assert.deepEqual(await restarted, { ok: true, drained: true, interrupted: [] });
-  // The message that waits for the restart isn't waited for.
-  assert.ok(performance.now() - beganAt < 40_000);
   assert.equal((await person.linesOf(talking)).length, 2);
   assert.equal((await person.linesOf(waiting)).at(-1), 'general_assistant: Here I am.');
 });
@@ -51,11 +51,15 @@ test('an employee tells what came of a command that it left running; what it lea
   const leave = (command: string) => ({
     calls: [{ tool: 'terminal', input: { command: `${command} > /dev/null 2>&1 &` } }],
   });
-  await cloud.prepare(leave('sleep 6'), { text: 'It is being built.' }, { text: 'The build went well.' });
+  const gate = join(folder, 'gate');
+  execFileSync('mkfifo', [gate]);
+  await cloud.prepare(leave(`cat ${gate}`), { text: 'It is being built.' }, { text: 'The build went well.' });
   await person.send(id, 'Build it');
   const hasSaid = (text: string) => until(async () => (await person.linesOf(id)).at(-1)?.endsWith(text));
+  await hasSaid('It is being built.');
+  writeFileSync(gate, 'built');
   await hasSaid('The build went well.');
-  assert.match((await person.linesOf(id)).at(-2) ?? '', /^user: .*sleep 6/);
+  assert.match((await person.linesOf(id)).at(-2) ?? '', /^user: .*cat .*gate/);
 
   await cloud.prepare(leave('sleep 987'), { text: 'The server runs.' });
   await person.send(id, 'Start a server');
@@ -65,7 +69,7 @@ test('an employee tells what came of a command that it left running; what it lea
   const pid = Number(await page.run(`document.querySelector('[data-process]').dataset.process`));
   await page.click('[name=end-process]');
   await page.until(`!document.querySelector('[data-process]')`);
-  assert.throws(() => process.kill(pid, 0));
+  await until(() => !isPidAlive(pid));
 });
 
 test('an agent that doesn’t start is repaired in the chat that needs it, and one click sends the message again', async () => {

@@ -20,7 +20,7 @@ test('a workflow of one’s own is sent back with a remark, killed later on, and
     start: [['write'], 'start'],
     write: [['check'], 'llm_call', step('Write the letter')],
     check: [['b'], 'human_confirm', { question: 'May it go out?' }],
-    ...Object.fromEntries(later.map((id, at) => [id, [[later[at + 1] ?? 'end'], 'llm_call', step(id)]])),
+    ...Object.fromEntries(later.map((id, at) => [id, [[later[at + 1] ?? 'end'], 'llm_call', step(`Do ${id}`)]])),
   });
   await page.run(`quorvane.workflowSave(${JSON.stringify({ ...workflow, name: 'Letters' })})`);
   await page.run(`location.hash = '#/workflows?workflow=wf'`);
@@ -35,11 +35,14 @@ test('a workflow of one’s own is sent back with a remark, killed later on, and
   const asked = JSON.stringify(await application.cloud.modelCalls());
   assert.match(asked, /Mention the price of 120/);
   await page.until(`document.querySelector('.human-card [name=approve][aria-disabled=false]')`);
+  // The run is still at work when the application is killed.
+  await application.cloud.fail('held-back', { asked: 'Do f' });
   await page.click('.human-card [name=approve]');
 
   await page.until(`${newest}.then(({ steps }) => steps.b?.state === 'done')`);
   const before = await page.run<OwnRun>(newest);
   process.kill(application.pid(), 'SIGKILL');
+  await application.cloud.recover();
   await restart();
   await page.run(`location.hash = '#/workflows?workflow=wf'`);
   await page.until(`document.querySelector('[name=retry-run]')`);

@@ -9,6 +9,11 @@ export interface Page {
   run<T>(script: string): Promise<T>;
   /** Waits until the script gives something true; gives that. */
   until<T>(script: string): Promise<T>;
+  /**
+   * For what may be gone before anybody looks: called first, it watches the page; what it gives waits until the script has
+   * given something true at any moment since.
+   */
+  glimpse(script: string): Promise<() => Promise<unknown>>;
   /** Clicks an element as soon as it can be seen. */
   click(selector: string): Promise<void>;
   /** Replaces what stands in a field, as soon as that can be seen. */
@@ -40,6 +45,16 @@ export function pageOver(ask: (wish: TestWish) => Promise<unknown>): Page {
   return {
     run,
     until: untilTrue,
+    glimpse: async (script) => {
+      const seen = `globalThis.glimpsed_${crypto.randomUUID().replaceAll('-', '')}`;
+      await run(`(() => {
+        const look = () => { ${seen} ||= !!(${script}); };
+        const anything = { subtree: true, childList: true, attributes: true, characterData: true };
+        new MutationObserver(look).observe(document, anything);
+        look();
+      })()`);
+      return () => untilTrue(seen);
+    },
     click: (selector) => act(selector, 'element.click();'),
     type: (selector, text) => {
       const replaced = `element.select?.(); document.execCommand('insertText', false, ${JSON.stringify(text)});`;

@@ -37,8 +37,9 @@ test('a document of 300 pages is read by several helpers at once, and the answer
   const path = fileWith('contract.pdf', pdfWith(pages));
   const chat = await person.openNewChat();
   const file = attachmentLine({ kind: 'file', name: 'contract.pdf', detail: '1 MB', path });
+  const helpersShown = await page.glimpse(`document.querySelector('.subtasks li')`);
   await person.send(chat, `List every payment term: when is payment due?\n${file}`);
-  await page.until(`document.querySelector('.subtasks li')`);
+  await helpersShown();
   const utterances = await person.utterancesOf(chat);
   const reply = utterances.at(-1)?.content ?? '';
   for (const sheet of [20, 70, 120, 170, 220, 270]) {

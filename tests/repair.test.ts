@@ -19,7 +19,7 @@ const { page, processes, stop } = application;
 after(async () => {
   await stop();
   await close();
-  rmSync(scratch, { recursive: true, force: true });
+  rmSync(scratch, { recursive: true, force: true, maxRetries: 10 });
 });
 const person = new Person(application);
 const runtimes = join(application.folder, 'data', 'runtimes', 'cdn');
@@ -30,8 +30,9 @@ const repaired = () =>
 /** As somebody does who opens the settings. */
 const repair = async () => {
   await page.run(`location.hash = '#/settings?section=operations'`);
+  const begun = await page.glimpse(`document.querySelector('[name=cancel-repair]')`);
   await page.click('[name=repair]');
-  await page.until(`document.querySelector('[name=cancel-repair]')`);
+  await begun();
   return repaired();
 };
 
@@ -87,4 +88,15 @@ test('one click brings back an agent whose settings are damaged and whose port s
   const id = await person.newChat();
   await person.send(id, 'And now?');
   assert.match((await person.linesOf(id)).at(-1) ?? '', /And now/);
+});
+
+test('a tool that lacks its files says so, and one click brings it back', async () => {
+  const id = await person.newChat();
+  rmSync(join(runtimeFolder(), 'vendor', 'quorvane-agent', 'dist', 'agent', 'searchWorker.cjs'));
+  await person.send(id, 'Find “Hello” in the files');
+  assert.match((await person.linesOf(id)).at(-1) ?? '', /missing or damaged/);
+  const { diagnostics, outcome } = await repair();
+  assert.equal(outcome?.kind, 'repaired', diagnostics);
+  await person.send(id, 'Find “Hello” in the files');
+  assert.match((await person.linesOf(id)).at(-1) ?? '', /Nothing there/);
 });

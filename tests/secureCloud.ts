@@ -9,6 +9,7 @@ import { createServer } from 'node:https';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { getCACertificates, setDefaultCACertificates } from 'node:tls';
+import { oneRequestEach } from '../src/base/loopbackServer.ts';
 
 /** Gives the cloud's secure address. `folder` keeps the certificate. */
 export async function secured(cloudUrl: string, folder: string) {
@@ -26,7 +27,7 @@ export async function secured(cloudUrl: string, folder: string) {
   setDefaultCACertificates([...getCACertificates('default'), cert]);
 
   const { pathname, port } = new URL(cloudUrl);
-  const server = createServer({ key: readFileSync(key), cert }, (asked, reply) => {
+  const server = createServer({ ...oneRequestEach, key: readFileSync(key), cert }, (asked, reply) => {
     const { headers, method, url } = asked;
     const passed = request({ host: '127.0.0.1', port, path: url, method, headers }, (answer) => {
       reply.writeHead(answer.statusCode ?? 502, answer.headers);

@@ -50,10 +50,13 @@ test('helpers share twelve files, and a crash of the application costs nothing t
   skip: process.platform === 'win32',
 }, async () => {
   await person.beSignedIn();
+  const helpersShown = await page.glimpse(
+    `document.querySelector('.run-step .activity')?.textContent.includes('helpers at work')`,
+  );
   const taskId = await startReading();
-  await allowAll();
   await page.run(`location.hash = '#/dynamic-workflows?task=${taskId}'`);
-  await page.until(`document.querySelector('.run-step .activity')?.textContent.includes('helpers at work')`);
+  await allowAll();
+  await helpersShown();
   const agentHome = join(application.folder, 'data', 'accounts', person.accountHome(), 'quorvane-agent');
   const journals = join(agentHome, 'workflow-journals');
   /** What is noted of the helpers who read, but not of those who plan. */

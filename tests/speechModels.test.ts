@@ -38,7 +38,7 @@ const { page, restart, stop } = application;
 after(async () => {
   await stop();
   hub[Symbol.dispose]();
-  rmSync(folder, { recursive: true, force: true });
+  rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
 });
 
 const ROW = '[data-component=whisper-small]';

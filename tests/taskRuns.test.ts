@@ -70,12 +70,15 @@ test('after a crash a run goes on by itself, and does no finished step again', a
   const later = ['b', 'c', 'd', 'e', 'f', 'g'];
   const workflow = workflowOf({
     start: [['a'], 'start'],
-    ...Object.fromEntries(['a', ...later].map((id, at) => [id, [[later[at] ?? 'end'], 'llm_call', step(id)]])),
+    ...Object.fromEntries(['a', ...later].map((id, at) => [id, [[later[at] ?? 'end'], 'llm_call', step(`Do ${id}`)]])),
   });
   const { runs, start } = await newTask('Crash', workflow);
+  // The run is still at work when it happens.
+  await application.cloud.fail('held-back', { asked: 'Do g' });
   const { runId } = await start('Go through the letters');
   await runIs(runId, `run.nodeStates.a === 'done'`);
   process.kill(application.pid(), 'SIGKILL');
+  await application.cloud.recover();
   await restart();
   await page.until(`quorvane.workspaceTaskGet({ runId: '${runId}' }).then(({ task }) =>
     task.runs.length === 2 && task.runs[1].status === 'success')`);

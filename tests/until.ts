@@ -2,7 +2,7 @@
 
 import { setTimeout as wait } from 'node:timers/promises';
 
-export const PATIENCE_MS = 90_000;
+export const PATIENCE_MS = 300_000;
 const LOOK_EVERY_MS = 20;
 
 /** Gives the first true answer; an error counts as "not yet". */

@@ -16,12 +16,12 @@ test('work in two chats is seen from the settings, also by a page that comes lat
   await person.signIn('ann@example.com');
   const file = join(folder, 'precious.txt');
   writeFileSync(file, 'x');
-  await cloud.prepare({ calls: [{ tool: 'terminal', input: { command: `rm ${file}` } }] }, { text: 'Done.' });
+  await cloud.prepare({ calls: [{ tool: 'terminal', input: { command: `rm ${file}` } }] });
   const waiting = await person.newChat();
   await person.send(waiting, 'Clean up');
   await page.until(`quorvane.approvals.listPending().then(({ length }) => length === 1)`);
-  await cloud.prepare({ text: 'word '.repeat(2000) });
-  await person.send(await person.newChat(), 'A long story');
+  await cloud.fail('stalled-stream', { asked: 'An endless story' });
+  await person.send(await person.newChat(), 'An endless story');
   await page.click('[name=settings]');
   await page.until(`${dock}.length === 2`);
   await page.run('location.reload()');

@@ -3,13 +3,16 @@
 // name.
 
 import { spawn } from 'node:child_process';
-import { copyFileSync, existsSync, globSync, mkdirSync, mkdtempSync, renameSync } from 'node:fs';
+import { copyFileSync, existsSync, globSync, mkdirSync, mkdtempSync, renameSync, statSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { availableParallelism, tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
+import { run as runFiles } from 'node:test';
 import { parseArgs } from 'node:util';
 import { build } from './build.ts';
 import { brokenFloors, readSources } from './floors.ts';
+import { buildPreview } from './pages.ts';
+import report from './reporter.ts';
 import { idleRequests } from './requests.ts';
 import { missingTranslations } from './texts.ts';
 
@@ -59,9 +62,6 @@ async function types(name: string, ...command: [string, ...string[]]): Promise<O
   return { ok: ok || (chosen.length > 0 && errors.length === 0), output: errors.join('\n') };
 }
 
-/** A file that hangs before its first test is beyond the runner's own limits. */
-const LONGEST_RUN_MS = 20 * 60_000;
-
 const lines = (found: readonly string[]): Outcome => {
   const ours = found.filter(isChosen);
   return { ok: ours.length === 0, output: ours.join('\n') };
@@ -85,40 +85,60 @@ async function check(name: string, outcome: Outcome | Promise<Outcome>): Promise
   failed = true;
   console.log(`\n✗ ${name}\n${output.trim()}`);
 }
-await Promise.all(Object.entries(checks).map(([name, start]) => check(name, start())));
+const checked = Promise.all(Object.entries(checks).map(([name, start]) => check(name, start())));
 
-const testFiles = (chosen.length > 0 ? chosen : ['src', 'agent', 'cloud', 'pages', 'tools', 'tests']).flatMap((path) =>
-  path.endsWith('.test.ts') ? [path] : globSync(`${path}/**/*.test.ts`, { cwd: root }),
-);
+/** What the whole application takes with its test, the browser and the agents. */
+const MEMORY_OF_A_FILE = 1.5 * 2 ** 30;
+const atOnce = Math.min(availableParallelism() - 1, Math.floor(process.availableMemory() / MEMORY_OF_A_FILE));
+const LONGEST_TEST_MS = 20 * 60_000;
+/** A file that hangs outside of its tests is beyond the runner's own limit. */
+const LONGEST_SILENCE_MS = LONGEST_TEST_MS + 5 * 60_000;
+
+async function runTests(files: readonly string[]): Promise<void> {
+  const end = new AbortController();
+  const events = runFiles({
+    files,
+    cwd: root,
+    concurrency: Math.max(atOnce, 1),
+    timeout: LONGEST_TEST_MS,
+    signal: end.signal,
+    testNamePatterns: values.name,
+    // A file without such a test may have opened what nobody closes.
+    forceExit: values.name.length > 0,
+  });
+  const silence = setTimeout(() => {
+    console.log('\n✗ Nothing happens any more. The files that are still open hang:');
+    end.abort();
+  }, LONGEST_SILENCE_MS);
+  events.on('test:complete', () => silence.refresh());
+  events.on('test:fail', () => {
+    failed = true;
+  });
+  for await (const text of report(events)) process.stdout.write(text);
+  clearTimeout(silence);
+}
+
+/** What takes longest comes first, so that no core is idle at the end: pages, then the whole application, then long files. */
+const heavyFolders = ['tests', 'pages'];
+const weight = (file: string) =>
+  heavyFolders.indexOf(file.split('/')[0] ?? '') * 2 ** 20 + statSync(join(root, file)).size;
+const testFiles = (chosen.length > 0 ? chosen : ['src', 'agent', 'cloud', 'pages', 'tools', 'tests'])
+  .flatMap((path) => (path.endsWith('.test.ts') ? [path] : globSync(`${path}/**/*.test.ts`, { cwd: root })))
+  .sort((one, other) => weight(other) - weight(one));
+if (testFiles.some((path) => path.startsWith('pages'))) await buildPreview();
 // Tests of the whole application look at the built pages.
 if (testFiles.some((path) => path.startsWith('tests'))) await build();
 if (testFiles.length > 0) {
   // Whatever the tests leave behind goes when they end.
   const temporary = mkdtempSync(join(tmpdir(), 'quorvane-tests-'));
-  const tests = spawn(
-    process.execPath,
-    [
-      ...['--test', '--test-timeout=300000', '--test-reporter=./tools/reporter.ts'],
-      ...values.name.map((name) => `--test-name-pattern=${name}`),
-      // A file without such a test may have opened what nobody closes.
-      ...(values.name.length > 0 ? ['--test-force-exit'] : []),
-      ...testFiles,
-    ],
-    {
-      cwd: root,
-      stdio: 'inherit',
-      timeout: LONGEST_RUN_MS,
-      // The application speaks the system's language; tests read English.
-      env: { ...process.env, LC_ALL: 'en_US.UTF-8', TMPDIR: temporary, TEMP: temporary, TMP: temporary },
-    },
-  );
-  const code = await new Promise((resolve) => tests.on('close', resolve));
+  // The application speaks the system's language; tests read English.
+  Object.assign(process.env, { LC_ALL: 'en_US.UTF-8', TMPDIR: temporary, TEMP: temporary, TMP: temporary });
+  await runTests(testFiles);
   await rm(temporary, { recursive: true, force: true, maxRetries: 5 }).catch(() =>
     console.log(`Something still writes to ${temporary}.`),
   );
-  if (code === null) console.log('\n✗ The tests were ended: a file hangs.');
-  failed ||= code !== 0;
 } else console.log('no tests here');
+await checked;
 const { size: elsewhere } = typeErrorsElsewhere;
 if (elsewhere > 0) console.log(`and ${elsewhere} type ${elsewhere === 1 ? 'error' : 'errors'} elsewhere`);
 process.exitCode = failed ? 1 : 0;

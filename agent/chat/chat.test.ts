@@ -6,16 +6,12 @@ import { test } from 'node:test';
 import { setTimeout as wait } from 'node:timers/promises';
 import { startCloud } from '../../cloud/server.ts';
 import type { Loose } from '../../src/base/loose.ts';
+import { until } from '../../tests/until.ts';
 import { AgentProcess, emptyFolder } from '../testing/agentProcess.ts';
 import { type Answer, startModelServer } from '../testing/modelServer.ts';
 
 const lastMessages = (request: Loose | undefined) => request?.messages as { role: string; content: unknown }[];
 const typesOf = (agent: AgentProcess) => agent.frames.map(({ type }) => type);
-
-async function waitFor(isDone: () => boolean): Promise<void> {
-  for (let tries = 0; tries < 200 && !isDone(); tries++) await wait(20);
-  assert.ok(isDone());
-}
 
 for (const provider of ['custom', 'anthropic']) {
   test(`a "${provider}" model speaks, uses a tool and speaks again`, async () => {
@@ -81,17 +77,17 @@ test('speaks the protocol to the letter', async () => {
   const warning = await agent.next('warning');
   assert.deepEqual([warning.code, warning.text], ['steer_no_active_turn', 'Too late']);
   line('{"type":"close"}');
-  await waitFor(() => agent.child.exitCode === 0);
+  await until(() => agent.child.exitCode === 0);
 });
 
 test('the time that a person takes for an answer is not the time of the turn', async () => {
   const home = emptyFolder();
-  writeFileSync(join(home, 'config.yaml'), 'agent: { run_budget_seconds: 3 }');
+  writeFileSync(join(home, 'config.yaml'), 'agent: { run_budget_seconds: 8 }');
   await using model = await startModelServer([{ call: 'terminal', input: { command: 'echo on' } }, 'Done.']);
   await using agent = new AgentProcess({ address: model.address, home });
   agent.send({ type: 'turn', message: 'Build it' });
   const { request_id } = await agent.next('permissionRequest');
-  await wait(3100);
+  await wait(8100);
   agent.send({ type: 'control_response', request_id, behavior: 'allow' });
   assert.equal((await agent.next('complete')).final_message, 'Done.');
 });
@@ -238,12 +234,12 @@ test('a stop in the middle of a command ends all that it started, and the sessio
   agent.send({ type: 'turn', message: 'Run it' });
   const { stream, text } = await agent.next('toolOutputDelta');
   assert.deepEqual([stream, text], ['stdout', 'begun\n']);
-  await waitFor(() => existsSync(join(agent.folder, 'pid')) && readFileSync(join(agent.folder, 'pid')).length > 0);
+  await until(() => existsSync(join(agent.folder, 'pid')) && readFileSync(join(agent.folder, 'pid')).length > 0);
   agent.send({ type: 'cancel', reason: 'user cancelled' });
   const { completed, exit_reason, failure } = await agent.next('complete');
   assert.deepEqual([completed, exit_reason, failure], [false, 'interrupted', undefined]);
   const pid = Number(readFileSync(join(agent.folder, 'pid'), 'utf8'));
-  await waitFor(() => !isAlive(pid));
+  await until(() => !isAlive(pid));
   assert.equal((await agent.say('Hello?')).completed, true);
   assert.match(JSON.stringify(lastMessages(model.requests[1])), /\[interrupted\]/);
 });
@@ -271,7 +267,7 @@ test('after a kill the session continues from its file', async () => {
     agent.send({ type: 'turn', message: 'Tell me more' });
     await agent.next('token');
     agent.child.kill('SIGKILL');
-    await waitFor(() => agent.child.signalCode !== null);
+    await until(() => agent.child.signalCode !== null);
   }
   await using agent = new AgentProcess({ address: model.address, home });
   await agent.say('Your name again?');
@@ -525,11 +521,11 @@ test('the end of its input ends the agent and its command', async () => {
   await using model = await startModelServer([run]);
   await using agent = new AgentProcess({ address: model.address, allowsAll: true });
   agent.send({ type: 'turn', message: 'Run it' });
-  await waitFor(() => existsSync(join(agent.folder, 'pid')) && readFileSync(join(agent.folder, 'pid')).length > 0);
+  await until(() => existsSync(join(agent.folder, 'pid')) && readFileSync(join(agent.folder, 'pid')).length > 0);
   agent.child.stdin.end();
-  await waitFor(() => agent.child.exitCode === 0);
+  await until(() => agent.child.exitCode === 0);
   const pid = Number(readFileSync(join(agent.folder, 'pid'), 'utf8'));
-  await waitFor(() => !isAlive(pid));
+  await until(() => !isAlive(pid));
 });
 
 test("works against the cloud's relay", async () => {

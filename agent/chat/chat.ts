@@ -15,6 +15,7 @@ import {
 } from '../contract.ts';
 import { renewKey } from '../model/renewedKeys.ts';
 import { commandSandbox } from '../tools/sandbox.ts';
+import { failureCode } from '../turn/damage.ts';
 import { type Answer, type Desk, PROCESS_ENDS } from '../turn/desk.ts';
 import type { Employee } from '../turn/runningTurn.ts';
 import { linesOf } from './lines.ts';
@@ -76,6 +77,8 @@ class ChatSession {
   constructor(options: ChatOptions, home: string) {
     this.#notices = [...options.notices];
     this.#equipment = equip(options, home);
+    // The first turn tells of its failure.
+    this.#equipment.catch(() => {});
   }
 
   take(line: string): void {
@@ -148,7 +151,7 @@ class ChatSession {
       await runWithGoal({ employee, desk: this.#desk(signal), isFree }, frame);
     } catch (error) {
       console.error(error);
-      emit({ type: 'error', code: 'internal_error', message: String(error), recoverable: true });
+      emit({ type: 'error', code: failureCode(error), message: String(error), recoverable: true });
     } finally {
       clearInterval(heartbeat);
     }

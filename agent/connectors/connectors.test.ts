@@ -2,9 +2,9 @@ import assert from 'node:assert/strict';
 import { chmodSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import { test } from 'node:test';
-import { setTimeout as wait } from 'node:timers/promises';
 import { agentToolName } from '../../src/base/connectorToolNames.ts';
 import { type Loose, list, record } from '../../src/base/loose.ts';
+import { until } from '../../tests/until.ts';
 import { AgentProcess, emptyFolder } from '../testing/agentProcess.ts';
 import { HIDDEN_WORD, LONG_TOOL } from '../testing/connectorProgram.ts';
 import { startConnectorService } from '../testing/connectorService.ts';
@@ -55,8 +55,7 @@ test('a connector starts when it is used, gets no keys, and ends with the agent'
   assert.equal(variables.OURS, `\${QUORVANE_BRIDGE_TOKEN}`);
   assert.ok(!('TEST_KEY' in variables) && !('QUORVANE_HOME' in variables));
   await agent[Symbol.asyncDispose]();
-  for (let tries = 0; tries < 100 && isAlive(pid); tries++) await wait(50);
-  assert.ok(!isAlive(pid));
+  await until(() => !isAlive(pid));
 
   const before = readFileSync(starts, 'utf8');
   await using later = new AgentProcess({ home, address: model.address, sessionId: 's2' });
@@ -128,7 +127,7 @@ test('one that can never start is left alone for a while, and the desktop learns
   await using agent = new AgentProcess({ home, address: model.address });
   await agent.say('Look');
   const [first = '', second = ''] = resultsOf(agent);
-  assert.match(first, /lost can't be used: .*ENOENT/);
+  assert.match(first, /lost can't be used: .*(?:ENOENT|EACCES)/);
   assert.match(second, /left alone for a while/);
   const { servers } = JSON.parse(readFileSync(join(home, 'mcp-parked.json'), 'utf8'));
   assert.ok(servers.lost.until > Date.now() / 1000 + 60);

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { execFile, spawn } from 'node:child_process';
-import { existsSync, mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
+import { existsSync, globSync, mkdirSync, mkdtempSync, renameSync, statSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -9,6 +9,7 @@ import { test } from 'node:test';
 import { sha256Hex } from '../../src/base/digest.ts';
 import { type Loose, list, record } from '../../src/base/loose.ts';
 import { ENVIRONMENT, LOCAL_MODEL_FOLDER, LOCAL_MODEL_SERVER, type LocalModelOption } from '../contract.ts';
+import { downloadModel } from './models.ts';
 
 const home = () => mkdtempSync(join(tmpdir(), 'local-model-'));
 
@@ -27,8 +28,8 @@ const run = (folder: string, feed: string, ...args: readonly (LocalModelOption |
     );
   });
 
-/** Publishes two versions with one model, whose first download breaks off in the middle. */
-async function vendor() {
+/** Publishes two versions with one model, whose first download breaks off as soon as something of it lies in `folder`. */
+async function vendor(folder: string) {
   const model = 'weights '.repeat(50_000);
   const ranges: (string | undefined)[] = [];
   const server = createServer((request, response) => {
@@ -44,7 +45,12 @@ async function vendor() {
     if (range) response.writeHead(206, { 'content-range': `bytes ${from}-${model.length - 1}/${model.length}` });
     else response.writeHead(200, { 'content-length': model.length });
     if (ranges.length > 1) return void response.end(model.slice(from));
-    response.write(model.slice(0, 100_000), () => setTimeout(() => response.destroy(), 100));
+    response.write(model.slice(0, 100_000));
+    const look = setInterval(() => {
+      if (!globSync(join(folder, '**', '*.part')).some((part) => statSync(part).size > 0)) return;
+      clearInterval(look);
+      response.destroy();
+    }, 20).unref();
   }).listen(0, '127.0.0.1');
   await new Promise((resolve) => server.once('listening', resolve));
   return {
@@ -55,8 +61,8 @@ async function vendor() {
 }
 
 test('a model is installed, resumed after a break, checked, taken back and removed', async () => {
-  using published = await vendor();
   const folder = home();
+  using published = await vendor(folder);
   const ask = async (...args: readonly string[]) => (await run(folder, published.feed, ...args)).at(-1) ?? {};
   assert.equal((await ask('--upgrade', '1.9')).version, '1.9');
   const upgraded = await ask('--upgrade');
@@ -80,6 +86,31 @@ test('a model is installed, resumed after a break, checked, taken back and remov
   assert.equal((await ask('--rollback')).version, '1.9');
   assert.equal((await ask('--uninstall')).ok, true);
   assert.equal(existsSync(String(models[0]?.path)), false);
+});
+
+test('a model that another process finishes first isn’t fetched again', async () => {
+  const folder = home();
+  const weights = 'weights';
+  const part = () => globSync(join(folder, '**', '*.part'))[0] ?? '';
+  let asked = 0;
+  const server = createServer((_request, response) => {
+    asked += 1;
+    response.write(weights.slice(0, 3));
+    const look = setInterval(() => {
+      if (!part() || statSync(part()).size === 0) return;
+      clearInterval(look);
+      response.end(weights.slice(3));
+    }, 20).unref();
+  }).listen(0, '127.0.0.1');
+  await new Promise((resolve) => server.once('listening', resolve));
+  const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;
+  const model = { id: 'm', name: 'M', address, size: weights.length, sha256: sha256Hex(weights), context_size: 1 };
+  const otherFinishes = ({ done }: { readonly done: number }) => {
+    if (done === model.size) renameSync(part(), part().replace(/\.part$/, ''));
+  };
+  assert.equal(await downloadModel(folder, model, otherFinishes), true);
+  server.close().closeAllConnections();
+  assert.equal(asked, 1);
 });
 
 test('only the recorded server is stopped, not who has its number now', async () => {

@@ -5,8 +5,7 @@ import { mkdirSync, readdirSync, renameSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { sha256OfFile } from '../../src/base/digest.ts';
 import { messageOf } from '../../src/base/errors/messageOf.ts';
-import { downloadResumable } from '../../src/base/files/download.ts';
-import { assertRoomFor } from '../../src/base/files/freeSpace.ts';
+import { downloadWhole } from '../../src/base/files/download.ts';
 import { withRetry } from '../../src/base/retry.ts';
 import { i18nKey } from '../../src/base/texts/translate.ts';
 import { LOCAL_MODEL_FOLDER, type LocalModelList, type LocalModelProgress } from '../contract.ts';
@@ -38,7 +37,8 @@ export async function downloadModel(
 ): Promise<boolean> {
   const folder = folderIn(home);
   const path = join(folder, fileName(model));
-  if (sizeOf(path) === model.size) return false;
+  const isThere = () => sizeOf(path) === model.size;
+  if (isThere()) return false;
   mkdirSync(folder, { recursive: true });
   const partial = `${path}.part`;
   let toldAt = Number.NEGATIVE_INFINITY;
@@ -47,21 +47,16 @@ export async function downloadModel(
     toldAt = performance.now();
     onProgress({ id: model.id, done, total: model.size });
   };
-  try {
-    if (sizeOf(partial) !== model.size) {
-      await assertRoomFor(model.size - (sizeOf(partial) ?? 0), folder);
-      const attempt = () => downloadResumable(model.address, partial, model.size, { onProgress: tell });
-      await withRetry(attempt, { delaysMs: RETRY_DELAYS_MS, shouldRetry: mayPass });
-    }
-  } catch (error) {
+  // Another process may have finished the same file meanwhile.
+  const isWhole = async () => isThere() || (await sha256OfFile(partial)) === model.sha256;
+  const promised = { size: model.size, isWhole };
+  const attempt = () => downloadWhole(model.address, partial, promised, { onProgress: tell });
+  const isSound = await withRetry(attempt, { delaysMs: RETRY_DELAYS_MS, shouldRetry: mayPass }).catch((error) => {
     if (isDiskFull(error)) throw new Problem(i18nKey('磁盘空间不够，请清理后再下载'));
     throw new Problem(i18nKey('模型没有下载完，请检查网络后重试：会从断开的地方继续'));
-  }
-  if ((await sha256OfFile(partial)) !== model.sha256) {
-    rmSync(partial, { force: true });
-    throw new Problem(i18nKey('下载的模型与发布的不一致，已经删除，请重新下载'));
-  }
-  renameSync(partial, path);
+  });
+  if (!isSound) throw new Problem(i18nKey('下载的模型与发布的不一致，已经删除，请重新下载'));
+  if (!isThere()) renameSync(partial, path);
   return true;
 }
 

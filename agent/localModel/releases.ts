@@ -3,6 +3,7 @@
 
 import { join } from 'node:path';
 import { json } from 'node:stream/consumers';
+import { isSha256 } from '../../src/base/digest.ts';
 import { getUpdateResponse } from '../../src/base/files/download.ts';
 import { StateFile } from '../../src/base/files/stateFile.ts';
 import { list, number, record, text } from '../../src/base/loose.ts';
@@ -109,8 +110,6 @@ function parseRelease(stored: unknown, base?: string): Release | undefined {
         context_size: number(model.context_size),
       }),
     )
-    .filter(
-      ({ address, id, sha256, size }) => address && plainName.test(id) && size > 0 && /^[\da-f]{64}$/.test(sha256),
-    );
+    .filter(({ address, id, sha256, size }) => address && plainName.test(id) && size > 0 && isSha256(sha256));
   return { version: text(version), models: parsed };
 }

@@ -6,7 +6,7 @@ import { timingSafeEqual } from 'node:crypto';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import { parseArgs } from 'node:util';
 import { sha256Hex } from '../../src/base/digest.ts';
-import { hangUpOf, sendJson } from '../../src/base/loopbackServer.ts';
+import { hangUpOf, oneRequestEach, sendJson } from '../../src/base/loopbackServer.ts';
 import { type Loose, record, text } from '../../src/base/loose.ts';
 import { planPackage } from '../connectors/packagePlan.ts';
 import { CAPABILITIES, ENVIRONMENT, SERVICE_PATHS } from '../contract.ts';
@@ -201,7 +201,7 @@ export async function serve(args: readonly string[], home: string, version: stri
   const helpers = new HelperProcesses(home);
   endWithApplication(() => void Promise.all([workers.stop(), helpers.stop()]).finally(() => process.exit()));
 
-  createServer(async (request, response) => {
+  createServer(oneRequestEach, async (request, response) => {
     try {
       const given = Buffer.from(sha256Hex(request.headers.authorization ?? ''));
       if (!timingSafeEqual(given, expected)) throw new Refusal(401, 'unauthorized', 'The token is missing or wrong');

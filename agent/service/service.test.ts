@@ -5,8 +5,8 @@ import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:net';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
-import { setTimeout as wait } from 'node:timers/promises';
 import { list, record, text } from '../../src/base/loose.ts';
+import { until } from '../../tests/until.ts';
 import { layOutAgent } from '../layout.ts';
 import { AgentProcess, emptyFolder } from '../testing/agentProcess.ts';
 import { type ModelServer, piece, startModelServer, streamed } from '../testing/modelServer.ts';
@@ -61,11 +61,7 @@ before(async () => {
     ['--port', String(port), '--host', '127.0.0.1'],
     { env: { ...process.env, QUORVANE_HOME: home, QUORVANE_API_TOKEN: 'service-token' }, stdio: 'inherit' },
   );
-  for (let tries = 0; tries < 200; tries++) {
-    if (await ask('GET', '/v1/health').catch(() => undefined)) return;
-    await wait(50);
-  }
-  throw new Error('The service did not start');
+  await until(() => ask('GET', '/v1/health'));
 });
 
 after(async () => {

@@ -11,7 +11,8 @@ import { linesOf } from '../chat/lines.ts';
 
 /** The code as people run it. */
 const program = await joinCode('agent');
-const LONGEST_WAIT_MS = 20_000;
+/** Only what never comes takes so long. */
+const LONGEST_WAIT_MS = 300_000;
 
 export interface AgentOptions {
   readonly home?: string;
@@ -35,6 +36,8 @@ export class AgentProcess implements AsyncDisposable {
   errors = '';
   #next = 0;
   #wake = () => {};
+  /** All that it has said was read. */
+  #isOver = false;
 
   constructor(options: AgentOptions = {}) {
     const { home, folder, sessionId = 's1', address = '', args = [], environment = {}, allowsAll = false } = options;
@@ -50,7 +53,6 @@ export class AgentProcess implements AsyncDisposable {
       this.errors += text;
     });
     this.#listen(this.child.stdout, allowsAll);
-    this.child.on('close', () => this.#wake());
   }
 
   async #listen(output: Readable, allowsAll: boolean): Promise<void> {
@@ -62,6 +64,8 @@ export class AgentProcess implements AsyncDisposable {
         this.send({ type: 'control_response', request_id: frame.request_id, behavior: 'allow' });
       }
     }
+    this.#isOver = true;
+    this.#wake();
   }
 
   send(frame: Loose): void {
@@ -76,7 +80,7 @@ export class AgentProcess implements AsyncDisposable {
       if (frame) this.#next += 1;
       if (frame?.type === type) return frame;
       if (frame) continue;
-      if (deadline.aborted || this.child.exitCode !== null || this.child.signalCode !== null) {
+      if (deadline.aborted || this.#isOver) {
         const seen = this.frames.map((shown) => JSON.stringify(shown)).join('\n');
         throw new Error(`No "${type}" came. Frames:\n${seen}\n${this.errors}`);
       }

@@ -4,6 +4,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { text } from 'node:stream/consumers';
 import { createMcpHandler } from '@modelcontextprotocol/server';
+import { oneRequestEach } from '../../src/base/loopbackServer.ts';
 import { ticketServer } from './connectorProgram.ts';
 
 export interface ConnectorService extends AsyncDisposable {
@@ -28,7 +29,7 @@ export async function startConnectorService({
   let token = '';
   let hasForgotten = false;
   const tickets = createMcpHandler(() => ticketServer());
-  const server = createServer(async (request, response) => {
+  const server = createServer(oneRequestEach, async (request, response) => {
     const own = `http://${request.headers.host}`;
     const url = new URL(request.url ?? '', own);
     const answer = (status: number, body: unknown, headers = {}) =>

@@ -4,6 +4,7 @@
 import { createServer, type IncomingHttpHeaders, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { json } from 'node:stream/consumers';
+import { oneRequestEach } from '../../src/base/loopbackServer.ts';
 import { type Loose, record } from '../../src/base/loose.ts';
 
 export type Answer =
@@ -46,7 +47,7 @@ export async function startModelServer(answers: readonly Answering[]): Promise<M
   const requests: Loose[] = [];
   const headers: IncomingHttpHeaders[] = [];
   let spokeAt = 0;
-  const server = createServer(async (request, response) => {
+  const server = createServer(oneRequestEach, async (request, response) => {
     // It has no list of its models.
     if (request.method === 'GET') return void response.writeHead(404).end();
     requests.push(record(await json(request)));

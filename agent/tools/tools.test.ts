@@ -331,7 +331,7 @@ test('a command gives its output, its failure or its time limit', async () => {
   await assert.rejects(use(terminalTool, folder, { command: 'ls', cwd: 'lost' }), /folder .*lost doesn't exist/);
   await assert.rejects(use(terminalTool, folder, { command: 'sleep 60', timeout: 0.1 }), /Stopped after 0.1 seconds/);
   // A process that stays behind holds the output open.
-  assert.match(await use(terminalTool, folder, { command: 'sleep 2 & echo on' }), /^on\n\n\[Goes on .*: sleep 2\]$/);
+  assert.match(await use(terminalTool, folder, { command: 'sleep 30 & echo on' }), /^on\n\n\[Goes on .*: sleep 30\]$/);
 });
 
 test('a stop ends all of a command at once, also where processes are listed late or never', { skip }, async () => {
@@ -358,14 +358,14 @@ test('a stop ends all of a command at once, also where processes are listed late
 test('a server that a command leaves in the background is on the list of those that go on', { skip }, async () => {
   const folder = emptyFolder();
   writeFileSync(join(folder, 'processes.json'), '[{"pid":99999999}]');
-  const command = 'sh -c "sleep 3; true" > log 2>&1 & sleep 4 > log & true';
+  const command = 'sh -c "sleep 30; true" > log 2>&1 & sleep 40 > log & true';
   const output = await use(terminalTool, folder, { command });
   const listed: Loose[] = JSON.parse(readFileSync(join(folder, 'processes.json'), 'utf8'));
   assert.deepEqual(
     listed.map((entry) => [entry.command, entry.conversation_session_id, entry.cwd]),
     [
-      ['sh -c sleep 3; true', 's1', folder],
-      ['sleep 4', 's1', folder],
+      ['sh -c sleep 30; true', 's1', folder],
+      ['sleep 40', 's1', folder],
     ],
   );
   for (const { pid } of listed) {

@@ -24,10 +24,21 @@ test('a service that never says a word is asked once more, then given up', async
   ).catch((error) => {
     failure = error;
   });
-  while (!failure) {
-    await new Promise(setImmediate);
-    context.mock.timers.tick(1000);
-  }
+  // The clock stands still while a request is on its way, however long that takes.
+  const hasAsked = async (times: number) => {
+    while (model.requests.length < times) await new Promise(setImmediate);
+  };
+  const passTimeUntil = async (holds: () => unknown) => {
+    while (!holds()) {
+      context.mock.timers.tick(1000);
+      await new Promise(setImmediate);
+    }
+  };
+  await hasAsked(1);
+  await passTimeUntil(() => frames.length > 0);
+  context.mock.timers.tick(1000);
+  await hasAsked(2);
+  await passTimeUntil(() => failure);
   assert.ok(failure instanceof ModelError && failure.failure.kind === 'server_overloaded');
   assert.deepEqual(
     frames.map(({ type }) => type),

@@ -5,6 +5,7 @@ import { messageOf } from '../../src/base/errors/messageOf.ts';
 import type { Loose } from '../../src/base/loose.ts';
 import { untilAborted } from '../../src/base/untilAborted.ts';
 import {
+  CODES,
   deniedResult,
   ENVIRONMENT,
   INTERRUPTED_TOOL_RESULT_TEXT,
@@ -18,6 +19,7 @@ import { readInput } from '../tools/input.ts';
 import { confinementOf } from '../tools/sandbox.ts';
 import type { AnyTool, ToolContext } from '../tools/tool.ts';
 import { askDesktop, consequenceOf } from './approval.ts';
+import { failureCode } from './damage.ts';
 import { PROCESS_ENDS } from './desk.ts';
 import { LiveOutput } from './liveOutput.ts';
 import type { RunningTurn } from './runningTurn.ts';
@@ -82,9 +84,9 @@ async function run(tool: AnyTool, input: Loose, callId: string, turn: RunningTur
     const { allowed, reason = '' } = await askDesktop(tool, call.input, context, turn);
     if (!allowed) return failure(`${deniedResult('the user')} ${reason}`.trim());
     desk.emit({ type: 'stateChange', turn_id: id, state: 'calling_tool' });
-    return await hooksAfter(tool, call, await resultOf(tool, call, context), turn);
+    return await hooksAfter(tool, call, await resultOf(tool, call, context, turn), turn);
   } catch (error) {
-    if (!desk.signal.aborted) return failure(messageOf(error));
+    if (!desk.signal.aborted) return failureOf(error, turn);
     return failure(desk.signal.reason === PROCESS_ENDS ? UNKNOWN_TOOL_RESULT_TEXT : INTERRUPTED_TOOL_RESULT_TEXT);
   } finally {
     live.flush();
@@ -92,12 +94,26 @@ async function run(tool: AnyTool, input: Loose, callId: string, turn: RunningTur
 }
 
 /** Hooks hear of a failure, too. */
-async function resultOf(tool: AnyTool, { input, output }: HookedCall, context: ToolContext): Promise<CallResult> {
+async function resultOf(
+  tool: AnyTool,
+  { input, output }: HookedCall,
+  context: ToolContext,
+  turn: RunningTurn,
+): Promise<CallResult> {
   const { signal } = context;
   try {
     return { output: output ?? (await untilAborted(tool.run(input, context), signal)), isError: false };
   } catch (error) {
     if (signal.aborted) throw error;
-    return failure(messageOf(error));
+    return failureOf(error, turn);
   }
+}
+
+/** The model may find another way while the application repairs the tool. */
+function failureOf(error: unknown, { id, desk }: RunningTurn): CallResult {
+  if (failureCode(error) !== CODES.filesDamaged) return failure(messageOf(error));
+  desk.emit({ type: 'warning', turn_id: id, code: CODES.filesDamaged, message: messageOf(error) });
+  return failure(
+    'Files that this tool needs are missing or damaged. The application repairs them now; try again in a few minutes.',
+  );
 }

@@ -7,6 +7,7 @@ import { type AgentFrame, CODES, type CompleteFrame, MAX_TURN_ID, type TurnFrame
 import { readAgentHome } from '../home/agentHome.ts';
 import { forgetCutOff } from '../memory/forget.ts';
 import { ModelError } from '../model/failure.ts';
+import { failureCode } from './damage.ts';
 import type { Desk } from './desk.ts';
 import { outputLimits } from './outputLimits.ts';
 import { Repetition } from './repetition.ts';
@@ -84,7 +85,7 @@ async function lastFrame(turn: RunningTurn, kind: TurnKind): Promise<AgentFrame>
       return complete({ completed: false, ...(speaker?.said && { partial: true }), failure });
     }
     console.error(home.mask(error instanceof Error ? `${error.stack}` : `${error}`));
-    return failed('internal_error', `${error}`);
+    return failed(failureCode(error), `${error}`);
   }
 }
 

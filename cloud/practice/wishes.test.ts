@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { workedTime } from '../../src/base/testing/workedTime.ts';
 import { OWN_WORDS, wishesIn } from './wishes.ts';
 
 const write = (path: string, content: string) => ['write_file', { path, content: `${content}\n` }] as const;
@@ -66,7 +67,7 @@ for (const [question, ...wishes] of [
 }
 
 test('a long text, with or without pauses, holds nobody up', () => {
-  const start = performance.now();
+  const start = workedTime();
   for (const text of ['长'.repeat(60_000), '读长，'.repeat(20_000)]) assert.deepEqual(wishesIn(`读${text}`), []);
-  assert.ok(performance.now() - start < 15_000);
+  assert.ok(workedTime() - start < 15_000);
 });

@@ -71,7 +71,7 @@ test('files go with the message, and come back with it when it could not be sent
 });
 
 test('what was said into a turn can be taken back until it is read', async () => {
-  await open('locale=en-US&speed=20');
+  await open('locale=en-US&speed=2');
   await say('long story');
   await shows('Revenue', '.live');
   await say('and shorter');
@@ -97,6 +97,14 @@ test('whoever listens hears that a reply is under way, and then the reply', asyn
   await shows('General assistant is replying', '.chat > [role=status]');
   await isWritten();
   await shows('Revenue in the third quarter was 12.84 million', '.chat > [role=status]');
+});
+
+test('in a group "@" offers the members and the project manager', async () => {
+  await open('locale=en-US&group');
+  await page.waitForSelector('.group-members');
+  await page.locator('[name=message]').fill('@');
+  await shows('VelmaroPM', '.mention-list');
+  assert.equal((await texts('.mention-list li')).length, 3);
 });
 
 test('none of this has raised an error in the page', () => assert.deepEqual(failures, []));

@@ -1,11 +1,12 @@
 // The conversation that stands open: its lines as far as they have been read, the reply that is being written, and what
 // the user is about to say. What was typed is never lost: whatever could not be sent comes back into the box.
 
-import { computed, type InjectionKey, inject, provide, type ShallowRef, shallowReactive, shallowRef } from 'vue';
+import { computed, type InjectionKey, inject, provide, type ShallowRef, shallowReactive, shallowRef, watch } from 'vue';
 import { t } from '../../src/base/texts/translate.ts';
 import type { OpenForm } from '../../src/bridge/requests/conversations.ts';
 import type { Attachment } from '../../src/bridge/vocabulary/attachments.ts';
 import { quorvane, type RuntimeEvent, type Utterance } from '../bridge.ts';
+import { language } from '../language.ts';
 import { sentenceOf, succeeds, tell } from '../notices.ts';
 import { ChatFiles, offerFiles } from './chatFiles.ts';
 import { delayOf } from './delays.ts';
@@ -132,6 +133,7 @@ export class OpenChat {
         if (updated.id === id && !('deleted' in updated)) void succeeds(this.read());
       }),
       conversationRuntime.onRuntimeEvent(here((event) => void this.#follow(event))),
+      watch(language, () => void succeeds(this.#readNotesAnew())),
     ];
   }
 
@@ -311,6 +313,15 @@ export class OpenChat {
     }
   }
 
+  /** What the system has noted comes in the language of the moment. */
+  async #readNotesAnew(): Promise<void> {
+    const before = this.utterances.value;
+    if (!before.some(isNote)) return;
+    const { utterances } = await quorvane.conversation.open(this.id, { limit: before.length });
+    const notes = new Map(utterances.filter(isNote).map((note) => [note.id, note]));
+    this.utterances.value = this.utterances.value.map((line) => notes.get(line.id) ?? line);
+  }
+
   async #readNewest(): Promise<void> {
     const { utterances: newest, hasMore, busy, waiting, forms } = await quorvane.conversation.open(this.id);
     const before = this.utterances.value;
@@ -345,6 +356,8 @@ export class OpenChat {
     this.#isAnswered.value = true;
   }
 }
+
+const isNote = ({ meta }: Utterance) => meta?.i18nLines !== undefined;
 
 /** A step that the rules allowed tells as much where it stands. */
 const showsItself = ({ meta }: Utterance) =>

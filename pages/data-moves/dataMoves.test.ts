@@ -24,8 +24,11 @@ test('people see what other assistants hold, what came of it, and what did not',
   await shows('256', '.other-assistants');
   await page.locator('[name=assistant][value=hermes]').click();
   await page.locator('[name=scope][value=connectors]').click();
+  // It is gone again soon: whoever looks after the click may come too late.
+  const isCounted = () => /Chats \(\d+\/128\)/.test(document.querySelector('.other-assistants')?.textContent ?? '');
+  const counted = page.waitForFunction(isCounted, { polling: 'mutation' });
   await page.locator('[name=bring-over]').click();
-  await shows('Chats (2/128)', '.other-assistants');
+  await counted;
   await shows('100 new, 1 skipped', '.other-assistants .outcome');
   await shows('fast-money', '.other-assistants details');
   const outcomes = await texts('.other-assistants .outcome > ul b');

@@ -17,6 +17,15 @@ export const isGroup = ({ kind, members }: Conversation): boolean => kind === 't
 export const membersOf = ({ members }: Conversation): readonly Employee[] =>
   members.flatMap((id) => employees.value.find((employee) => employee.id === id) ?? []);
 
+/** What the project manager is called; empty until a group stands open. */
+export const managerName = shallowRef('');
+
+/** The project manager, too, listens to its name. */
+export const calledIn = (group: Conversation): readonly Employee[] => [
+  ...membersOf(group).filter(({ id }) => id !== PROJECT_MANAGER),
+  ...(managerName.value ? [{ id: PROJECT_MANAGER, name: managerName.value }] : []),
+];
+
 export const namesOf = (members: readonly Employee[]): string => members.map(({ name }) => name).join(t('、'));
 
 /** The first question names the chat. Gives its id. */
@@ -26,9 +35,6 @@ export async function askTogether(members: readonly string[], content: string, p
   if (content) await quorvane.conversation.sendMessage({ id, content, requestId: crypto.randomUUID() });
   return id;
 }
-
-/** What the project manager is called; empty until somebody wants to know. */
-export const managerName = shallowRef('');
 
 export const readManagerName = (): Promise<boolean> => keep(quorvane.pm.getName());
 export const renameManager = (displayName: string): Promise<boolean> => keep(quorvane.pm.setName(displayName));

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { workedTime } from '../../src/base/testing/workedTime.ts';
 import { GrowingMarkdown } from './markdown.ts';
 
 const html = (source: string) => new GrowingMarkdown().blocksOf(source).join('');
@@ -70,9 +71,9 @@ for (const [source, shown] of [
 }
 
 test('a list of thousands of addresses is one paragraph that keeps nobody waiting', () => {
-  const start = performance.now();
+  const start = workedTime();
   html('ann@example.com, '.repeat(8000));
-  assert.ok(performance.now() - start < 5000);
+  assert.ok(workedTime() - start < 5000);
 });
 
 test('a very long paragraph has one direction, that of its first letter', () => {

@@ -386,6 +386,7 @@ const bridge = {
   getPathForFile: async ({ name }: File) => (name === 'image.png' ? '' : `/home/ann/Downloads/${name}`),
   saveInputAttachment: async ({ name }: { name: string }) => ({ filePath: `/home/ann/.data/${name}` }),
   ...scriptedExperts(),
+  onExpertsChanged: hear('experts'),
   conversation: {
     list: async () => [...chats.values()].map(({ conversation }) => conversation),
     create: async ({ members }: { members: string[] }) => {

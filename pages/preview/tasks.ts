@@ -1,13 +1,14 @@
 // What the account of the preview has handed to its employees.
 
 import type { TaskDecision, TaskSummary, TelemetryDiagnostics } from '../../src/bridge/requests/telemetry.ts';
+import type { Surroundings } from './windowServices.ts';
 
-export function scriptedTasks() {
+export function scriptedTasks({ conversations }: Pick<Surroundings, 'conversations'>) {
   const statuses = ['accepted', 'success', 'failed', 'success', 'cancelled', 'timeout'] as const;
   let tasks = statuses.map(
     (status, index): TaskSummary => ({
       rootTaskId: `task-${index}`,
-      scope: `chat-${index + 1}`,
+      scope: '',
       runId: null,
       acceptedAt: new Date(Date.now() - index * 3_600_000).toISOString(),
       status,
@@ -20,7 +21,9 @@ export function scriptedTasks() {
     counters: {},
   };
   return {
-    tasks: async () => tasks,
+    // Two of each chat.
+    tasks: async () =>
+      tasks.map((task, index) => ({ ...task, scope: conversations()[Math.floor(index / 2)]?.id ?? 'gone' })),
     accept: async (rootTaskId: string, acceptance: TaskDecision) => {
       tasks = tasks.map((task) => (task.rootTaskId === rootTaskId ? { ...task, acceptance } : task));
       return tasks.find((task) => task.rootTaskId === rootTaskId);

@@ -107,7 +107,7 @@ export function windowServices({ hear, push, conversations, running, approvals }
     },
     promptStudio: scriptedPrompts({ hear, push }),
     notifications: { onNavigate: hear('navigate'), pending: async () => [], onPendingChanged: hear('pending') },
-    telemetry: scriptedTasks(),
+    telemetry: scriptedTasks({ conversations }),
     appPermissions: machine.appPermissions,
     appUpdate: scriptedUpdates({ hear, push }),
     cerebellum: scriptedLocalModel({ hear, push }),

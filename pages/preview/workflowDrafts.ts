@@ -40,6 +40,9 @@ export function scriptedDrafts({ push, hear, wait, add }: DraftNeeds) {
   const stopped = new Set<string>();
   const tell = (progress: GenerationProgress) => push('workflowProgress', progress);
 
+  /** Open it with ?unhurried, and a goal of one line is written until somebody stops that. */
+  const isUnhurried = new URLSearchParams(location.search).has('unhurried');
+
   async function write(generationId: string, name: string, task = 0) {
     for (let count = 2; count <= nodes.length; count++) {
       await wait(400);
@@ -68,6 +71,7 @@ export function scriptedDrafts({ push, hear, wait, add }: DraftNeeds) {
       const { generationId, goal } = asked;
       tell({ generationId, chars: 0, requirements: { stage: 'extract', done: 0, total: 3 } });
       await wait(800);
+      while (isUnhurried && !goal.includes('\n') && !stopped.has(generationId)) await wait(100);
       const names = ['Prices of competitors', 'Report for the sales team'];
       for (const [task, name] of names.entries()) await write(generationId, name, task);
       const requirementsSummary = { itemCount: 32, uncovered: 2, omittedSections: 0 };

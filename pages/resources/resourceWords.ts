@@ -3,7 +3,7 @@
 import { shallowRef } from 'vue';
 import { i18nKey, t } from '../../src/base/texts/translate.ts';
 import type { ResourceEntry } from '../../src/bridge/requests/resources.ts';
-import { type ResourceKind, RUNTIME_NOT_READY } from '../../src/bridge/vocabulary/resources.ts';
+import { RESOURCE_KINDS, type ResourceKind, RUNTIME_NOT_READY } from '../../src/bridge/vocabulary/resources.ts';
 import { quorvane } from '../bridge.ts';
 import { toolTitle } from '../chat/toolWords.ts';
 import { visibleText } from '../parts/visibleText.ts';
@@ -31,6 +31,7 @@ export async function readNames(): Promise<void> {
 
 export function nameOf({ id, kind, name }: ResourceEntry): string {
   if (kind === 'tool') return toolTitle(id);
+  if (id === kind) return t(RESOURCE_KINDS[kind]);
   const toolset = kind === 'toolset' ? TOOLSETS[id] : undefined;
   return toolset ? t(toolset) : visibleText(knownNames.value[`${kind} ${name}`] ?? name);
 }

@@ -5,6 +5,7 @@ import type { TaskRunEvent } from '../../src/bridge/requests/taskRuns.ts';
 import type { RunSummary } from '../../src/bridge/requests/tasks.ts';
 import { quorvane } from '../bridge.ts';
 import { oncePerFrame } from '../chat/perFrame.ts';
+import { language } from '../language.ts';
 import { succeeds } from '../notices.ts';
 import { NOTHING_YET, openCards, type RunView, withEvent, withWholeStep } from './runView.ts';
 
@@ -64,6 +65,12 @@ export function followRun(run: () => RunSummary | undefined, onNews: (event: Tas
     },
     { immediate: true },
   );
+
+  // What was noted and judged comes in the language of the moment.
+  watch(language, () => {
+    const runId = run()?.runId;
+    if (runId) void succeeds(read(runId));
+  });
 
   async function readWholeStep(nodeId: string) {
     const runId = run()?.runId ?? '';

@@ -14,6 +14,8 @@ const working: RunState = { name: i18nKey('执行中'), kind: 'works' };
 const done: RunState = { name: i18nKey('已完成'), kind: 'done' };
 const failed: RunState = { name: i18nKey('出错'), kind: 'failed' };
 const stopped: RunState = { name: i18nKey('已停止'), kind: 'quiet' };
+const interrupted: RunState = { name: i18nKey('已中断'), kind: 'waits' };
+const goesOn: RunState = { name: i18nKey('会自动继续'), kind: 'works' };
 const waiting: RunState = { name: i18nKey('等你确认'), kind: 'waits' };
 const notBegun: RunState = { name: i18nKey('未开始'), kind: 'quiet' };
 
@@ -21,7 +23,8 @@ export function runState(run: RunSummary | undefined): RunState {
   if (!run) return notBegun;
   if (run.status === 'success') return done;
   if (run.status === 'failed') return failed;
-  if (run.status === 'cancelled') return run.interrupted ? { name: i18nKey('已中断'), kind: 'waits' } : stopped;
+  if (run.status === 'cancelled' && run.interrupted) return run.autoResumePending ? goesOn : interrupted;
+  if (run.status === 'cancelled') return stopped;
   const waits = run.pendingHumanConfirm || run.pendingHumanConfirms?.length;
   return waits ? waiting : working;
 }

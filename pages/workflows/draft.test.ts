@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import { open, page, shows, texts } from '../../tests/previewPage.ts';
 
 test('a goal that was stopped stands in the form again, and tasks that are planned anew replace the last ones', async () => {
-  await open('locale=en-US#/dynamic-workflows?new=goal');
+  await open('unhurried&locale=en-US#/dynamic-workflows?new=goal');
   await page.locator('[name=goal]').fill('A weekly report');
   await page.locator('[name=write-steps]').click();
   await page.locator('[name=addition]').fill('One page');

@@ -18,7 +18,7 @@ import type { MainWindow } from './mainWindow/mainWindow.ts';
 const RELOAD_AFTER_MS = 500;
 const RELAUNCH_AFTER_MS = 300;
 /** A page that hangs holds up nothing. */
-const RELOAD_PATIENCE_MS = 2000;
+const RELOAD_PATIENCE_MS = 10_000;
 
 export interface AccountSwitchNeeds {
   readonly desktop: Pick<Desktop, 'host'> & { readonly log: Log };

@@ -9,8 +9,8 @@ import type { Host } from '../host/index.ts';
 
 /** So long the cleanups may take to end child processes in their own way. */
 const GRACE_MS = 3000;
-/** A window that hangs must not keep the application alive. */
-const PATIENCE_MS = 5000;
+/** By then all that may hang has been given up, and whoever starts the application again has been told to. */
+const PATIENCE_MS = 30_000;
 
 export function quitInOrder(host: Host, log: Pick<Logger, 'flushSync'>): void {
   const quit = () => void host.quit();

@@ -1,6 +1,7 @@
 // The start-up chain: what starts, in which order. A step that the application can do without takes care of its own
 // failures; any other error ends the chain, and people still get their window.
 
+import { homedir } from 'node:os';
 import { installDialogParentGuard } from '../base/dialogs/dialogParent.ts';
 import { openAuditTrail } from '../base/log/auditTrail.ts';
 import { record } from '../base/loose.ts';
@@ -26,7 +27,7 @@ import { BackgroundWork } from './mainWindow/backgroundWork.ts';
 import { MainWindow } from './mainWindow/mainWindow.ts';
 import { openOfflineEdition } from './offlineEdition.ts';
 import { tellOfPolicyProblem } from './policyProblem.ts';
-import { initRuntimes } from './runtimes/initRuntimes.ts';
+import { initRuntimes, type RuntimeContext } from './runtimes/initRuntimes.ts';
 import { bootRuntime } from './runtimes/runtimeBoot.ts';
 import { openUpdates } from './runtimes/updates.ts';
 import { watchStart } from './startTrouble.ts';
@@ -47,6 +48,8 @@ export async function start(desktop: Desktop): Promise<void> {
     if (await backgroundWork.mayQuit()) await host.quit();
   };
   const watch = watchStart(desktop, mainWindow);
+  // It may show for minutes what the application still lacks. Without a window the splash says that it is coming.
+  const raiseEarly = host.on('started-again', () => mainWindow.current()?.show());
   const done = bootSteps(log);
   installDialogParentGuard(host, mainWindow.current);
   host.on('closed-all', (crashed) => (crashed ? mainWindow.comeBack().catch(watch.failed) : host.quit()));
@@ -82,7 +85,11 @@ export async function start(desktop: Desktop): Promise<void> {
     registerAppMenu(handlers, quitByHand, log);
     const agentLanguage = new AgentLanguage({ preferredLanguages: () => host.system.languages(), log });
     openUiLanguage(handlers, { ...account, ...settings, syncAgentLocale: agentLanguage.sync });
-    registerDataMoves(handlers, { ...account, sealedFields, appVersion: codeVersion(installation) });
+    let runtimes: RuntimeContext | undefined;
+    registerDataMoves(handlers, {
+      ...{ ...account, sealedFields, appVersion: codeVersion(installation) },
+      places: () => ({ data: scope.deviceRoot(), work: runtimes?.conversations.defaultFolder(), home: homedir() }),
+    });
     const company = { policyKey, offline, residency };
     const needs = {
       agentLanguage,
@@ -98,9 +105,9 @@ export async function start(desktop: Desktop): Promise<void> {
       handlers,
     };
     const updates = openUpdates(needs);
-    const runtimeInstaller = await bootRuntime(needs);
-    const { accountModels } = await initRuntimes({ ...needs, runtimeInstaller });
-    shutUntilKeysArrive(registerAuthHandlers(handlers, { ...account, models: accountModels }));
+    const runtimeInstaller = await bootRuntime({ ...needs, startWaits: updates?.startWaits });
+    runtimes = await initRuntimes({ ...needs, runtimeInstaller });
+    shutUntilKeysArrive(registerAuthHandlers(handlers, { ...account, models: runtimes.accountModels }));
     done('运行时');
 
     await mainWindow.showPage();
@@ -118,7 +125,7 @@ export async function start(desktop: Desktop): Promise<void> {
   } catch (error) {
     await watch.failed(error);
   }
-  // Until here the splash shows that the application is coming.
+  raiseEarly();
   host.on('started-again', () => mainWindow.show());
   openTestChannel(mainWindow.current);
   startEventLoopLagMonitor((lag) => log.warn('startup', '主线程停顿', lag));

@@ -55,7 +55,8 @@ export function watchStart(
       stack: error instanceof Error ? error.stack?.slice(0, MAX_STACK_LENGTH) : undefined,
     });
     try {
-      await mainWindow.show().finally(() => clearTimeout(patience));
+      // Not the page that said what was being installed.
+      await mainWindow.showPage().finally(() => clearTimeout(patience));
     } catch (second) {
       log.error('startup', '降级 createWindow 也失败', { error: messageOf(second) });
       closeSplashWindow();

@@ -42,6 +42,20 @@ test('answers only who comes by the name of this machine and with the token', as
   await assert.rejects(statusOf(port, { headers: { authorization } }));
 });
 
+test('each request has a connection of its own, which nobody closes just when it is used again', async () => {
+  const connections = new Set<unknown>();
+  const server = await startLoopbackServer({
+    isAuthorized: () => true,
+    answer: ({ socket }, response) => {
+      connections.add(socket);
+      sendJson(response, 200, {});
+    },
+  });
+  for (let count = 0; count < 2; count++) await (await fetch(`http://127.0.0.1:${server.port}`)).json();
+  assert.equal(connections.size, 2);
+  await server.stop();
+});
+
 test('tells when the caller has hung up', async () => {
   const heard = Promise.withResolvers<void>();
   const caller = new AbortController();

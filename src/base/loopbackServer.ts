@@ -28,7 +28,11 @@ export interface LoopbackServer {
 const OWN_NAME = /^(?:127\.0\.0\.1|localhost)(?::\d+)?$/i;
 const BEARER = /^Bearer ([\da-f]{64})$/;
 const HEADERS_TIMEOUT_MS = 10_000;
-const KEEP_ALIVE_MS = 1000;
+/**
+ * For `createServer`: so short that clients open a connection for each request. One that is kept may close just when a client
+ * that was busy uses it again, and that request would be lost.
+ */
+export const oneRequestEach = { keepAliveTimeout: 1000 } as const;
 const MAX_BODY_BYTES = 16 * 1024 * 1024;
 
 /** Fails when the port is taken. The server doesn't keep the process alive. */
@@ -36,7 +40,7 @@ export async function startLoopbackServer(options: LoopbackOptions): Promise<Loo
   const { answer, port = 0, isAuthorized = ({ headers }, token) => carriesToken(headers, token), onError } = options;
   const token = randomBytes(32).toString('hex');
   const server = createServer(
-    { headersTimeout: HEADERS_TIMEOUT_MS, requestTimeout: 0, keepAliveTimeout: KEEP_ALIVE_MS },
+    { ...oneRequestEach, headersTimeout: HEADERS_TIMEOUT_MS, requestTimeout: 0 },
     async (request, response) => {
       if (!isForThisMachine(request.headers) || !isAuthorized(request, token)) {
         sendJson(response, 401, { error: 'unauthorized' });

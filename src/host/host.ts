@@ -44,6 +44,7 @@ import { messageBox } from './window/messageBox.ts';
 import type { PageLook } from './window/pageLink.ts';
 import { openPageServer, type PageServer } from './window/pageServer.ts';
 import { HostWindow, type WindowNeeds } from './window/window.ts';
+import { within } from './within.ts';
 
 const SLEEP_CHECK_MS = 5000;
 /** A gap this much longer than the check's pace means that the computer slept. */
@@ -51,6 +52,8 @@ const SLEEP_GAP_MS = 10_000;
 /** What keeps every window from coming up. */
 const noWindows: readonly unknown[] = ['BROWSER_NOT_STARTED', 'PAGE_NOT_STARTED'] satisfies HostFailure[];
 const usualSize = { width: 1000, height: 700 };
+/** A window that hangs keeps the application neither from ending nor from starting again. */
+const WINDOWS_PATIENCE_MS = 10_000;
 
 export async function startHost(options: HostOptions): Promise<Host> {
   const fail = failWith(options.explain);
@@ -216,15 +219,19 @@ class DesktopHost implements Host {
     lock.stopListening();
     await events.emit('quit');
     this.#opener.stop();
-    await this.#creating;
     clearInterval(this.#sleepCheck);
-    const kept = keep?.alive && canKeepWindow ? await this.#letGo(keep) : undefined;
+    const kept = await within(WINDOWS_PATIENCE_MS, this.#keptOf(keep), undefined);
     await this.#opener.end();
     server.close();
     // Whoever started the application again meanwhile was told that it runs.
     const missed = lock.release();
     const startWith = relaunchWith ?? missed;
     if (startWith) (this.#options.relaunch ?? startAgain)(startWith, kept);
+  }
+
+  async #keptOf(window: Window | undefined): Promise<KeptWindow | undefined> {
+    await this.#creating;
+    return window?.alive && canKeepWindow ? this.#letGo(window) : undefined;
   }
 
   /** The next process finds this window alone, as it stands now. Nothing when it had to be given up. */

@@ -5,7 +5,7 @@ import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
-import { setTimeout as wait } from 'node:timers/promises';
+import { setImmediate as nextTurn, setTimeout as wait } from 'node:timers/promises';
 import { canKeepWindow } from './browser/handover.ts';
 import { type HostOptions, openHost } from './index.ts';
 
@@ -43,6 +43,21 @@ test('the browser ends with its last window and starts again for another one', a
   assert.equal(last.alive, false);
   assert.deepEqual(relaunched, [['--again']]);
   await assert.rejects(host.open({ html: '4' }), { code: 'WINDOW_CLOSED' });
+});
+
+test('a page that hangs keeps the application neither from ending nor from starting again', async (context) => {
+  const relaunched: (readonly string[])[] = [];
+  const host = await openHost({ ...options(newProfile()), relaunch: (args) => relaunched.push(args) });
+  const window = await host.open({ html: '' });
+  void window.run('for (;;);').catch(() => {});
+  context.mock.timers.enable({ apis: ['setTimeout'] });
+  const ended = host.quit(['--again'], window);
+  while (relaunched.length === 0) {
+    await nextTurn();
+    context.mock.timers.tick(100);
+  }
+  await ended;
+  assert.deepEqual(relaunched, [['--again']]);
 });
 
 test('a start that comes while the application quits is made up for', async () => {

@@ -36,6 +36,8 @@ export interface HotRun {
   readonly aliveAt: number;
   readonly cleanExit: boolean;
   readonly crashed: boolean;
+  /** Its start stands still on a page that people see, so it hasn't shown yet whether it works. */
+  readonly waits: boolean;
 }
 
 export interface HotState {
@@ -55,7 +57,10 @@ export interface ActiveRecord {
 
 /** Where the running code notes how it fares, so that a version that keeps crashing isn't started again. */
 export interface Health {
+  /** To be called again when a start goes on that has waited. */
   markLaunched(): void;
+  /** People see what the start waits for, and may close the application meanwhile. */
+  markWaiting(): void;
   confirm(): void;
   markAlive(): void;
   markCleanExit(): void;
@@ -97,7 +102,7 @@ const parseHealth = ({ confirmed, attempts, crashes, bad, needsRedownload }: Loo
   needsRedownload: needsRedownload === true,
 });
 
-function parseRun({ version, pid, startedAt, aliveAt, cleanExit, crashed }: Loose): HotRun | null {
+function parseRun({ version, pid, startedAt, aliveAt, cleanExit, crashed, waits }: Loose): HotRun | null {
   if (text(version) === '' || !Number.isInteger(pid)) return null;
   return {
     version: text(version),
@@ -106,6 +111,7 @@ function parseRun({ version, pid, startedAt, aliveAt, cleanExit, crashed }: Loos
     aliveAt: number(aliveAt),
     cleanExit: cleanExit === true,
     crashed: crashed === true,
+    waits: waits === true,
   };
 }
 
@@ -146,7 +152,7 @@ export function evaluateLastRun(
 ): { readonly state: HotState; readonly runningElsewhere: string | null } {
   const { run } = state;
   if (!run) return { state, runningElsewhere: null };
-  const { version, pid, startedAt, aliveAt, cleanExit, crashed } = run;
+  const { version, pid, startedAt, aliveAt, cleanExit, crashed, waits } = run;
   // A clock that was set back doesn't make it younger.
   const isRecent = Math.abs(now - aliveAt) < ALIVE_STALE_MS;
   // One that has said goodbye may still be ending while its successor starts.
@@ -154,10 +160,11 @@ export function evaluateLastRun(
     return { state, runningElsewhere: version };
   }
   const judged = { ...state, run: null };
-  if (cleanExit || aliveAt - startedAt >= CRASH_WINDOW_MS) {
+  if (cleanExit || (!waits && aliveAt - startedAt >= CRASH_WINDOW_MS)) {
     return { state: withHealth(judged, version, { crashes: 0 }), runningElsewhere: null };
   }
-  if (!crashed) return { state: judged, runningElsewhere: null };
+  // A power cut while it waits happens once; a version that always dies there gives way.
+  if (!crashed && !waits) return { state: judged, runningElsewhere: null };
   const crashes = healthOf(state, version).crashes + 1;
   const isBad = crashes >= CRASH_LIMIT || healthOf(state, version).bad;
   return { state: withHealth(judged, version, { crashes, bad: isBad }), runningElsewhere: null };
@@ -181,6 +188,8 @@ export function createHealth(root: string, version: string | undefined, now = Da
       return run && changed ? { ...state, run: { ...run, ...changed } } : undefined;
     });
   const bound = version ?? '';
+  const excused = (state: HotState) =>
+    withHealth(state, bound, { attempts: Math.max(healthOf(state, bound).attempts - 1, 0) });
   return {
     markLaunched: () =>
       note((state) => {
@@ -188,8 +197,15 @@ export function createHealth(root: string, version: string | undefined, now = Da
         // Of two that start at once, one says goodbye right away: the other one's notes stay.
         if (evaluateLastRun(state, at).runningElsewhere !== null) return undefined;
         const { attempts, confirmed } = healthOf(state, bound);
-        const run = { version: bound, pid: process.pid, startedAt: at, aliveAt: at, cleanExit: false, crashed: false };
+        const began = { version: bound, pid: process.pid, startedAt: at, aliveAt: at };
+        const run = { ...began, cleanExit: false, crashed: false, waits: false };
         return { ...withHealth(state, bound, { attempts: confirmed ? attempts : attempts + 1 }), run };
+      }),
+    markWaiting: () =>
+      note((state) => {
+        const { run } = state;
+        if (run?.pid !== process.pid || run.version !== bound || run.waits) return undefined;
+        return excused({ ...state, run: { ...run, waits: true } });
       }),
     confirm: () =>
       note((state) => {
@@ -203,8 +219,7 @@ export function createHealth(root: string, version: string | undefined, now = Da
         if (run?.pid !== process.pid || run.version !== bound || run.crashed || run.cleanExit) return undefined;
         const left = { ...state, run: { ...run, cleanExit: true } };
         // Whoever quits while the application still starts says nothing against this version; who has waited in vain does.
-        if (now() - run.startedAt >= START_PATIENCE_MS) return left;
-        return withHealth(left, bound, { attempts: Math.max(healthOf(state, bound).attempts - 1, 0) });
+        return now() - run.startedAt >= START_PATIENCE_MS ? left : excused(left);
       }),
     markCrashed: () => noteRun(({ crashed }) => (crashed ? undefined : { crashed: true })),
     reportFailure: (permanent) =>

@@ -98,6 +98,11 @@ export function pickHotCode(
       rejected.push({ version, reason: refusal.reason });
       continue;
     }
+    // Should it fail, nobody would know at the next start.
+    if (runningElsewhere === null && !healthOf(state, version).confirmed && !trySaving(root, state)) {
+      rejected.push({ version, reason: 'unnoted' });
+      continue;
+    }
     const read = readVersion(dir, version, shell, publicKey, isQuick);
     if ('reason' in read) {
       const { needsRedownload, ...why } = read;
@@ -110,19 +115,30 @@ export function pickHotCode(
     break;
   }
 
-  const picked = { active: null, ...found, rejected, runningElsewhere };
-  if (runningElsewhere !== null) return picked;
+  // Reading all these files takes a while: of two starts at once, the other may be ahead by now.
+  const runsNow = runningElsewhere ?? evaluateLastRun(readState(root)).runningElsewhere;
+  const picked = { active: null, ...found, rejected, runningElsewhere: runsNow };
+  if (runsNow !== null) return picked;
   try {
     if (hasOutdated) {
       const stillNewer = (version: string | null) =>
         version !== null && isStrictlyNewerVersion(version, shell.version) ? version : null;
       writeActive(root, { current: stillNewer(installed.current), previous: stillNewer(installed.previous) });
     }
-    saveState(root, state);
   } catch {
     // Then the next start judges the same once more.
   }
+  trySaving(root, state);
   return picked;
+}
+
+function trySaving(root: string, state: HotState): boolean {
+  try {
+    saveState(root, state);
+    return true;
+  } catch {
+    return false;
+  }
 }
 
 /** The installer removes it some day. */

@@ -55,12 +55,18 @@ test('asked for twice at once, one window comes up', () => {
 
 test('links that people follow open outside; what scripts want to open, or our own addresses, do not', async () => {
   await run(`location.href = 'https://example.com/script'`);
+  const followed: string[] = [];
+  mainWindow.current()?.on('followed', (address) => followed.push(address));
   for (const address of ['/own.html', 'ftp://example.com/', 'mailto:ann@example.com', 'https://example.com/a']) {
-    const followed = new Promise((resolve) => mainWindow.current()?.on('followed', resolve));
-    while (!(await Promise.race([followed, wait(100)]))) await run(`open('${address}')`);
+    // Soon after another one a click counts for nothing.
+    while (!followed.some((one) => one.endsWith(address))) {
+      await run(`open('${address}')`);
+      await wait(100);
+    }
   }
-  await until(() => opened.length > 1);
-  assert.deepEqual(opened, ['mailto:ann@example.com', 'https://example.com/a']);
+  const outside = ['mailto:ann@example.com', 'https://example.com/a'];
+  await until(() => outside.every((address) => opened.includes(address)));
+  assert.deepEqual([...new Set(opened)], outside);
 });
 
 test('the place of the window is remembered', async () => {

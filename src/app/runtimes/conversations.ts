@@ -137,6 +137,11 @@ export async function openConversations(needs: ConversationsNeeds) {
     runtime: { yelvoApiProc },
     isBusy: (id) => turns.turns.isBusy(id),
     eraseSession: agentSessionReset(yelvoApiProc, log),
+    endSession(id) {
+      // The own engine's agents read what the service has stored.
+      const others = engineRegistry.getAll().filter(({ engineId }) => engineId !== 'quorvane-agent');
+      for (const engine of others) engine.closeSession(id);
+    },
     isAtWork: (id) => engineRegistry.getAll().some((engine) => engine.getSession(id)?.hasActiveTurn()),
     log,
   });

@@ -110,7 +110,7 @@ export async function retellConversations({
 }: Pick<EngineCommandNeeds, 'conversations' | 'desktop'>): Promise<void> {
   try {
     const all = await conversations.list({ includeEphemeral: true });
-    for (const { id } of all) runtimeState.markPrefillOnNextTurn(id);
+    runtimeState.markPrefillOnNextTurn(...all.map(({ id }) => id));
   } catch (error) {
     log.warn('engine', 'The new engine will not know earlier turns', { error: messageOf(error) });
   }

@@ -1,18 +1,17 @@
 // Repairs our own engine when it doesn't start, for whoever meets that first.
 
 import { ENGINE_NOT_STARTED } from '../../base/errors/engineStart.ts';
-import { messageOf } from '../../base/errors/messageOf.ts';
 import { text } from '../../base/loose.ts';
 import { onAppWillQuit } from '../../base/quitCleanups.ts';
 import { relaunch } from '../../base/relaunch.ts';
-import { repairConfigYamlFile } from '../../core/models/agentHome/repair.ts';
 import {
   type EngineRepairCommandNeeds,
   followEngineStarts,
   registerEngineRepairHandlers,
   reportEngineStartFailure,
 } from '../../core/repair/commands.ts';
-import { EngineRepairLadder, type MendedSettings } from '../../core/repair/ladder.ts';
+import { EngineRepairLadder } from '../../core/repair/ladder.ts';
+import { mendSettings } from '../../core/repair/settings.ts';
 import { repairServices } from '../../core/repair/steps.ts';
 import type { YelvoApiProc } from '../../core/runtime/service.ts';
 import type { openConversations } from './conversations.ts';
@@ -32,7 +31,8 @@ export interface RepairNeeds
 }
 
 export function openEngineRepair(needs: RepairNeeds): void {
-  const { backgroundWork, desktop, handlers, runtimeInstaller, scope, settings, yelvoApiProc } = needs;
+  const { agentHome, applyModelRuntimeChange, backgroundWork, desktop, handlers } = needs;
+  const { runtimeInstaller, scope, settings, yelvoApiProc } = needs;
   const { host, installation, log } = desktop;
   const { appConfig, company } = settings;
   const ladder = new EngineRepairLadder(
@@ -48,7 +48,8 @@ export function openEngineRepair(needs: RepairNeeds): void {
         return company.refusedChanges(appConfig, { ...appConfig, engines }).length === 0;
       },
       onEngineChange: () => void retellConversations(needs),
-      mendSettings: () => mendSettings(needs),
+      mendSettings: () =>
+        mendSettings({ agentHome: agentHome(), writeModel: () => applyModelRuntimeChange('engine-repair'), log }),
       log,
     }),
   );
@@ -65,19 +66,6 @@ export function openEngineRepair(needs: RepairNeeds): void {
   onAppWillQuit('engine-repair', followEngineStarts(commands));
   onAppWillQuit('engine-repair-run', () => ladder.cancel());
   followService(needs, ladder);
-}
-
-/** What was lost with the agent's settings comes back from what the user has chosen. */
-async function mendSettings({ agentHome, applyModelRuntimeChange, desktop }: RepairNeeds): Promise<MendedSettings> {
-  const { log } = desktop;
-  const { repaired, ...done } = repairConfigYamlFile(agentHome(), log);
-  if (!repaired) return done;
-  try {
-    await applyModelRuntimeChange('engine-repair');
-  } catch (error) {
-    log.warn('engine-repair', 'The repaired settings may lack the model', { error: messageOf(error) });
-  }
-  return done;
 }
 
 /** The service is the same program: when it has given up, chats would soon fail, too. */

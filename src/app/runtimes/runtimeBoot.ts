@@ -29,9 +29,12 @@ export const argumentsOfNewStart = (): string[] => process.argv.slice(2).filter(
 
 export interface RuntimeBootNeeds extends Pick<RuntimeNeeds, 'desktop' | 'handlers' | 'settings'> {
   readonly mainWindow: Pick<MainWindow, 'current' | 'showPage'>;
+  /** Hears that the start waits for an installation, until the signal fires. */
+  readonly startWaits?: ((goesOn: AbortSignal) => unknown) | undefined;
 }
 
-export async function bootRuntime({ desktop, handlers, mainWindow, settings }: RuntimeBootNeeds): Promise<RuntimeBoot> {
+export async function bootRuntime(needs: RuntimeBootNeeds): Promise<RuntimeBoot> {
+  const { desktop, handlers, mainWindow, settings, startWaits } = needs;
   const { installation, log } = desktop;
   const boot = new RuntimeProvisioning({
     installation,
@@ -49,20 +52,22 @@ export async function bootRuntime({ desktop, handlers, mainWindow, settings }: R
     runVendorHealthCheck({
       vendorRoot: join(runtimeResourcesPath(installation), 'vendor'),
       packaged: installation.isPackagedApp,
-      excludedEngines: Object.entries(engineManifest(installation))
-        .filter(([, engine]) => record(engine).include === false)
-        .map(([id]) => id),
+      // An engine that the manifest doesn't name didn't come along either.
+      excludedEngines: isEngineShipped(installation, 'ruzurida') ? [] : ['ruzurida'],
       runtimeIssues: boot.issues(),
     });
   handlers.handle('VENDOR_HEALTH_GET', health);
   onAppWillQuit('runtime-boot', () => boot.stop());
+  const goesOn = new AbortController();
   if (!process.argv.includes(WITHOUT_RUNTIME)) {
     await boot.start(async () => {
       await mainWindow.showPage(INSTALLATION_PAGE);
+      startWaits?.(goesOn.signal);
       openTestChannel(mainWindow.current);
     });
   }
   desktop.quitting.throwIfAborted();
+  goesOn.abort();
   relocateRuntimeConfig(settings.appConfig, installation);
   try {
     offerBrowser(installation);
@@ -74,6 +79,11 @@ export async function bootRuntime({ desktop, handlers, mainWindow, settings }: R
     log.info('runtime', formatVendorHealthReport(health()));
   }, LOOK_AFTER_MS).unref();
   return boot;
+}
+
+function isEngineShipped(installation: Installation, id: string): boolean {
+  const engine = engineManifest(installation)[id];
+  return engine !== undefined && record(engine).include !== false;
 }
 
 /** Where the runtime came without a browser, the agent may put one here when it needs it. */

@@ -8,14 +8,19 @@ import { HotError, type HotErrorCode } from './hotError.ts';
 import type { CheckResult } from './installHotVersion.ts';
 import type { ReadyPackage } from './package/packageUpdates.ts';
 
-function open(check: () => Promise<CheckResult>, mayQuit = true, packages?: AppUpdatesNeeds['packages']) {
+function open(
+  check: () => Promise<CheckResult>,
+  mayQuit = true,
+  packages?: AppUpdatesNeeds['packages'],
+  { health = createHealth('', undefined), hasPage = async () => true } = {},
+) {
   const told: UpdateStatus[] = [];
   let starts = 0;
   const updates = new AppUpdates({
     loader: {
       shellVersion: '1.0.0',
       rejected: [{ version: '1.1.0', reason: 'crash-loop' }],
-      health: createHealth('', undefined),
+      health,
       updater: { root: '', check, nextRetryDelayMs: () => null, armRescueChecks: () => {} },
     },
     feedUrl: 'https://a.example/feed',
@@ -25,7 +30,7 @@ function open(check: () => Promise<CheckResult>, mayQuit = true, packages?: AppU
     mayQuit: async () => mayQuit,
     startAgain: async () => void starts++,
     quit: async () => {},
-    hasPage: async () => true,
+    hasPage,
     showPages: async () => {},
     packages,
   });
@@ -83,6 +88,7 @@ test('a whole application goes first; while it can’t be had, or nobody wants i
     setChannel: () => {},
     takeFailed: () => undefined,
     confirmHealthyStartup: () => {},
+    startWaits: () => {},
     apply: async () => {
       throw new Error('spawn EACCES');
     },
@@ -103,6 +109,26 @@ test('a whole application goes first; while it can’t be had, or nobody wants i
   assert.equal(await updates.apply(), false);
   assert.match(updates.status().hotError ?? '', /没有启动/);
   updates.stop();
+});
+
+test('a start that waits is judged by what follows, once people see that it waits', async () => {
+  let hasPage = false;
+  const marks: string[] = [];
+  const mark = (name: string) => () => void marks.push(name);
+  const health = { markWaiting: mark('waits'), markLaunched: mark('goes on'), markCrashed: mark('blank') };
+  const { updates } = open(async () => ({ kind: 'none', reason: '' }), true, undefined, {
+    health: { ...createHealth('', undefined), ...health },
+    hasPage: async () => hasPage,
+  });
+  const blank = new AbortController();
+  const waited = updates.startWaits(blank.signal);
+  blank.abort();
+  await waited;
+  hasPage = true;
+  const seen = new AbortController();
+  await updates.startWaits(seen.signal);
+  seen.abort();
+  assert.deepEqual(marks, ['goes on', 'waits', 'goes on']);
 });
 
 test('a minute after the start, and then again and again, it looks by itself', async (context) => {

@@ -10,6 +10,7 @@ import { i18nKey, t } from '../../base/texts/translate.ts';
 import { oneOf } from '../../bridge/payloadChecks.ts';
 import type { UpdateStatus } from '../../bridge/requests/updates.ts';
 import type { LoaderRecord } from '../boot/boot.ts';
+import { createHealth } from '../boot/hotHealth.ts';
 import { versionDirName } from '../boot/hotVersions.ts';
 import type { HotErrorCode } from './hotError.ts';
 import type { InstallProgress } from './installHotVersion.ts';
@@ -44,6 +45,8 @@ const silent = ['aborted', 'http', 'network'];
 /** For these the version itself is to blame. */
 const failures = ['crash-loop', 'bad', 'skipped', 'unconfirmed'];
 
+type Packages = Pick<PackageUpdates, keyof PackageUpdates>;
+
 export interface AppUpdatesNeeds {
   readonly loader: Pick<LoaderRecord, 'active' | 'health' | 'rejected' | 'shellVersion' | 'updater'>;
   readonly feedUrl: string;
@@ -60,13 +63,7 @@ export interface AppUpdatesNeeds {
   /** Shows the pages of this folder from now on. */
   readonly showPages: (folder: string) => Promise<void>;
   /** Where the whole application can be replaced. */
-  readonly packages?:
-    | Pick<
-        PackageUpdates,
-        'apply' | 'channel' | 'channels' | 'check' | 'confirmHealthyStartup' | 'setChannel' | 'takeFailed'
-      >
-    | 'misplaced'
-    | undefined;
+  readonly packages?: Packages | 'misplaced' | undefined;
 }
 
 type Change = { readonly [Field in keyof UpdateStatus]?: UpdateStatus[Field] | undefined };
@@ -126,20 +123,42 @@ export class AppUpdates {
 
   /** All is there behind the window. This version works if people see something in it, too. */
   readonly confirmHealthyStartup = async (): Promise<void> => {
-    const { hasPage, loader } = this.#needs;
-    const { signal } = this.#ending;
-    for (let looks = 1; !(await hasPage()); looks++) {
-      if (looks === LOOKS_AT_BLANK) loader.health.markCrashed();
-      await wait(LOOK_EVERY_MS, undefined, { signal, ref: false }).catch(() => {});
-      if (signal.aborted) return;
-    }
-    loader.health.confirm();
+    if (!(await this.#isSeen(this.#ending.signal))) return;
+    this.#needs.loader.health.confirm();
+    this.#tellHelper((packages) => packages.confirmHealthyStartup());
+  };
+
+  /**
+   * The start waits for something and shows a page about it, until `goesOn` fires. Whoever closes the application there says
+   * nothing against this version, which is judged by what comes after.
+   */
+  readonly startWaits = async (goesOn: AbortSignal): Promise<void> => {
+    const { health } = this.#needs.loader;
+    goesOn.addEventListener('abort', () => health.markLaunched());
+    const isSeen = await this.#isSeen(AbortSignal.any([goesOn, this.#ending.signal]));
+    if (!isSeen || goesOn.aborted) return;
+    health.markWaiting();
+    this.#tellHelper((packages) => packages.startWaits(goesOn));
+  };
+
+  /** It brings the old application back unless the new one says how it fares. */
+  #tellHelper(tell: (packages: Packages) => void): void {
     try {
-      this.#packages?.confirmHealthyStartup();
+      if (this.#packages) tell(this.#packages);
     } catch (error) {
       this.#needs.log.warn('app-update', '健康确认写入失败，旧版本会被换回', { error: messageOf(error) });
     }
-  };
+  }
+
+  /** False when `signal` fires first. A window that stays blank speaks against this version. */
+  async #isSeen(signal: AbortSignal, onBlank = this.#needs.loader.health.markCrashed): Promise<boolean> {
+    for (let looks = 1; !(await this.#needs.hasPage()); looks++) {
+      if (looks === LOOKS_AT_BLANK) onBlank();
+      await wait(LOOK_EVERY_MS, undefined, { signal, ref: false }).catch(() => {});
+      if (signal.aborted) return false;
+    }
+    return true;
+  }
 
   /** Never fails: what went wrong stands in the status. */
   readonly check = (): Promise<UpdateStatus> => {
@@ -177,14 +196,22 @@ export class AppUpdates {
   };
 
   #showPagesOf(version: string): boolean {
-    const { loader, showPages } = this.#needs;
+    const { loader, log, showPages } = this.#needs;
     if (!loader.updater) return false;
+    const { root } = loader.updater;
+    const { codeVersion } = this.#status;
+    const show = (one: string) =>
+      showPages(join(root, versionDirName(one), 'renderer')).catch((error) =>
+        log.warn('app-update', '新页面没有载入', { error: messageOf(error) }),
+      );
+    const goBack = () => {
+      createHealth(root, version).reportFailure(true);
+      this.#change({ codeVersion, givenUp: version });
+      void show(codeVersion);
+    };
     this.#shown.push(version);
     this.#change({ codeVersion: version, ready: undefined });
-    const folder = join(loader.updater.root, versionDirName(version), 'renderer');
-    const failed = (error: unknown) =>
-      this.#needs.log.warn('app-update', '新页面没有载入', { error: messageOf(error) });
-    setImmediate(() => showPages(folder).catch(failed));
+    setImmediate(() => show(version).then(() => this.#isSeen(this.#ending.signal, goBack)));
     return true;
   }
 

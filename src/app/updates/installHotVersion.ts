@@ -3,12 +3,13 @@
 // that are there run as before.
 
 import { randomBytes } from 'node:crypto';
-import { constants, createReadStream, mkdirSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { constants, createReadStream, mkdirSync, readdirSync, statSync, writeFileSync } from 'node:fs';
 import { copyFile, lstat, statfs } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import { sha256OfFile } from '../../base/digest.ts';
 import { extractTarSafely, LARGE_ARCHIVE_LIMITS } from '../../base/files/archive.ts';
 import { renameWithRetry } from '../../base/files/atomicWrite.ts';
-import { downloadResumable, getUpdateResponse, textOf } from '../../base/files/download.ts';
+import { downloadWhole, getUpdateResponse, textOf } from '../../base/files/download.ts';
 import { isReservedFileName } from '../../base/files/fileName.ts';
 import { removeTreeQuietly } from '../../base/files/removeTree.ts';
 import {
@@ -232,15 +233,13 @@ class Installation {
     const { sha256, size, url } = groups[group].archive;
     mkdirSync(this.#downloads, { recursive: true });
     const file = join(this.#downloads, `${sha256}.part`);
-    const isWhole = () => statSync(file, { throwIfNoEntry: false })?.size === size && sha256FileSync(file) === sha256;
-    if (isWhole()) return file;
     const { feedUrl, onProgress, signal } = this.#options;
-    await downloadResumable(new URL(url, feedUrl), file, size, {
+    const promised = { size, isWhole: async () => (await sha256OfFile(file)) === sha256 };
+    const isSound = await downloadWhole(new URL(url, feedUrl), file, promised, {
       signal,
       onProgress: (transferred) => onProgress?.({ version, transferred, total: size }),
     });
-    if (isWhole()) return file;
-    rmSync(file, { force: true });
+    if (isSound) return file;
     throw new HotError('integrity', `archive sha256 mismatch: ${group}`);
   }
 

@@ -3,6 +3,7 @@ import { generateKeyPairSync } from 'node:crypto';
 import {
   cpSync,
   existsSync,
+  mkdirSync,
   mkdtempSync,
   readdirSync,
   readFileSync,
@@ -130,6 +131,33 @@ test('a version that never got as far as its window isn’t tried twice; who qui
   clock += 30_000;
   waited.markCleanExit();
   assert.deepEqual(startIn(root).why, ['1.1.0 unconfirmed']);
+});
+
+test('closing or killing a version while people see what its start waits for says nothing; what follows counts', async () => {
+  const waiting = newFolder();
+  await publish('1.1.0');
+  await check(waiting);
+  let clock = Date.now();
+  const waitIn = (root: string) => {
+    const { code } = startIn(root);
+    const health = createHealth(root, '1.1.0', () => clock);
+    health.markLaunched();
+    health.markWaiting();
+    clock += 10 * 60_000;
+    health.markAlive();
+    return { code, health };
+  };
+  waitIn(waiting).health.markCleanExit();
+  assert.equal(waitIn(waiting).code, 'main of 1.1.0');
+  assert.equal(startIn(waiting).code, 'main of 1.1.0');
+
+  const goingOn = newFolder();
+  cpSync(waiting, goingOn, { recursive: true });
+  waitIn(goingOn).health.markLaunched();
+  assert.deepEqual(startIn(goingOn).why, ['1.1.0 unconfirmed']);
+  // One that always dies there gives way in the end.
+  for (const _ of 'two') waitIn(waiting);
+  assert.deepEqual(startIn(waiting).why, ['1.1.0 crash-loop']);
 });
 
 test('a version that can’t be loaded is left out by its mark, then and later', async () => {
@@ -279,7 +307,8 @@ test('a process that ends at any moment of an installation leaves something that
 test('while another process runs a version, a second start notes nothing', async () => {
   const root = await withTwoVersions();
   const at = Date.now();
-  const run = { version: '1.2.0', pid: process.ppid, startedAt: at, aliveAt: at, cleanExit: false, crashed: true };
+  const ended = { cleanExit: false, crashed: true, waits: false };
+  const run = { version: '1.2.0', pid: process.ppid, startedAt: at, aliveAt: at, ...ended };
   saveState(root, { ...readState(root), run });
   const before = readFileSync(join(root, 'state.json'), 'utf8');
   assert.equal(pickHotCode(root, shell, keys.publicKey, { skip: ['1.2.0'] }).runningElsewhere, '1.2.0');
@@ -288,6 +317,36 @@ test('while another process runs a version, a second start notes nothing', async
   assert.equal(evaluateLastRun(readState(root), at + 4 * 60_000).runningElsewhere, null);
   // So it is when the clock had been wrong.
   assert.equal(evaluateLastRun(readState(root), at - 24 * 60 * 60_000).runningElsewhere, null);
+});
+
+test('what a start noted while another one was still choosing stays', async () => {
+  const root = newFolder();
+  await publish('1.1.0');
+  await check(root);
+  const at = Date.now();
+  const began = { version: '1.1.0', pid: process.ppid, startedAt: at, aliveAt: at };
+  const first = { ...readState(root), run: { ...began, cleanExit: false, crashed: false, waits: false } };
+  const slow = {
+    ...shell,
+    get abi() {
+      saveState(root, first);
+      return ABI;
+    },
+  };
+  assert.equal(pickHotCode(root, slow, keys.publicKey).runningElsewhere, '1.1.0');
+  assert.deepEqual(readState(root).run, first.run);
+});
+
+test('a new version isn’t tried while its failure couldn’t be noted', async () => {
+  const root = newFolder();
+  await publish('1.1.0');
+  await check(root);
+  const state = join(root, 'state.json');
+  rmSync(state);
+  mkdirSync(state);
+  assert.equal(startIn(root).code, 'installed');
+  rmSync(state, { recursive: true });
+  assert.equal(startIn(root).code, 'main of 1.1.0');
 });
 
 test('two installations at a time don’t happen', async () => {

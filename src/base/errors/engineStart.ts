@@ -15,7 +15,7 @@ export interface EngineStartFailure {
   /** The system's code, "UNKNOWN" when there is none. */
   readonly sysCode: string;
   readonly blockKind?: BlockKind;
-  /** What people should do about a block. */
+  /** What people read instead of the general sentence. */
   readonly guidance?: string;
   readonly detail: string;
 }
@@ -23,6 +23,8 @@ export interface EngineStartFailure {
 const REPAIRING = i18nKey('智能引擎启动失败，正在自动修复…');
 /** Whoever says this asks for a repair without knowing more. */
 export const ENGINE_NOT_STARTED = i18nKey('智能引擎没有启动成功。请重试；若反复出现，请重启应用或重新安装');
+/** The engine runs, but lacks files that it needs for what people want. */
+export const ENGINE_FILES_DAMAGED = i18nKey('智能引擎有文件缺失或损坏，正在自动修复，稍后请重试');
 let isRepaired = false;
 
 /** Whether somebody repairs the engine when it doesn't start. */
@@ -160,6 +162,8 @@ export function classifyEngineStartFailure(raw: unknown): EngineStartFailure | u
 
   const guidance = guidanceKinds.find(([marker]) => holdsLongestFragment(lowerCase, marker));
   if (guidance) return { ...failure('blocked'), blockKind: guidance[1], guidance: visible };
+
+  if (holdsLongestFragment(lowerCase, ENGINE_FILES_DAMAGED)) return { ...failure('missing_files'), guidance: visible };
 
   const [, target = '', code] = failedSpawn.exec(text) ?? [];
   if (code && (target === '' || engineProgram.test(target) || engineWrapped.test(text))) {

@@ -3,7 +3,8 @@ import { chmodSync, existsSync, mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { setTimeout as wait } from 'node:timers/promises';
+import { until } from '../../../tests/until.ts';
+import { isPidAlive } from '../processes/alive.ts';
 import { isGitAvailable } from './available.ts';
 import { execGit, liveGitProcesses } from './run.ts';
 
@@ -28,16 +29,14 @@ test('output ends at the limit, errors tell themselves, and a missing program is
 
 test('a run that takes too long is ended with all that it has started', async () => {
   const gitPath = program('sleep 60 & echo $!; sleep 60');
-  const { code, stdout, timedOut } = await execGit([], { gitPath, timeoutMs: 500 });
-  assert.deepEqual([code, timedOut], [null, true]);
-  const isRunning = () => {
-    try {
-      return process.kill(Number(stdout), 0);
-    } catch {
-      return false;
-    }
-  };
-  while (isRunning() || liveGitProcesses() > 0) await wait(20);
+  let pid = 0;
+  // On a busy computer it may take longer until it has started anything.
+  for (let timeoutMs = 500; pid === 0; timeoutMs *= 2) {
+    const { code, stdout, timedOut } = await execGit([], { gitPath, timeoutMs });
+    assert.deepEqual([code, timedOut], [null, true]);
+    pid = Number(stdout);
+  }
+  await until(() => !isPidAlive(pid) && liveGitProcesses() === 0);
 });
 
 test('a run is over soon after its end, though somebody still holds its output open', async () => {

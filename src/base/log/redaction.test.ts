@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { workedTime } from '../testing/workedTime.ts';
 import { findSecretSpans, isSecretKeyName, redactSecrets, redactValue } from './redaction.ts';
 
 // Made up, and put together here so that no scanner takes them for real ones.
@@ -142,8 +143,8 @@ for (const piece of [
   'docker login ',
 ]) {
   test(`a long text full of "${piece}" keeps nobody waiting`, () => {
-    const start = performance.now();
+    const start = workedTime();
     redactSecrets(piece.repeat(300_000 / piece.length));
-    assert.ok(performance.now() - start < 2000);
+    assert.ok(workedTime() - start < 2000);
   });
 }

@@ -9,7 +9,8 @@ import { readText, replaceText } from '../files/sharedFile.ts';
 import { jsonIn, type Loose, list, number, record } from '../loose.ts';
 
 const MAX_FILE_BYTES = 5 * 1024 * 1024;
-const LISTING_MS = 2000;
+/** On a busy computer a listing takes its time. Whoever is left out ends with the agent. */
+const LISTING_MS = 20_000;
 /** Several agents share a home. */
 const ATTEMPTS = 20;
 

@@ -34,30 +34,30 @@ async function family(script: string) {
   return { child, grandchild: Number(String(line)) };
 }
 
-test('what a child left behind ends with it', { skip, timeout: 10_000 }, async () => {
+test('what a child left behind ends with it', { skip }, async () => {
   const { child, grandchild } = await family('exec sleep 60');
-  assert.equal(await terminateChild(child, { graceMs: 5000 }), 'exited');
+  assert.equal(await terminateChild(child, { graceMs: 60_000 }), 'exited');
   await untilGone(grandchild);
 });
 
-test('quitting kills every managed child with its tree', { skip, timeout: 10_000 }, async () => {
+test('quitting kills every managed child with its tree', { skip }, async () => {
   const families = await Promise.all([family('wait'), family("trap '' TERM; wait")]);
   killAllManagedSync();
   for (const { child, grandchild } of families) {
-    assert.ok(await waitExit(child, 5000));
+    assert.ok(await waitExit(child, 60_000));
     await untilGone(grandchild);
   }
   assert.deepEqual(armDetachedReaper(0), []);
 });
 
-test('the reaper kills those still alive after its delay', { skip, timeout: 10_000 }, async () => {
+test('the reaper kills those still alive after its delay', { skip }, async () => {
   const { child, grandchild } = await family('wait');
   assert.deepEqual(armDetachedReaper(100), [child.pid]);
-  assert.ok(await waitExit(child, 5000));
+  assert.ok(await waitExit(child, 60_000));
   await untilGone(grandchild);
 });
 
-test('a child does not outlive an application that was killed', { skip, timeout: 20_000 }, async () => {
+test('a child does not outlive an application that was killed', { skip }, async () => {
   const application = spawn(
     process.execPath,
     [
@@ -75,7 +75,7 @@ test('a child does not outlive an application that was killed', { skip, timeout:
   await untilGone(Number(String(line)));
 });
 
-test('the watchdog for Windows ends once the application is gone', { timeout: 20_000 }, async () => {
+test('the watchdog for Windows ends once the application is gone', async () => {
   const gone = spawn(process.execPath, ['--version'], { stdio: 'ignore' });
   await once(gone, 'exit');
   const watchdog = spawn(process.execPath, ['-e', buildParentWatchdogWinScript(gone.pid ?? 0, process.pid)]);
@@ -89,10 +89,7 @@ test('what a program runs is known once it has ended, unless it was over by then
   assert.equal(takeNotedCommand(process.pid), undefined);
 });
 
-test('a child with its own group ends with whoever was killed in the middle of waiting for it', {
-  skip,
-  timeout: 20_000,
-}, async () => {
+test('a child with its own group ends with whoever was killed in the middle of waiting for it', { skip }, async () => {
   const program = `
     import { spawn } from 'node:child_process';
     import { endWithUs } from '${new URL('./managed.ts', import.meta.url)}';

@@ -10,6 +10,11 @@ test('a script gives what it printed, and gets its data as it is', async () => {
 });
 
 test('a script that hangs is ended, and one that is missing gives nothing', async () => {
-  assert.equal(await node('console.log("half"); setInterval(() => {}, 1000)', 2000), 'half');
+  let said = '';
+  // On a busy computer it may take longer until it says anything.
+  for (let timeoutMs = 2000; said === ''; timeoutMs *= 2) {
+    said = await node('console.log("half"); setInterval(() => {}, 1000)', timeoutMs);
+  }
+  assert.equal(said, 'half');
   assert.equal(await outputOf('no-such-program', [], { timeoutMs: 1000 }), '');
 });

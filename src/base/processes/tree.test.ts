@@ -64,8 +64,8 @@ const shell = (script: string): ChildProcess =>
 test('a child gets time to end, then is killed', { skip: process.platform === 'win32' }, async () => {
   const polite = shell('echo ready; exec sleep 60');
   await once(polite.stdout ?? polite, 'data');
-  assert.equal(await terminateChild(polite, { graceMs: 5000 }), 'exited');
-  assert.equal(await terminateChild(polite, { graceMs: 5000 }), 'already-exited');
+  assert.equal(await terminateChild(polite, { graceMs: 60_000 }), 'exited');
+  assert.equal(await terminateChild(polite, { graceMs: 60_000 }), 'already-exited');
 
   const stubborn = shell("trap '' TERM; echo ready; while :; do sleep 60; done");
   await once(stubborn.stdout ?? stubborn, 'data');

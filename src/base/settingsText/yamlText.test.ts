@@ -207,3 +207,9 @@ for (const [text, problem] of [
     else assert.equal(yamlProblem(text), undefined);
   });
 }
+
+test('whoever changes what they read changes it for nobody else', () => {
+  const text = 'list:\n  - a\n';
+  (parseSettings(text).list as string[]).push('b');
+  assert.deepEqual(parseSettings(text), { list: ['a'] });
+});

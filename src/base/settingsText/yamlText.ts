@@ -7,14 +7,19 @@ import { editYaml, isSettings, type Settings, withoutAliases } from './yamlEdit.
 
 export { detectEol, isSettings, type Settings } from './yamlEdit.ts';
 
-/** Throws when the text is damaged. A tolerant reader takes the last of two equal keys. */
+/** A change looks at its text several times, and the next one begins with what the last has left. */
+let lastParsed: { readonly text: string; readonly settings: Settings } | undefined;
+
+/** Throws when the text is damaged. A tolerant reader takes the last of two equal keys. Who asks may change what they get. */
 export function parseSettings(text: string, { uniqueKeys = true } = {}): Settings {
+  if (uniqueKeys && lastParsed?.text === text) return plain(lastParsed.settings) as Settings;
   const document = parseDocument(text, { uniqueKeys });
   const [problem] = document.errors;
   // Below its first line it quotes the text, which may hold keys.
   if (problem) throw new Error(problem.message.split('\n', 1)[0]);
   const settings = plain(document.toJS()) ?? {};
   if (!isSettings(settings)) throw new Error('top level is not a mapping');
+  if (uniqueKeys) lastParsed = { text, settings: plain(settings) as Settings };
   return settings;
 }
 

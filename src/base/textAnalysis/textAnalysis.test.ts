@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { workedTime } from '../testing/workedTime.ts';
 import { chunkText, sentenceSpans } from './chunks.ts';
 import { cosine, localEmbed } from './embedding.ts';
 import { extractKeywords, keywordHitRatio } from './keywords.ts';
@@ -105,10 +106,10 @@ test('the hit ratio weighs longer terms more', () => {
 test('100 kB of anything are read at once', () => {
   for (const piece of ['。', '\n', '字', 'a', ' ', "a'", '张。 ', 'العقد ']) {
     const text = piece.repeat(100_000 / piece.length);
-    const start = performance.now();
+    const start = workedTime();
     chunkText(text);
     localEmbed(text);
     extractKeywords(text);
-    assert.ok(performance.now() - start < 5000, JSON.stringify(piece));
+    assert.ok(workedTime() - start < 5000, JSON.stringify(piece));
   }
 });

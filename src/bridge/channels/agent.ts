@@ -41,6 +41,7 @@ export const AGENT_CHANNELS = {
   // pushed to pages
   AGENT_ACTIVITY_CHANGED: 'agent-service:activity-changed',
   AGENT_SERVICE_PHASE: 'agent-service:phase',
+  EXPERTS_CHANGED: 'expert:changed',
   HANDBACK_PENDING_CHANGED: 'handback:pending-changed',
   PM_NAME_CHANGED: 'pm:name-changed',
   PM_SUMMARY_POSTED: 'pm:summary-posted',

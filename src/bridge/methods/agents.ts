@@ -7,6 +7,7 @@ export const agentMethods = {
   expertCreate: ask('EXPERT_CREATE', copied),
   expertUpdate: ask('EXPERT_UPDATE', copied),
   expertDelete: ask('EXPERT_DELETE', fields('roleId')),
+  onExpertsChanged: hear('EXPERTS_CHANGED'),
   roleSetBrainOverride: ask('ROLE_SET_BRAIN_OVERRIDE', fields('roleId', 'profileId')),
   brainProfileUpdate: ask('BRAIN_PROFILE_UPDATE', fields('profileId', 'updates')),
   maskingTermsSet: ask('MASKING_TERMS_SET', fields('terms')),

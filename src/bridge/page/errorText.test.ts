@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { before, test } from 'node:test';
 import { IPC_META_SENTINEL } from '../../base/errors/ipcMeta.ts';
+import { workedTime } from '../../base/testing/workedTime.ts';
 import { tIn } from '../../base/texts/translate.ts';
 import { SUPPORTED_LOCALES, type UiLocale } from '../../base/texts/uiLocale.ts';
 import { registerBridgeTexts } from './dictionaries.ts';
@@ -98,9 +99,9 @@ for (const [what, piece] of [
   ['opening quotes', '“'],
 ] as const) {
   test(`an error full of ${what} keeps nobody waiting`, () => {
-    const start = performance.now();
+    const start = workedTime();
     safeIpcError(new Error(`x${piece.repeat(100_000)}x`), 'a:b', 'zh-CN');
-    assert.ok(performance.now() - start < 500);
+    assert.ok(workedTime() - start < 500);
   });
 }
 

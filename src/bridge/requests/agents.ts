@@ -33,6 +33,8 @@ export interface AgentRequests {
 
 export interface AgentPushes {
   AGENT_SERVICE_PHASE: AgentServicePhase;
+  /** Whatever changed them: a page, a file, an import. */
+  EXPERTS_CHANGED: undefined;
 }
 
 /** How far a restart of the agents' service has come. */

@@ -39,6 +39,8 @@ export interface VendorComponent {
   readonly status: 'ok' | 'missing' | 'mismatch';
   readonly path?: string;
   readonly detail?: string;
+  /** This edition comes without it, so that nobody misses it. */
+  readonly isLeftOut?: true;
   /** What doesn't work without it. */
   readonly impacts?: readonly string[];
 }

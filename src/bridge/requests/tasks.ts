@@ -89,6 +89,8 @@ export interface RunSummary {
   readonly finishedAt?: number;
   /** The application ended while it ran. */
   readonly interrupted?: boolean;
+  /** It goes on by itself soon after a start. */
+  readonly autoResumePending?: boolean | 'begun';
   /** By step. */
   readonly nodeStates: Readonly<Record<string, TaskNodeState>>;
   readonly pendingHumanConfirm?: HumanConfirmRequest;

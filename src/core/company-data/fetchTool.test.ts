@@ -7,7 +7,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { after, test } from 'node:test';
-import { setTimeout as wait } from 'node:timers/promises';
+import { until } from '../../../tests/until.ts';
 import type { Loose } from '../../base/loose.ts';
 import { AccountScope } from '../accounts/accountScope.ts';
 import { findFreePort } from '../runtime/freePort.ts';
@@ -43,7 +43,7 @@ const service = {
 };
 const client = clientOf(service, 10_000);
 assert.ok(client);
-for (let tries = 0; tries < 200 && !(await client.get('/v1/health').catch(() => undefined)); tries++) await wait(50);
+await until(() => client.get('/v1/health'));
 await client.put('/v1/db/sources/shop', { type: 'sqlite', file });
 const { port: erpPort } = erp.address() as AddressInfo;
 await client.put('/v1/erp/status', { provider: 'books', address: `http://127.0.0.1:${erpPort}/query`, key: 'k' });

@@ -52,6 +52,7 @@ test('what the agent wrote for people stays, what it wrote for engineers goes', 
 for (const [code, cause] of [
   ['ENOENT', 'missing_files'],
   ['UNKNOWN', 'crash'],
+  ['EACCES', 'crash'],
 ] as const) {
   test(`a start that failed with ${code} is recognised by engine repair`, () => {
     const shown = humanizeSpawnError(Object.assign(new Error(`spawn /opt/quorvane ${code}`), { code }));

@@ -5,10 +5,12 @@ import type { FailureKind } from '../../../agent/contract.ts';
 import { balanceText, currentBrain, VELMARO_PROVIDER } from '../../base/billing/spendGuard.ts';
 import { CodedError } from '../../base/codedError.ts';
 import { classifyError } from '../../base/errors/classify.ts';
+import { tellsOfDamagedCode } from '../../base/errors/damagedCode.ts';
+import { ENGINE_FILES_DAMAGED } from '../../base/errors/engineStart.ts';
 import { technicalHeadline } from '../../base/errors/headline.ts';
 import { technicalHint } from '../../base/errors/kindHints.ts';
 import { userFacingError } from '../../base/errors/userFacing.ts';
-import { record } from '../../base/loose.ts';
+import { record, text } from '../../base/loose.ts';
 import { t } from '../../base/texts/translate.ts';
 import { classifyReplyError } from '../models/calls/replyErrors.ts';
 import type { TurnFailure } from './protocol/turnEnd.ts';
@@ -41,12 +43,16 @@ export function humanizeFailure({ kind, message, status }: Pick<TurnFailure, 'ki
   return technicalHint({ kind: found.kind, detail }) ?? humanizeStreamError(message);
 }
 
+/** These are usually about people's own files, which they can do something about; here they are about the agent's. */
+const REFUSALS: readonly string[] = ['EACCES', 'EPERM', 'EBUSY'];
+
 /** An error with which the agent's process failed to start. */
 export function humanizeSpawnError(error: unknown): string {
   const { code } = record(error);
   if (code === 'ENOENT' || code === 'ENOTDIR') return t('Quorvane 运行时文件缺失或不可用，请重试或重启应用');
   if (error instanceof CodedError) return error.message;
-  return technicalHeadline(error, { fallback: t('Quorvane 运行时启动失败，请重试；若反复出现，请重启应用') });
+  const fallback = t('Quorvane 运行时启动失败，请重试；若反复出现，请重启应用');
+  return REFUSALS.includes(text(code)) ? fallback : technicalHeadline(error, { fallback });
 }
 
 /**
@@ -57,6 +63,7 @@ export function humanizeExit(
   errorOutput: string,
   otherwise = t('Quorvane 运行时启动即退出，请重试；若反复出现，请重启应用'),
 ): string {
+  if (tellsOfDamagedCode(errorOutput)) return t(ENGINE_FILES_DAMAGED);
   const balance = balanceText(errorOutput);
   if (balance) return balance;
   const classification = classifyError(errorOutput);

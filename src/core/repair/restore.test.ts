@@ -1,5 +1,15 @@
 import assert from 'node:assert/strict';
-import { lstatSync, mkdirSync, mkdtempSync, readFileSync, readlinkSync, symlinkSync, writeFileSync } from 'node:fs';
+import {
+  chmodSync,
+  lstatSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  readlinkSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { test } from 'node:test';
@@ -23,6 +33,8 @@ test('whatever is missing or damaged comes back, and nothing of this installatio
     'a/missing': 'new',
     'a/longer': 'longer',
     'a/same-size': 'new',
+    'a/folder': 'new',
+    'a/program': 'program',
     'verification.json': 'new',
     '.verification-1.tmp': '',
     'a/__pycache__/x': '',
@@ -33,15 +45,18 @@ test('whatever is missing or damaged comes back, and nothing of this installatio
     same: 'same',
     'a/longer': 'long',
     'a/same-size': 'old',
+    'a/folder/x': 'in the place of a file',
     'a/taken': 'mine',
+    'a/program': 'program',
     'verification.json': 'old',
   });
+  chmodSync(join(fresh, 'a', 'program'), 0o755);
   const { signal } = new AbortController();
-  assert.deepEqual(await copyMissingRuntimeFiles(fresh, current, signal), { copied: 4, failed: [] });
-  const holds = ['a/missing', 'a/longer', 'a/same-size', 'a/taken', 'verification.json'].map((path) =>
-    readFileSync(join(current, path), 'utf8'),
-  );
-  assert.deepEqual(holds, ['new', 'longer', 'new', 'mine', 'old']);
+  assert.deepEqual(await copyMissingRuntimeFiles(fresh, current, signal), { copied: 6, failed: [] });
+  const paths = ['a/missing', 'a/longer', 'a/same-size', 'a/folder', 'a/taken', 'verification.json'];
+  const holds = paths.map((path) => readFileSync(join(current, path), 'utf8'));
+  assert.deepEqual(holds, ['new', 'longer', 'new', 'new', 'mine', 'old']);
+  assert.equal(statSync(join(current, 'a', 'program')).mode & 0o777, 0o755);
   assert.equal(readlinkSync(join(current, 'a', 'link')), 'missing');
   const left = ['.verification-1.tmp', 'a/__pycache__'].filter((path) =>
     lstatSync(join(current, path), { throwIfNoEntry: false }),

@@ -7,6 +7,7 @@ import { dirname, join } from 'node:path';
 import { sha256OfFile } from '../../base/digest.ts';
 import { messageOf } from '../../base/errors/messageOf.ts';
 import { copyFileResilient } from '../../base/files/copyTree.ts';
+import { removeTreeQuietly } from '../../base/files/removeTree.ts';
 import type { Log } from '../../base/log/log.ts';
 import type { Restoring } from './ladder.ts';
 import { RestoreFailure, restoreFailureReason } from './reasons.ts';
@@ -93,6 +94,8 @@ export async function copyMissingRuntimeFiles(
     }
     if (await isSame(from, to)) return false;
     mkdirSync(dirname(to), { recursive: true });
+    // Any other entry makes way by itself.
+    if (lstatSync(to, { throwIfNoEntry: false })?.isDirectory()) removeTreeQuietly(to);
     copyFileResilient(from, to, current);
     return true;
   };
@@ -117,9 +120,10 @@ export async function copyMissingRuntimeFiles(
   return { copied, failed };
 }
 
-/** A bad disk and a crash damage files without changing their size. */
+/** A bad disk and a crash damage files without changing their size, and a program that nobody may run is none. */
 async function isSame(from: string, to: string): Promise<boolean> {
   const there = lstatSync(to, { throwIfNoEntry: false });
-  if (!there?.isFile() || there.size !== lstatSync(from).size) return false;
+  const { mode, size } = lstatSync(from);
+  if (!there?.isFile() || there.size !== size || there.mode !== mode) return false;
   return (await sha256OfFile(from)) === (await sha256OfFile(to));
 }

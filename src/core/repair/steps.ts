@@ -58,6 +58,7 @@ export function repairServices(host: RepairHost): EngineRepairDeps {
   const hadRuntime = existsSync(join(firstRuntime, 'vendor'));
   const runtimeInUse = () => (hadRuntime ? firstRuntime : runtimeResourcesPath(installation));
   const launcher = () => launcherPath(host);
+  let hasNewFiles = false;
   return {
     cleanup: async () =>
       devFault() ? devFaultCleanup() : (await sweepOwnedOrphans({ userDataRoot: deviceRoot, log })).length,
@@ -69,10 +70,13 @@ export function repairServices(host: RepairHost): EngineRepairDeps {
       devFault()
         ? devFaultFiles()
         : verifyFiles({ ...host, launcher: launcher(), platform, runtimeInUse: runtimeInUse() }, signal),
-    restore: (progress, signal) =>
-      devFault()
-        ? playedRestore(progress, signal)
-        : restoreRuntime({ ...host, refreshEngine: () => refreshEngine(host), runtimeInUse }, progress, signal),
+    restore: async (progress, signal) => {
+      if (devFault()) return playedRestore(progress, signal);
+      const needs = { ...host, refreshEngine: () => refreshEngine(host), runtimeInUse };
+      const restored = await restoreRuntime(needs, progress, signal);
+      hasNewFiles = true;
+      return restored;
+    },
     diagnoseBlock: () => diagnoseBlock(launcher(), log),
     fallbackEngine: (signal) => standIn.begin(signal),
     lastRestoredAt: () => (devFault() ? undefined : finiteNumber(history.read().restoredAt)),
@@ -97,7 +101,8 @@ export function repairServices(host: RepairHost): EngineRepairDeps {
       // While another engine stands in, ours can't start, and its service neither.
       if (outcome?.kind !== 'repaired' || outcome.fallbackEngine) return;
       if (!outcome.restartRequired) standIn.end();
-      reviveService(host);
+      reviveService(host, hasNewFiles);
+      hasNewFiles = false;
     },
     isOnline: () => !isMachineOffline(),
     environmentLine: () => {
@@ -157,7 +162,9 @@ async function verifyFiles(
   }
   try {
     const appVersion = codeVersion(installation);
-    await verifyRuntime(runtimeInUse, { signal, platform, archiveVerified: false, appVersion, log });
+    for (const runtime of runtimes) {
+      await verifyRuntime(runtime, { signal, platform, archiveVerified: false, appVersion, log });
+    }
     return 'intact';
   } catch (error) {
     signal.throwIfAborted();
@@ -190,9 +197,9 @@ async function diagnoseBlock(launcher: string, log: Log): Promise<Block | undefi
   return { kind: block.kind, message: blockedStartGuidance(block.kind, displayRuntimeDir(exe), block.smartAppControl) };
 }
 
-/** It may have given up while the engine didn't start. */
-function reviveService({ log, yelvoApi }: RepairHost): void {
+/** It may have given up while the engine didn't start; one that runs goes on without what it couldn't load before. */
+function reviveService({ log, yelvoApi }: RepairHost, hasNewFiles: boolean): void {
   const service = yelvoApi();
-  if (!service || !['unavailable', 'crashed'].includes(service.getStatus())) return;
+  if (!service || !(hasNewFiles || ['unavailable', 'crashed'].includes(service.getStatus()))) return;
   service.restart(SOURCE).catch((error) => log.warn(SOURCE, 'The service did not start', { error: messageOf(error) }));
 }

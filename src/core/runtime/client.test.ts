@@ -3,6 +3,7 @@ import { once } from 'node:events';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import { text as textOf } from 'node:stream/consumers';
 import { after, test } from 'node:test';
+import { workedTime } from '../../base/testing/workedTime.ts';
 import { YelvoApiClient, type YelvoApiClientOptions } from './client.ts';
 import { type StreamOptions, streamSse } from './eventStream.ts';
 import { installAutoHeal } from './heal.ts';
@@ -152,10 +153,12 @@ test('streamed messages arrive whole, whatever the pieces in which they were sen
   assert.equal(requests[0]?.headers['content-type'], 'application/json');
 });
 
-test('a message of many megabytes arrives about as fast as it is sent', { timeout: 8000 }, async () => {
+test('a message of many megabytes arrives about as fast as it is sent', async () => {
   const size = 16 * 1024 * 1024;
+  const start = workedTime();
   const [message] = await allOf(open((response) => response.writeHead(200).end(`data: "${'x'.repeat(size)}"\n\n`)));
   assert.equal((message as { raw: string }).raw.length, size + 2);
+  assert.ok(workedTime() - start < 8000);
 });
 
 test('a stream ends as it was ended', async () => {

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { record } from '../../base/loose.ts';
+import { workedTime } from '../../base/testing/workedTime.ts';
 import { looksLikeBareShellBanner, normalizeSandboxRunResult, redactWorkDir } from './sandboxResult.ts';
 
 const banner = 'Microsoft Windows [Version 10.0.22631.4317]\r\n(c) Microsoft Corporation.\r\n\r\nC:\\Users\\ann>';
@@ -29,9 +30,9 @@ for (const [what, result, surroundings, ran] of [
 }
 
 test('output that goes on like an opening for ever keeps nobody waiting', () => {
-  const startedAt = performance.now();
+  const startedAt = workedTime();
   normalizeSandboxRunResult({ ...done, stdout: `Microsoft ${'[1.1'.repeat(2000)}\nC:\\>` }, { command: 'dir' });
-  assert.ok(performance.now() - startedAt < 5000);
+  assert.ok(workedTime() - startedAt < 5000);
 });
 
 test('what the command said itself stays behind the explanation', () => {

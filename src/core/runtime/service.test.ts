@@ -38,7 +38,7 @@ function newService(launch: ServiceLaunch | null = realService, timing: Partial<
   service.on('status', (event) => events.push(event));
   const next = async (status: string) => {
     for (;;) {
-      const [event] = await once(service, 'status', { signal: AbortSignal.timeout(20_000) });
+      const [event] = await once(service, 'status');
       if (event.status === status) return event as YelvoApiStatusEvent;
     }
   };
@@ -149,7 +149,7 @@ for (const [what, launch, readyTimeoutMs, reason] of [
   });
 }
 
-test('a crash takes along what the service had started', { timeout: 20_000 }, async () => {
+test('a crash takes along what the service had started', async () => {
   const launch = node(
     '-e',
     `const worker = child_process.spawn('sleep', ['1000'], { stdio: 'ignore' });
@@ -171,7 +171,7 @@ test('without a program the service is unavailable', async () => {
   assert.equal(service.getStatus(), 'unavailable');
 });
 
-test('the service does not outlive an application that was killed', { timeout: 30_000 }, async () => {
+test('the service does not outlive an application that was killed', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'service-'));
   const options = { vendorDir: folder, stateDir: folder, deviceRoot: folder, packaged: false };
   const application = spawn(

@@ -4,6 +4,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { startConnectorService } from '../../../agent/testing/connectorService.ts';
+import { until } from '../../../tests/until.ts';
+import { isPidAlive } from '../../base/processes/alive.ts';
 import type { TestOptions } from './connectorTest.ts';
 import { normalizeConnectorDef } from './definition/connectorDef.ts';
 import { expandRefs, redact, testConnector } from './tester.ts';
@@ -128,11 +130,14 @@ test('a program gets its secrets and none of our variables, and what it complain
 
 test('a program that says nothing is ended when time is up', async () => {
   const file = join(folder, 'silent');
-  const code = `require('fs').writeFileSync(${JSON.stringify(file)}, ''); setInterval(() => {}, 1000)`;
-  const startedAt = Date.now();
-  const { error } = await run(script(code), { timeoutMs: 1500 });
-  assert.equal(error, '2 秒内没有连上，请检查设置后重试');
-  assert.ok(existsSync(file) && Date.now() - startedAt < 2500);
+  const code = `require('fs').writeFileSync(${JSON.stringify(file)}, String(process.pid)); setInterval(() => {}, 1000)`;
+  let error = '';
+  // On a busy computer it may take longer until it runs at all.
+  for (let timeoutMs = 1500; !existsSync(file); timeoutMs *= 2) {
+    ({ error = '' } = await run(script(code), { timeoutMs }));
+  }
+  assert.match(error, /^\d+ 秒内没有连上，请检查设置后重试$/);
+  await until(() => !isPidAlive(Number(readFileSync(file, 'utf8'))));
 });
 
 test('references without a value stay, and a value is not read for references', () => {

@@ -116,7 +116,8 @@ function reasonOf(error: unknown, { transport, auth }: ConnectorDef, errorOutput
     return t('连接器答了话，但不符合协议。请更新它，或把这个问题告诉它的作者');
   }
   if (transport.kind === 'stdio') {
-    if (/ENOENT/.test(message)) {
+    // Where a folder of the search path may not be opened, the system says so instead of "not found".
+    if (/ENOENT/.test(message) || (/EACCES/.test(message) && !/[\\/]/.test(transport.command))) {
       return t('找不到程序「{p0}」，请先安装它，或改正启动命令', { p0: transport.command });
     }
     const complaint = complaintIn(errorOutput);

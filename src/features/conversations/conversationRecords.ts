@@ -54,12 +54,16 @@ export class ConversationRecords<Kept extends object> {
     return this.#records().lostUntil;
   }
 
-  /** Fields set to undefined go. Nothing is kept under an id that can't be a conversation's. Gives why it isn't saved. */
-  update(conversationId: string, change: (before: Partial<Kept>) => Kept): unknown {
-    if (!isConversationId(conversationId)) return undefined;
+  /**
+   * Of one conversation or several. Fields set to undefined go. Nothing is kept under an id that can't be a conversation's.
+   * Gives why it isn't saved.
+   */
+  update(conversationIds: string | readonly string[], change: (before: Partial<Kept>) => Kept): unknown {
+    const ids = [conversationIds].flat().filter(isConversationId);
+    if (ids.length === 0) return undefined;
     const updatedAt = this.#now();
     return this.#change((records) => {
-      records.set(conversationId, { ...change(records.get(conversationId) ?? {}), updatedAt });
+      for (const id of ids) records.set(id, { ...change(records.get(id) ?? {}), updatedAt });
     });
   }
 

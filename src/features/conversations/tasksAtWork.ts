@@ -1,5 +1,7 @@
 // What conversations and controls ask of the runs of tasks, whose feature stands above this one and is handed in.
 
+import type { Utterance } from './transcripts/utterance.ts';
+
 export interface TasksAtWork {
   cancel(runId: string): Promise<{ readonly ok: boolean }>;
   /** Gives the id of the run that was stopped. */
@@ -19,4 +21,6 @@ export interface TasksAtWork {
   }): Promise<{ readonly ok: boolean; readonly mode?: string; readonly code?: string; readonly message?: string }>;
   /** What somebody says in the task's chat. False when no run has a use for it. */
   hearInChat(taskId: string, words: string): Promise<boolean>;
+  /** With the company's real data, where models of others only got replacements. */
+  withRealData(lines: readonly Utterance[]): Promise<readonly Utterance[]>;
 }

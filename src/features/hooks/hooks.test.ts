@@ -1,12 +1,22 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
-import { appendFileSync, chmodSync, mkdirSync, mkdtempSync, readFileSync, statSync, writeFileSync } from 'node:fs';
-import { readFile } from 'node:fs/promises';
+import {
+  appendFileSync,
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { parse } from 'yaml';
+import { until } from '../../../tests/until.ts';
 import { silentLog } from '../../base/log/log.ts';
+import { isPidAlive } from '../../base/processes/alive.ts';
 import type { HookDef } from '../../bridge/requests/hooks.ts';
 import { runnerBudgetForVetoLimit } from './agentSync.ts';
 import { normalizeHookDef } from './hookDef.ts';
@@ -194,7 +204,7 @@ for (const [what, lines, onFailure, decision, outcome] of [
 ] as const) {
   test(`a hook that ${what}: ${decision}`, async () => {
     const { hooks } = openHooks();
-    addTrusted(hooks, { command: script(lines), onFailure, timeoutMs: 1000 });
+    addTrusted(hooks, { command: script(lines), onFailure, ...(outcome === 'timeout' && { timeoutMs: 1000 }) });
     const verdict = await hooks.runEvent('pre-tool-use', rm);
     assert.deepEqual([verdict.decision, verdict.runs[0]?.outcome], [decision, outcome]);
     assert.deepEqual(verdict.input, outcome === 'modified' ? { command: 'ls' } : undefined);
@@ -202,14 +212,17 @@ for (const [what, lines, onFailure, decision, outcome] of [
   });
 }
 
-test('a hook that takes too long ends with all that it has started', { timeout: 30_000 }, async () => {
-  const { hooks } = openHooks();
-  const pipe = join(newFolder(), 'pipe');
-  execFileSync('mkfifo', [pipe]);
-  addTrusted(hooks, { command: script(`sleep 60 > ${pipe} & wait`), timeoutMs: 1000 });
-  const whenEnded = readFile(pipe);
-  assert.equal((await hooks.runEvent('pre-tool-use', rm)).runs[0]?.outcome, 'timeout');
-  await whenEnded;
+test('a hook that takes too long ends with all that it has started', async () => {
+  let pid = 0;
+  // On a busy computer it may take longer until it has started anything.
+  for (let timeoutMs = 1000; pid === 0; timeoutMs *= 2) {
+    const { hooks } = openHooks();
+    const started = join(newFolder(), 'started');
+    addTrusted(hooks, { command: script(`sleep 60 & echo $! > ${started}; wait`), timeoutMs });
+    assert.equal((await hooks.runEvent('pre-tool-use', rm)).runs[0]?.outcome, 'timeout');
+    if (existsSync(started)) pid = Number(readFileSync(started, 'utf8'));
+  }
+  await until(() => !isPidAlive(pid));
 });
 
 test('the hooks of chats run when they are switched on; a refused end says what is still to be done, once', async () => {

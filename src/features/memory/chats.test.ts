@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { workedTime } from '../../base/testing/workedTime.ts';
 import type { Utterance } from '../../bridge/requests/transcripts.ts';
 import { attachmentLine } from '../../bridge/vocabulary/attachments.ts';
 import { lastRounds } from './chats.ts';
@@ -46,7 +47,7 @@ for (const [what, chat, remembered] of [
 }
 
 test('long lines are looked through at once', () => {
-  const startedAt = performance.now();
+  const startedAt = workedTime();
   lastRounds([user('password '.repeat(20_000)), user(':'.repeat(200_000)), user(`pin${' :\n'.repeat(50_000)}`)]);
-  assert.ok(performance.now() - startedAt < 1000);
+  assert.ok(workedTime() - startedAt < 1000);
 });

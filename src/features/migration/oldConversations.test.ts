@@ -61,6 +61,21 @@ test('old chats and tasks join the list once, with what was said', async () => {
   assert.equal((await open(scope).conversations.list()).length, 2);
 });
 
+test('an old chat that could not be taken over joins the list at the next start', async () => {
+  const scope = newScope();
+  for (const id of ['s1', 's2']) {
+    open(scope).panelSessions.appendMessage(id, 'writer', 'Writer', { role: 'user', content: 'Hello' });
+  }
+  const inTheWay = scope.accountPath('transcripts', 's1.jsonl');
+  mkdirSync(inTheWay, { recursive: true });
+  const chats = async () => (await open(scope).conversations.list()).map(({ sessionRef }) => sessionRef).sort();
+  await open(scope).migrate();
+  assert.deepEqual(await chats(), ['s2']);
+  rmSync(inTheWay, { recursive: true });
+  await open(scope).migrate();
+  assert.deepEqual(await chats(), ['s1', 's2']);
+});
+
 test('an account without old data is done at once; what can not be read now is tried again', async () => {
   const scope = newScope();
   const flag = scope.accountPath('.migration-2026-05-conversations.done');

@@ -23,7 +23,7 @@ import { iso } from './transcript.ts';
 
 const FLAG_FILE = '.migration-2026-05-conversations.done';
 const BACKUP_DIR = '.backup-2026-05-conversations';
-/** The ids of old chats that came from another computer later on. */
+/** The ids of old chats that came from another computer later on, or could not be taken over yet. */
 const ARRIVED_FILE = '.arrived-2026-05-conversations.json';
 const OLD_FILES = ['sessions.json', 'workspaces.json'];
 
@@ -32,7 +32,7 @@ type Scope = Pick<AccountScope, 'accountPath'>;
 export interface OldConversationNeeds {
   readonly scope: Scope;
   readonly conversations: Pick<ConversationStore, 'create' | 'list' | 'upsert'>;
-  readonly transcripts: Pick<TranscriptStore, 'seedTranscript'>;
+  readonly transcripts: Pick<TranscriptStore, 'getTranscript' | 'seedTranscript'>;
   readonly runtimeState: Pick<RuntimeState, 'markPrefillOnNextTurn'>;
   readonly panelSessions: Pick<PanelSessions, 'getSession' | 'isReadable' | 'listSessions'>;
   readonly tasks: Pick<TaskStore, 'listWorkspaces' | 'setTaskGroupSession'>;
@@ -50,11 +50,13 @@ export async function migrateLegacyConversations(needs: OldConversationNeeds): P
     const arrived = idsIn(scope.accountPath(ARRIVED_FILE));
     if (!isDone) backUp(scope, log);
     if (!panelSessions.isReadable()) throw new Error('sessions.json can not be read now');
-    const migratedSingles = await migrateSessions(needs, (id) => !isDone || arrived.includes(id));
+    const { migratedSingles, failed } = await migrateSessions(needs, (id) => !isDone || arrived.includes(id));
     const migratedTasks = await migrateTasks(needs);
     const done = { at: new Date(now()).toISOString(), migratedSingles, migratedTasks };
+    // The next start tries those again that failed.
+    if (failed.length > 0) noteIds(scope.accountPath(ARRIVED_FILE), failed);
     writeFileAtomicSync(scope.accountPath(FLAG_FILE), JSON.stringify(done, null, 2));
-    rmSync(scope.accountPath(ARRIVED_FILE), { force: true });
+    if (failed.length === 0) rmSync(scope.accountPath(ARRIVED_FILE), { force: true });
     broadcast('MIGRATION_DONE', { migratedSingles, migratedTasks });
     log.info('migration', `[migration] F72 完成: singles=${migratedSingles} tasks=${migratedTasks}`);
   } catch (error) {
@@ -73,9 +75,11 @@ export function noteOldSessions(arriving: string, home: string): void {
   const added = idsIn(join(arriving, 'sessions.json')).filter((id) => !here.has(id));
   if (added.length === 0) return;
   const path = join(home, ARRIVED_FILE);
-  const arrived = [...idsIn(path), ...added].map((id) => [id, true]);
-  writeFileAtomicSync(path, JSON.stringify(Object.fromEntries(arrived)));
+  noteIds(path, [...idsIn(path), ...added]);
 }
+
+const noteIds = (path: string, ids: readonly string[]) =>
+  writeFileAtomicSync(path, JSON.stringify(Object.fromEntries(ids.map((id) => [id, true]))));
 
 /** The names under which a file keeps its records. */
 const idsIn = (path: string): readonly string[] =>
@@ -106,16 +110,20 @@ function backUp(scope: Scope, log: Log): void {
   }
 }
 
-async function migrateSessions(needs: OldConversationNeeds, isWanted: (id: string) => boolean): Promise<number> {
+async function migrateSessions(needs: OldConversationNeeds, isWanted: (id: string) => boolean) {
   const { conversations, log, now = Date.now, panelSessions, runtimeState, transcripts } = needs;
   const known = new Set((await conversations.list()).map(({ sessionRef }) => sessionRef));
-  let migrated = 0;
+  const failed: string[] = [];
+  let migratedSingles = 0;
   for (const { createdAt, lastMessage, roleId, roleName, sessionId } of panelSessions.listSessions()) {
     if (!roleId || known.has(sessionId) || !isWanted(sessionId)) continue;
     try {
       const session = panelSessions.getSession(sessionId);
       // Otherwise the chat would be there without a word of it.
-      if (session) transcripts.seedTranscript(sessionId, utterancesOf(session, now));
+      const isThere = !session || transcripts.getTranscript(sessionId).length > 0;
+      if (!isThere && !transcripts.seedTranscript(sessionId, utterancesOf(session, now))) {
+        throw new Error('its transcript could not be written');
+      }
       const conversation = await conversations.create({
         kind: 'single',
         members: [roleId],
@@ -127,12 +135,13 @@ async function migrateSessions(needs: OldConversationNeeds, isWanted: (id: strin
       runtimeState.markPrefillOnNextTurn(conversation.id);
       const lastMessageAt = iso(createdAt, conversation.createdAt);
       await conversations.upsert({ ...conversation, sessionRef: sessionId, lastMessageAt });
-      migrated += 1;
+      migratedSingles += 1;
     } catch (error) {
+      failed.push(sessionId);
       log.warn('migration', `[migration] Step 1 session ${sessionId} 迁移失败`, { error: messageOf(error) });
     }
   }
-  return migrated;
+  return { migratedSingles, failed };
 }
 
 const utterancesOf = ({ createdAt, messages, roleId, roleName }: PanelSession, now: () => number): Utterance[] =>

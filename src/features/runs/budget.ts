@@ -23,7 +23,6 @@ import type { TaskRun } from './taskRun.ts';
 
 const TICK_MS = 5000;
 const SPEND_EVENT_MS = 1000;
-const SPEND_SAVE_MS = 5000;
 const MINUTE = 60_000;
 
 export interface BudgetNeeds {
@@ -54,7 +53,8 @@ export class RunBudget {
   #endWatch = () => {};
   #isAskingForTime = false;
   #publishedAt = Number.NEGATIVE_INFINITY;
-  #savedAt = Number.NEGATIVE_INFINITY;
+  /** Stands in the run's record. */
+  #saved: SpendCap | undefined;
   #publishing: NodeJS.Timeout | undefined;
 
   constructor(run: TaskRun, needs: BudgetNeeds) {
@@ -121,6 +121,7 @@ export class RunBudget {
     const isOut = !this.#isAskingForTime && !this.#spend.open && runBudget.usedMs >= runBudget.grantedMs;
     if (isOut) this.#askForTime().catch((error) => this.#warn('运行级熔断卡处理失败', error));
     this.#tickSpend();
+    this.#saveSpend();
   }
 
   #tickSpend(): void {
@@ -225,15 +226,24 @@ export class RunBudget {
     if (!spend || !this.#run.runId) return;
     const wait = this.#publishedAt + SPEND_EVENT_MS - now;
     if (!isUrgent && wait > 0) {
-      this.#publishing ??= setTimeout(() => this.#publishSpend(true), wait).unref();
+      this.#publishing ??= setTimeout(() => {
+        this.#publishing = undefined;
+        this.#publishSpend(false);
+      }, wait).unref();
       return;
     }
     clearTimeout(this.#publishing);
     this.#publishing = undefined;
     this.#publishedAt = now;
     this.#run.emit({ kind: 'run-spend', spend });
-    if (!isUrgent && now - this.#savedAt < SPEND_SAVE_MS) return;
-    this.#savedAt = now;
+    if (isUrgent) this.#saveSpend();
+  }
+
+  /** The run's record lies in one file with all tasks: it follows more slowly than the windows. */
+  #saveSpend(): void {
+    const spend = this.#cap;
+    if (!spend || spend === this.#saved) return;
+    this.#saved = spend;
     this.#run.patch({ spend });
   }
 

@@ -12,6 +12,7 @@ import type {
 } from '../../bridge/requests/taskRuns.ts';
 import type { RunVerdict } from '../../bridge/requests/tasks.ts';
 import type { TelemetryClient } from '../../core/telemetry/tasks/client.ts';
+import { inSetLanguage } from '../conversations/transcripts/noteLanguage.ts';
 import type { TranscriptStore } from '../conversations/transcripts/transcriptStore.ts';
 import type { Utterance } from '../conversations/transcripts/utterance.ts';
 import type { RunArtifactLedger } from '../tasks/runFiles/ledger.ts';
@@ -91,7 +92,7 @@ export async function transcriptOf(needs: RunReadNeeds, runId: string, nodeId = 
   const { newest, earlier } = nodeId
     ? { newest: lines.filter((line) => line.nodeId === nodeId), earlier: {} }
     : newestOfSteps(lines);
-  const utterances = await needs.restoreMasked(runId, newest);
+  const utterances = await needs.restoreMasked(runId, newest.map(inSetLanguage));
   return { utterances, earlier, dependencies: needs.dependencies(runId) };
 }
 

@@ -32,4 +32,6 @@ export const tasksAtWork = (runs: RunOrchestrator): TasksAtWork => ({
     }
     return false;
   },
+  withRealData: (lines) =>
+    Promise.all(lines.map((line) => (line.runId ? runs.reading().restoreMasked(line.runId, line) : line))),
 });

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { workedTime } from '../../base/testing/workedTime.ts';
 import { detectInjection, wrapExternalData } from './outsideData.ts';
 import { inspectToolArgs } from './toolArguments.ts';
 
@@ -59,11 +60,11 @@ test('a deep or hostile input costs little', () => {
   let deep: unknown = 'password: hunter22';
   for (let depth = 0; depth < 100_000; depth++) deep = [deep];
   assert.deepEqual(inspectToolArgs('terminal', deep), []);
-  const start = performance.now();
+  const start = workedTime();
   for (const mark of ['curl ', '<external_data ', 'a.b-', '://a:', 'rm -', 'delete from ', ' ', 'password ', "'"]) {
     const text = mark.repeat(200_000 / mark.length);
     inspectToolArgs('run_sql_command', [text]);
     wrapExternalData(text);
   }
-  assert.ok(performance.now() - start < 10_000);
+  assert.ok(workedTime() - start < 10_000);
 });

@@ -30,7 +30,10 @@ export interface MacPackageNeeds {
   readonly programs: Programs;
 }
 
-/** Arguments: our process, the application, the new one, the file with the confirmed version, that version, what opens. */
+/**
+ * Arguments: our process, the application, the new one, the file with the confirmed version, that version, what opens, and for
+ * how many seconds the new one may start. Those don't count while the file names a process whose start waits.
+ */
 export const SWAP_SCRIPT = `pid=$1 app=$2 new=$3 health=$4 version=$5 open=$6 patience=$7
 old="\${app%.app} (previous).app"
 staged="$app.new"
@@ -48,12 +51,13 @@ if ! mv "$staged" "$app"; then
 fi
 "$open" "$app"
 while [ "$patience" -gt 0 ]; do
-  if [ "$(cat "$health" 2>/dev/null)" = "$version" ]; then
+  mark=$(cat "$health" 2>/dev/null)
+  if [ "$mark" = "$version" ]; then
     rm -rf "$old"
     exit 0
   fi
   sleep 1
-  patience=$((patience - 1))
+  kill -0 "\${mark#waits }" 2>/dev/null || patience=$((patience - 1))
 done
 mv "$app" "$staged" && mv "$old" "$app" && rm -rf "$staged"
 "$open" "$app"

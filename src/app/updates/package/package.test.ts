@@ -94,6 +94,11 @@ test('on macOS a checked application is handed over; the next start knows whethe
   assert.equal(existsSync(health), false);
   const next = openMac(programs, { userDataDir, shellVersion: '1.1.0', codeVersion: '1.1.0' });
   assert.equal(next.takeFailed(), undefined);
+  const goesOn = new AbortController();
+  next.startWaits(goesOn.signal);
+  assert.equal(readFileSync(health, 'utf8'), `waits ${process.pid}`);
+  goesOn.abort();
+  assert.equal(existsSync(health), false);
   next.confirmHealthyStartup();
   assert.equal(readFileSync(health, 'utf8'), '1.1.0');
   assert.equal(same.takeFailed(), undefined);
@@ -234,8 +239,15 @@ test('where nothing can be replaced, nothing is tried', () => {
   assert.equal(at({ platform: 'win32' }), undefined);
 });
 
+/** This process is alive as long as the test. */
+const waitingStart = `cd "$(dirname "$0")"
+echo "waits ${process.pid}" > health
+echo 1.1.0 > started
+(sleep 3; mv started health) &`;
+
 for (const [what, opener, shown, left] of [
   ['starts stays, and the old one goes', 'echo 1.1.0 > "$(dirname "$0")/health"', 'new', ['Quorvane.app']],
+  ['waits for longer than a start may take is left in peace', waitingStart, 'new', ['Quorvane.app']],
   ['never starts gives way to the old one', 'true', 'old', ['Quorvane.app']],
 ] as const) {
   test(`an application that ${what}`, { skip: process.platform === 'win32' }, () => {

@@ -4,7 +4,7 @@
 import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { basename, join, resolve } from 'node:path';
 import { writeFileAtomicSync } from '../../../base/files/atomicWrite.ts';
-import { downloadResumable } from '../../../base/files/download.ts';
+import { type DownloadOptions, downloadWhole } from '../../../base/files/download.ts';
 import { removeTreeQuietly } from '../../../base/files/removeTree.ts';
 import type { UpdateChannel } from '../../../bridge/requests/updates.ts';
 import { classify, HotError, type InstallPhase } from '../hotError.ts';
@@ -155,12 +155,28 @@ export class PackageUpdates {
 
   /** The new version works: the old one may go. */
   confirmHealthyStartup(): void {
-    const { folder, installed, pendingFile } = this.#needs;
-    const pending = contentOf(pendingFile);
-    if (!pending || isStrictlyNewerVersion(pending, installed)) return;
-    mkdirSync(folder, { recursive: true });
-    writeFileSync(this.#confirmedFile, pending);
-    removeTreeQuietly(pendingFile);
+    const taken = this.#taken();
+    if (!taken) return;
+    this.#tell(taken);
+    removeTreeQuietly(this.#needs.pendingFile);
+  }
+
+  /** The new version's start stands still until `goesOn` fires: so long the old one isn't brought back. */
+  startWaits(goesOn: AbortSignal): void {
+    if (!this.#taken()) return;
+    this.#tell(`waits ${process.pid}`);
+    goesOn.addEventListener('abort', () => removeTreeQuietly(this.#confirmedFile));
+  }
+
+  /** The version that was put in place and hasn't started completely yet. */
+  #taken(): string | undefined {
+    const pending = contentOf(this.#needs.pendingFile);
+    return pending && !isStrictlyNewerVersion(pending, this.#needs.installed) ? pending : undefined;
+  }
+
+  #tell(mark: string): void {
+    mkdirSync(this.#needs.folder, { recursive: true });
+    writeFileSync(this.#confirmedFile, mark);
   }
 
   /** Removes what was downloaded, but for these versions. */
@@ -172,17 +188,9 @@ export class PackageUpdates {
     }
   }
 
-  async #fetch(
-    address: URL,
-    download: string,
-    { sha512, size }: PackageFile,
-    options: Parameters<typeof downloadResumable>[3],
-  ): Promise<void> {
-    const isWhole = () => sha512Of(download).then((digest) => digest === sha512);
-    if (await isWhole().catch(() => false)) return;
-    await downloadResumable(address, download, size, options);
-    if (await isWhole()) return;
-    rmSync(download, { force: true });
+  async #fetch(address: URL, download: string, { sha512, size }: PackageFile, options: DownloadOptions): Promise<void> {
+    const isWhole = async () => (await sha512Of(download)) === sha512;
+    if (await downloadWhole(address, download, { size, isWhole }, options)) return;
     throw new HotError('integrity', 'package sha512 mismatch');
   }
 }

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import iconv from 'iconv-lite';
+import { workedTime } from '../../testing/workedTime.ts';
 import { parseChatExport } from './chatLog.ts';
 import { emailToText, parseEml } from './email.ts';
 import { flattenJson } from './flatJson.ts';
@@ -133,12 +134,12 @@ test('exported chats keep their speakers and further lines', () => {
 
 test('texts made to keep a reader busy take no longer than others', () => {
   const many = (text: string) => text.repeat(500_000);
-  const startedAt = process.cpuUsage();
+  const startedAt = workedTime();
   for (const text of ['<', '<!--', '<script>', ' ', '&#']) htmlToText(many(text));
   for (const text of ['[', '[x] ', ' ']) parseChatExport(many(text));
   for (const text of ['=?', '; a="', '\n ', '--a\n']) {
     parseEml(`Subject: ${many(text)}`);
     parseEml(`Content-Type: multipart/mixed; boundary=a${many(text)}\n\n${many(text)}`);
   }
-  assert.ok(process.cpuUsage(startedAt).user < 20_000_000);
+  assert.ok(workedTime() - startedAt < 20_000);
 });

@@ -31,7 +31,8 @@ function computer(files: Readonly<Record<string, unknown>> = {}) {
   writeFiles(home, files);
   const sealedFields = new SealedFields({ folder: device, secrets: noKeychain, log: silentLog });
   const secrets = new ConnectorSecretStore(scope, 'connectors/secrets.json', sealedFields);
-  const needs = { scope, sealedFields, log: silentLog, appVersion: '1.0.0' };
+  const places = () => ({ data: device, work: join(device, 'Documents'), home: `${device}-home` });
+  const needs = { scope, sealedFields, places, log: silentLog, appVersion: '1.0.0' };
   const target = join(device, 'ann.qvbk');
   return {
     ...{ device, home, scope, sealedFields, secrets, target },
@@ -201,6 +202,36 @@ test('papers that lie in a folder of somebody’s choice travel, and nothing els
   assert.equal(contentOf(fresh.home, 'knowledge-base/documents/a.txt'), 'A');
   assert.deepEqual(readdirSync(join(fresh.home, 'knowledge-base')).sort(), ['.knowledge', 'documents']);
   assert.match(contentOf(old.home, 'knowledge-base.settings.json') ?? '', /papers/);
+});
+
+test('texts that name the application’s folders name those of the other computer then', async () => {
+  const old = computer();
+  const named = ({ device, home }: { device: string; home: string }) => ({
+    demands: join(home, 'workspaces', 'demands.json'),
+    said: `Wrote\n${join(device, 'Documents', '报价 1.txt')}.`,
+    elsewhere: `/mnt${device}/a and ${device}-home`,
+  });
+  const paper = JSON.stringify(named(old));
+  writeFiles(old.home, {
+    ...{ 'workspaces.json': [named(old)], 'transcripts/a.jsonl': paper, 'knowledge-base/documents/a.json': named(old) },
+    'work-folders.json': { path: `${old.device}-home/offers` },
+    'yelvo-api/platform-credentials.json': { email: { EMAIL_PASSWORD: 'pw' } },
+    'yelvo-api/yelvo-api.pid': { pid: 1 },
+  });
+  using memory = memoryWith(join(old.home, 'shared-memory.db'), 'run-1');
+  memory.prepare('UPDATE memory_entries SET value = ?').run(paper);
+  const fresh = computer({ 'yelvo-api/yelvo-api.pid': { pid: 2 } });
+  await fresh.open(old.target, await old.save());
+  fresh.start();
+  const moved = JSON.stringify({ ...named(fresh), elsewhere: named(old).elsewhere });
+  assert.equal(contentOf(fresh.home, 'workspaces.json'), `[${moved}]`);
+  assert.equal(contentOf(fresh.home, 'transcripts/a.jsonl'), moved);
+  assert.equal(contentOf(fresh.home, 'knowledge-base/documents/a.json'), paper);
+  assert.equal(contentOf(fresh.home, 'work-folders.json'), `{"path":"${fresh.device}-home/offers"}`);
+  using taken = new DatabaseSync(join(fresh.home, 'shared-memory.db'));
+  assert.equal(taken.prepare('SELECT value FROM memory_entries').get()?.value, moved);
+  assert.match(contentOf(fresh.home, 'yelvo-api/platform-credentials.json') ?? '', /pw/);
+  assert.equal(contentOf(fresh.home, 'yelvo-api/yelvo-api.pid'), '{"pid":2}');
 });
 
 test('only what people choose travels', async () => {

@@ -62,7 +62,7 @@ export const categoryOf = (name: string): CategoryId =>
 
 /** Neither leaves a home this way nor comes into one: sign-ins, what is built anew on each computer, and our own notes. */
 const NEVER_EXPORT = [
-  ...['auth', 'skill-library', 'py-plugins', 'yelvo-api', 'data-migration', 'accounts', 'logs', 'pricing'],
+  ...['auth', 'skill-library', 'py-plugins', 'data-migration', 'accounts', 'logs', 'pricing'],
   // Names files of this computer, which another one would delete.
   ...['pending-deletes.json', 'begun-task-deletions.json', '.account-migrated'],
   // Are asked for anew.
@@ -80,6 +80,13 @@ const STAYS = [
   'model-gateway-auth/tokens.json',
 ];
 
+/** All else in the folder of the runtime service belongs to the one that runs. */
+const SERVICE = 'yelvo-api/';
+const ACCOUNTS_FOR_SERVICE = `${SERVICE}platform-credentials.json`;
+
 /** `way` is a path in the home, with slashes. */
 export const mayTravel = (way: string): boolean =>
-  !NEVER_EXPORT.includes(way) && !STAYS.includes(way) && !/\.tmp-\d+/.test(way);
+  !NEVER_EXPORT.includes(way) &&
+  !STAYS.includes(way) &&
+  !/\.tmp-\d+/.test(way) &&
+  (!way.startsWith(SERVICE) || way === ACCOUNTS_FOR_SERVICE);

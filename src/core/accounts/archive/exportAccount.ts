@@ -11,6 +11,8 @@ import { pipeline } from 'node:stream/promises';
 import { createGzip } from 'node:zlib';
 import { create } from 'tar';
 import { CodedError } from '../../../base/codedError.ts';
+import { userFacingError } from '../../../base/errors/userFacing.ts';
+import { removeAbandonedWrites } from '../../../base/files/abandonedWrites.ts';
 import { renameWithRetry, temporaryBeside } from '../../../base/files/atomicWrite.ts';
 import { jsonIn, record, text } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
@@ -19,6 +21,7 @@ import { entriesOf } from '../moving/databaseFiles.ts';
 import type { SealedFields } from '../sealedFields.ts';
 import { archiveKey, headerBytes, newArchiveHeader, newMigrationKey, sealingStream } from './archiveFile.ts';
 import { CATEGORIES, type CategoryId, categoryOf, mayTravel } from './categories.ts';
+import { notePlaces, type Places } from './movedPlaces.ts';
 import { countingStream, type OnProgress } from './progress.ts';
 import { MAX_BYTES_WITH_SECRETS, packSecrets, sealsOf, secretsKey } from './travellingSecrets.ts';
 
@@ -32,6 +35,7 @@ export interface ExportNeeds {
   readonly scope: AccountScope;
   readonly sealedFields: Pick<SealedFields, 'open' | 'seal'>;
   readonly appVersion: string;
+  readonly places: () => Places;
 }
 
 export interface ExportOrder {
@@ -43,7 +47,7 @@ export interface ExportOrder {
 
 /** Gives the migration key, which is kept nowhere. */
 export async function exportAccount(
-  { scope, sealedFields, appVersion }: ExportNeeds,
+  { scope, sealedFields, appVersion, places }: ExportNeeds,
   { accountId, categories, target, onProgress }: ExportOrder,
 ): Promise<string> {
   const home = scope.privateRoot();
@@ -56,6 +60,7 @@ export async function exportAccount(
   const pack = (way: string, json: string) => packSecrets(json, sealsOf(home, way, sealedFields), packKey);
   try {
     scope.saveForCopy();
+    removeAbandonedWrites(target);
     await rm(held, { recursive: true, force: true });
     await mkdir(held, { recursive: true, mode: 0o700 });
     let bytes = 0;
@@ -63,6 +68,7 @@ export async function exportAccount(
       if (categories.includes(categoryOf(name))) bytes += await hold({ home, held, pack }, name);
     }
     if (categories.includes(categoryOf(KNOWLEDGE))) bytes += await holdChosenKnowledge(held);
+    await notePlaces(held, places());
     const cipher = sealingStream(header, key);
     const file = createWriteStream(unfinished, { mode: OWNER_ONLY, flush: true });
     file.write(headerBytes(header));
@@ -72,6 +78,10 @@ export async function exportAccount(
     await once(file, 'close');
     await renameWithRetry(unfinished, target);
     return migrationKey;
+  } catch (error) {
+    if (error instanceof CodedError) throw error;
+    const message = t('数据没能导出：{p0}', { p0: userFacingError(error) });
+    throw new CodedError('NOT_EXPORTED', message, { cause: error });
   } finally {
     await rm(held, { recursive: true, force: true });
     await rm(unfinished, { force: true });

@@ -27,6 +27,7 @@ const STORES_IN_FOLDERS = [
   'quorvane-agent/mcp-parked.json',
   'token-usage/records.json',
   'workspaces/workspaces.json',
+  'yelvo-api/platform-credentials.json',
 ];
 
 const isStore = (way: string) => way.endsWith('.json') && (!way.includes('/') || STORES_IN_FOLDERS.includes(way));

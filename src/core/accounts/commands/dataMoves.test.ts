@@ -30,7 +30,8 @@ async function signedIn(identifier: string) {
   scope.setActiveAccountKey('home');
   const sealedFields = new SealedFields({ folder: scope.deviceRoot(), secrets: noKeychain, log: silentLog });
   const { registry, ask } = openRegistry();
-  registerDataMoves(registry, { ...context, sealedFields, appVersion: '1.0.0', dialog: async () => [file] });
+  const places = () => ({ data: scope.deviceRoot(), home: '/home' });
+  registerDataMoves(registry, { ...context, sealedFields, places, appVersion: '1.0.0', dialog: async () => [file] });
   return { ask, events, scope };
 }
 

@@ -172,6 +172,40 @@ test('what was taken away on one computer of the main account doesn’t come bac
   assert.deepEqual(sub.grants.allowedSourcesForCurrentUser(), ['db:sales', 'db:web']);
 });
 
+test('a restriction that was lifted on one computer of the main account is lifted on its others, tiers follow too', async () => {
+  const { main, sub } = await teamOf('13800000012', '13900000012');
+  main.grants.setGrant(main.master, '13900000012', ['db:sales']);
+  main.setTiers({ writing: { primary: 'good' } });
+  await main.team.sync();
+  const other = await computerOf('13800000012');
+  await other.team.sync();
+  main.grants.setGrant(main.master, '13900000012', null);
+  main.setTiers({ writing: { primary: 'better' }, reasoning: { primary: 'big' } });
+  await main.team.sync();
+  await play(cloud.url, '/api/team/grants', { reply: { role: 'master' } });
+  await other.team.sync();
+  assert.deepEqual(other.grants.grantsOfMaster(other.master), { '13900000012': ['db:sales'] }, 'no word on data');
+  await other.team.sync();
+  await other.team.sync();
+  await sub.team.sync();
+  assert.deepEqual(other.grants.grantsOfMaster(other.master), {});
+  assert.deepEqual(other.tiersHere(), { writing: { primary: 'better' }, reasoning: { primary: 'big' } });
+  assert.equal(sub.grants.isSourceAllowed('db:salaries'), true);
+});
+
+test('a restriction that was decided before somebody joined the team counts from when they do', async () => {
+  const main = await computerOf('13800000013');
+  main.grants.setGrant(main.master, '13900000013', ['db:sales']);
+  const refusal = { status: 403, reply: { code: 'NOT_OWNED', message: 'Not yours' } };
+  await play(cloud.url, '/api/team/grants/data-sources/13900000013', refusal);
+  await main.team.sync();
+  await main.client.addSubAccount({ phone: '13900000013' });
+  await main.team.sync();
+  const sub = await computerOf('13900000013');
+  await sub.team.sync();
+  assert.deepEqual(sub.grants.allowedSourcesForCurrentUser(), ['db:sales']);
+});
+
 test('many changes while it asks bring one more question', async () => {
   const { team } = await computerOf('13800000005');
   const before = (await requestsTo(cloud.url, '/api/team/grants')).length;

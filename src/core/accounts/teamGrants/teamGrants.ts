@@ -30,8 +30,11 @@ export interface LocalGrants {
   grants(): Readonly<Record<string, Sources>> | undefined;
   /** Takes over what only the service holds. `decidedHere` are phones that this computer told it about. */
   adopt(held: unknown, decidedHere: ReadonlySet<string>): void;
-  /** What was decided on another computer of the main account takes the place of what was decided here before. */
-  replace(phone: string, sources: Sources): void;
+  /**
+   * What was decided on another computer of the main account takes the place of what was decided here before. Null lifts
+   * every restriction.
+   */
+  replace(phone: string, sources: Sources | null): void;
 }
 
 export interface LocalTiers {
@@ -179,7 +182,7 @@ export class TeamGrants {
   }
 
   async #tellDecisions(held: Loose, pushed: Pushed = {}): Promise<void> {
-    const ds = await this.#tellDataSources(record(held.dataSources), pushed.ds);
+    const ds = await this.#tellDataSources(held.dataSources, pushed.ds);
     if (ds === 'refused') return;
     const mt = await this.#tellTiers(tiersIn(held.modelTiers), pushed.mt);
     const own = this.#own();
@@ -187,8 +190,9 @@ export class TeamGrants {
     if (own.user) this.#file.write({ ...own, user: own.user, pushed: { ...(ds && { ds }), ...(mt && { mt }) } });
   }
 
-  async #tellDataSources(held: Loose, pushed: Pushed['ds']): Promise<Pushed['ds'] | 'refused'> {
+  async #tellDataSources(answer: unknown, pushed: Pushed['ds']): Promise<Pushed['ds'] | 'refused'> {
     const { dataSources, log } = this.#needs;
+    const held = record(answer);
     // Where the table was lost, an empty one would take every restriction away.
     const told = dataSources.grants() ? pushed : undefined;
     dataSources.adopt(held, new Set(Object.keys(told ?? {})));
@@ -196,25 +200,29 @@ export class TeamGrants {
     if (!local) return undefined; // nothing was decided here, so nothing may be lifted
     const base: Readonly<Record<string, unknown>> = told ?? held;
     const now: Record<string, Sources> = {};
-    for (const phone of new Set([...Object.keys(local), ...Object.keys(base)])) {
-      const [sources, before] = [local[phone], base[phone]];
-      if (sameKeys(sources, sourcesIn(before))) {
-        // Else the next change here would give back what was taken away elsewhere.
-        const newest = sourcesIn(held[phone]) ?? sources;
-        if (newest && !sameKeys(newest, sources)) dataSources.replace(phone, newest);
-        if (newest) now[phone] = newest;
-        continue;
-      }
+    const phones = [...new Set([...Object.keys(local), ...Object.keys(base)])];
+    const isToldAs = (phone: string) => sameKeys(local[phone], sourcesIn(base[phone]));
+    for (const phone of phones.filter(isToldAs)) {
+      // Else the next change here would give back what was taken away elsewhere. What is missing was lifted there, unless
+      // the service has no word on data at all.
+      const newest = sourcesIn(held[phone]) ?? (isRecord(answer) ? undefined : local[phone]);
+      if (!sameKeys(newest, local[phone])) dataSources.replace(phone, newest ?? null);
+      if (newest) now[phone] = newest;
+    }
+    for (const phone of phones.filter((one) => !isToldAs(one))) {
+      const sources = local[phone];
       const path = `/data-sources/${encodeURIComponent(phone)}`;
       const { status, code } = await this.#ask('PUT', path, { sources: sources ?? null });
-      if (isGood(status) || code === 'NOT_OWNED') {
+      if (isGood(status)) {
         if (sources) now[phone] = sources;
         continue;
       }
+      // It is told again until they belong to the team: a restriction that was decided before must count then.
+      if (code === 'NOT_OWNED') continue;
       log.warn('team-grants', 'team-grants: push data sources failed', { status: status || 'network', code });
       if (code === 'IS_SUB_ACCOUNT') return 'refused';
       // The next pass tries again, so what the service held stays the measure.
-      const unchanged = sourcesIn(before);
+      const unchanged = sourcesIn(base[phone]);
       if (unchanged) now[phone] = unchanged;
     }
     return now;
@@ -230,14 +238,20 @@ export class TeamGrants {
     const names = tiers.names.filter((tier) => pushed || local[tier]);
     const base = pushed ?? Object.fromEntries(Object.entries(held).filter(([tier]) => names.includes(tier)));
     const changed = names.filter((tier) => !sameAssignment(local[tier], base[tier]));
-    if (changed.length === 0) return base;
+    // Decided on another computer of the main account since.
+    const newest = names.filter(
+      (tier) => held[tier] && !changed.includes(tier) && !sameAssignment(local[tier], held[tier]),
+    );
+    const decided = Object.fromEntries(newest.map((tier) => [tier, held[tier]])) as Tiers;
+    if (newest.length > 0) tiers.adopt({ ...local, ...decided });
+    if (changed.length === 0) return { ...base, ...decided };
     const changes = Object.fromEntries(changed.map((tier) => [tier, pickAssignment(local[tier])]));
     const { status, code } = await this.#ask('PATCH', '/model-tiers', { tiers: changes });
     if (!isGood(status)) {
       log.warn('team-grants', 'team-grants: push model tiers failed', { status: status || 'network', code });
-      return pushed;
+      return pushed && { ...pushed, ...decided };
     }
-    const after = Object.entries({ ...base, ...changes }).filter(([, assignment]) => assignment !== null);
+    const after = Object.entries({ ...base, ...decided, ...changes }).filter(([, assignment]) => assignment !== null);
     return Object.fromEntries(after) as Tiers;
   }
 

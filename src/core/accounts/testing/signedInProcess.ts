@@ -54,7 +54,7 @@ export function pageOf(context: AccountContext) {
 
 /** Waits for work that nobody awaits. */
 export async function until(holds: () => boolean): Promise<void> {
-  const deadline = Date.now() + 5000;
+  const deadline = Date.now() + 300_000;
   while (!holds()) {
     if (Date.now() > deadline) throw new Error(`never came true: ${holds}`);
     await new Promise((resolve) => setTimeout(resolve, 5));

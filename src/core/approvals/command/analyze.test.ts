@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { workedTime } from '../../../base/testing/workedTime.ts';
 import { assessToolCall } from '../call/assess.ts';
 import { analyzeCommand } from './analyze.ts';
 import { MAX_DEPTH, MAX_SEGMENTS, MAX_SUBJECT_LENGTH } from './tables.ts';
@@ -73,8 +74,8 @@ const pieces = [
 ];
 for (const piece of [...pieces, '\\\n', '%x%\\\n', '|x=>.', '>']) {
   test(`a command full of ${JSON.stringify(piece)} doesn't keep the application busy`, () => {
-    const before = process.cpuUsage();
+    const before = workedTime();
     assessToolCall('terminal', { command: piece.repeat(MAX_SUBJECT_LENGTH / piece.length) });
-    assert.ok(process.cpuUsage(before).user < 2_000_000);
+    assert.ok(workedTime() - before < 2000);
   });
 }

@@ -6,6 +6,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { mock, test } from 'node:test';
 import { listAudit, openAuditTrail } from '../../../base/log/auditTrail.ts';
+import { workedTime } from '../../../base/testing/workedTime.ts';
 import type { PushName } from '../../../bridge/requests/index.ts';
 import type { ConversationMode } from '../modes.ts';
 import type { ExecPolicyRule } from '../rules/rule.ts';
@@ -415,9 +416,11 @@ test('a disk that never answers stops nobody else, and a person decides', async 
   syncBuiltinESMExports();
 });
 
-test('a picture written out in a command takes no time to judge', { timeout: 3000 }, async () => {
+test('a picture written out in a command takes no time to judge', async () => {
   const { gate } = openGate({ conversationMode: () => 'expert' });
+  const start = workedTime();
   await track(gate, permission({ command: `echo ${'QUJD/'.repeat(80_000)}` }));
+  assert.ok(workedTime() - start < 3000);
 });
 
 test('a request that ends before its files were seen gets no card', async () => {

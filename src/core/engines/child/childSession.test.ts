@@ -2,6 +2,8 @@ import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { test } from 'node:test';
 import { setImmediate as nextTick } from 'node:timers/promises';
+import { CODES } from '../../../../agent/contract.ts';
+import { classifyEngineStartFailure } from '../../../base/errors/engineStart.ts';
 import { setEngineLaunchFaultInjector, setEngineStartFailureListener } from '../launch/startHooks.ts';
 import type { EngineProcessOptions } from '../session.ts';
 import { QuorvaneAgentSession } from './childSession.ts';
@@ -195,4 +197,17 @@ test('a session that is closed during its start leaves no process behind', async
     execFileSync('ps', ['-A', '-ww', '-o', 'command='], { encoding: 'utf8' }).includes(session.sessionId),
     false,
   );
+});
+
+test('an agent that lacks files of its own has them repaired, and its turn goes on', async (context) => {
+  const failures: string[] = [];
+  setEngineStartFailureListener(({ message }) => failures.push(message));
+  context.after(() => setEngineStartFailureListener());
+  const lack = { type: 'warning', code: CODES.filesDamaged, message: "Cannot find module '/opt/search.cjs'" };
+  await using agent = observed({}, fakeAgent({ answers: { one: [lack, complete] } }));
+  const warnings: string[] = [];
+  agent.session.on('warning', ({ code, message }) => code === CODES.filesDamaged && warnings.push(message));
+  await agent.session.sendMessage('one');
+  assert.deepEqual(warnings, failures);
+  assert.equal(classifyEngineStartFailure(failures[0])?.cause, 'missing_files');
 });

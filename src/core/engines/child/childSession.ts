@@ -5,6 +5,7 @@ import { randomUUID } from 'node:crypto';
 import { CODES } from '../../../../agent/contract.ts';
 import { BoundedMap } from '../../../base/boundedMap.ts';
 import { CodedError } from '../../../base/codedError.ts';
+import { ENGINE_FILES_DAMAGED } from '../../../base/errors/engineStart.ts';
 import { messageOf } from '../../../base/errors/messageOf.ts';
 import { type Loose, record, text } from '../../../base/loose.ts';
 import { isMachineOffline } from '../../../base/machineOffline.ts';
@@ -15,6 +16,7 @@ import type { AgentExit, AgentLink, AgentListener, ReleasedAgent } from '../agen
 import { EngineTurns } from '../engineTurn.ts';
 import { humanizeExit, humanizeStreamError } from '../errorTexts.ts';
 import { completionOf, stateAfter, type Tell, tellEnding, tellFrame } from '../frameEvents.ts';
+import { reportStartFailure } from '../launch/startHooks.ts';
 import { frameTurnId } from '../protocol/fields.ts';
 import type { Frame, SessionState } from '../protocol/frames.ts';
 import { HostToolCallBroker } from '../protocol/hostTools.ts';
@@ -270,7 +272,8 @@ export class QuorvaneAgentSession extends EngineSession {
     this.emit('warning', { code, message: t('当前 agent 版本不支持结构化评审，这一轮按普通回复处理') });
   }
 
-  #take(frame: Frame): void {
+  #take(told: Frame): void {
+    const frame = told.code === CODES.filesDamaged ? this.#reportDamage(told) : told;
     if (frame.type === 'heartbeat') {
       for (const clock of this.#clocks) clock.beat(text(frame.phase));
       return;
@@ -293,6 +296,14 @@ export class QuorvaneAgentSession extends EngineSession {
       for (const clock of this.#clocks) clock.hear(frame);
       this.#engineTurns.take(frame);
     } else this.#takeForUser(frame);
+  }
+
+  /** The agent speaks of its files; people read that they are repaired. */
+  #reportDamage(frame: Frame): Frame {
+    this.log.warn(this.engineId, '[quorvane-agent] 运行时缺少自己的文件', { message: frame.message });
+    const message = t(ENGINE_FILES_DAMAGED);
+    reportStartFailure({ stage: 'exit', message });
+    return { ...frame, message };
   }
 
   #noteTurn(frame: Frame): void {
@@ -341,6 +352,8 @@ export class QuorvaneAgentSession extends EngineSession {
   #failedByAgent(frame: Frame): void {
     const { code, recoverable } = mapErrorFields(frame);
     const message = humanizeStreamError(text(frame.message));
+    // What it couldn't load then stays away from it.
+    if (code === CODES.filesDamaged) this.#letGo('process_exit')?.kill();
     if (code !== CODES.historyRestoreRequired) {
       this.#fail(code, message, recoverable);
       return;
@@ -376,7 +389,9 @@ export class QuorvaneAgentSession extends EngineSession {
     if (turn?.isStopped) this.#endStopped();
     else if (turn) {
       this.#program.health.recordFailure('spawn_exit');
-      this.#fail('PROCESS_EXIT', code === 0 ? diedInTurn() : humanizeExit(errorOutput, diedInTurn()));
+      const message = code === 0 ? diedInTurn() : humanizeExit(errorOutput, diedInTurn());
+      reportStartFailure({ stage: 'exit', message });
+      this.#fail('PROCESS_EXIT', message);
     } else if (!wasStopping && this.getState() !== 'idle') {
       this.emit('warning', { code: 'process_exited', message: t('Quorvane 运行时已退出，请重试') });
     }

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as wait } from 'node:timers/promises';
 import { type Answer, startModelServer } from '../../../../agent/testing/modelServer.ts';
+import { until } from '../../../../tests/until.ts';
 import type { EngineSession } from '../session.ts';
 import type { SessionEvent } from '../sessionEvents.ts';
 import { QuorvaneAgentSession } from './childSession.ts';
@@ -40,14 +41,9 @@ const next = (session: EngineSession, event: SessionEvent) =>
 /** Command lines of everything that runs on the computer. */
 const running = () => execFileSync('ps', ['-A', '-ww', '-o', 'stat=,command='], { encoding: 'utf8' });
 
-async function untilGone(mark: string): Promise<void> {
-  for (let tries = 0; new RegExp(`^[^Z].*${mark}`, 'm').test(running()); tries++) {
-    assert.ok(tries < 50, `${mark} still runs`);
-    await wait(100);
-  }
-}
+const untilGone = (mark: string) => until(() => !new RegExp(`^[^Z].*${mark}`, 'm').test(running()));
 
-test('a turn goes on with the key that took the place of its first one', { skip, timeout: 60_000 }, async () => {
+test('a turn goes on with the key that took the place of its first one', { skip }, async () => {
   await using agent = await withModel(
     { call: 'terminal', input: { command: 'sleep 0.1; printf renewed-; printf key-12' } },
     'Done.',
@@ -65,7 +61,7 @@ test('a turn goes on with the key that took the place of its first one', { skip,
   assert.doesNotMatch(JSON.stringify(model.requests), /renewed-key-12/);
 });
 
-test('two agents at work are stopped, go on, and leave nothing behind', { skip, timeout: 60_000 }, async () => {
+test('two agents at work are stopped, go on, and leave nothing behind', { skip }, async () => {
   const mark = `sleep 6${process.pid}`;
   await using talker = await withModel({ hangAfter: 'A long story. '.repeat(200) }, 'The end.');
   await using worker = await withModel({ call: 'terminal', input: { command: `${mark} & ${mark}` } }, 'Done.');
@@ -88,10 +84,7 @@ test('two agents at work are stopped, go on, and leave nothing behind', { skip, 
   }
 });
 
-test('an agent killed from outside takes its commands along, and the next message works', {
-  skip,
-  timeout: 60_000,
-}, async () => {
+test('an agent killed from outside takes its commands along, and the next message works', { skip }, async () => {
   const mark = `sleep 7${process.pid}`;
   await using agent = await withModel({ call: 'terminal', input: { command: mark } }, 'Here I am.');
   const { session } = agent;
@@ -106,10 +99,7 @@ test('an agent killed from outside takes its commands along, and the next messag
   await session.sendMessage('Are you there?');
 });
 
-test('what a command leaves in the background outlives the agent, also one that is killed', {
-  skip,
-  timeout: 60_000,
-}, async () => {
+test('what a command leaves in the background outlives the agent, also one that is killed', { skip }, async () => {
   const mark = `sleep 8${process.pid}`;
   const command = `(${mark}; true) > /dev/null 2>&1 & echo on`;
   await using agent = await withModel({ call: 'terminal', input: { command } }, 'It runs.');

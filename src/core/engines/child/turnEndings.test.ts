@@ -12,6 +12,7 @@ const finished = { type: 'complete', turn_id, completed: true, final_message: 'W
 const answers = {
   finish: [started, said, finished],
   report: [started, { type: 'error', turn_id, code: 'broken', message: 'x' }],
+  'lack files': [started, { type: 'error', turn_id, code: 'files_damaged', message: 'x' }],
   'restore history': [started, { type: 'error', turn_id, code: 'history_restore_required', message: 'x' }],
   vanish: [started, said, 0],
   crash: [started, 3],
@@ -35,6 +36,7 @@ const pass =
 for (const [what, message, script, ending, state, blow] of [
   ['finishes', 'finish', answers, 'complete finished', 'idle'],
   ['fails', 'report', answers, 'error broken', 'error'],
+  ['lacks files of the agent', 'lack files', answers, 'error files_damaged', 'error'],
   ['needs its history', 'restore history', answers, 'history_restore_required', 'idle'],
   ['loses its process', 'vanish', answers, 'error PROCESS_EXIT', 'error'],
   ['crashes', 'crash', answers, 'error PROCESS_EXIT', 'error'],
@@ -51,7 +53,7 @@ for (const [what, message, script, ending, state, blow] of [
   ['falls silent', 'hang', answers, 'error TURN_NO_FRAMES', 'error', pass(181_000)],
   ['is closed', 'hang', answers, 'SESSION_CLOSED', 'closed', (it: QuorvaneAgentSession) => it.close()],
 ] as const) {
-  test(`a turn that ${what} ends once: ${ending}`, { timeout: 20_000 }, async () => {
+  test(`a turn that ${what} ends once: ${ending}`, async () => {
     if (blow) mock.timers.enable({ apis: ['setTimeout', 'setInterval'] });
     const session = new QuorvaneAgentSession({}, fakeAgent({ capabilities: ['turn_ids'], answers: script }));
     const events: string[] = [];
@@ -85,7 +87,7 @@ for (const [what, message, script, ending, state, blow] of [
   });
 }
 
-test('a turn that the agent started by itself and forgot ends, too', { timeout: 20_000 }, async () => {
+test('a turn that the agent started by itself and forgot ends, too', async () => {
   mock.timers.enable({ apis: ['setTimeout', 'setInterval'] });
   const goal = { type: 'turnStarted', turn_id: 'g', turn_kind: 'goal_continue' };
   const program = fakeAgent({ capabilities: ['turn_ids'], answers: { finish: [...answers.finish, goal] } });

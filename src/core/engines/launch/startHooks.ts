@@ -34,6 +34,7 @@ export function setEngineStartFailureListener(listen?: StartFailureListener): vo
   announceEngineRepairs(listen !== undefined);
 }
 
+/** Whoever listens passes over what is none. */
 export function reportStartFailure(failure: StartFailure): void {
   listener?.(failure);
 }

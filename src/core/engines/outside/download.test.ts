@@ -1,13 +1,13 @@
 import assert from 'node:assert/strict';
 import { randomBytes } from 'node:crypto';
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
-import { basename, join } from 'node:path';
+import { join } from 'node:path';
 import { test } from 'node:test';
 import { sha256Hex } from '../../../base/digest.ts';
-import { download } from './download.ts';
+import { downloadVersion } from './download.ts';
 
 const program = randomBytes(300_000);
 
@@ -31,31 +31,28 @@ async function openServer() {
 function folderWith(part: Uint8Array) {
   const folder = mkdtempSync(join(tmpdir(), 'programs-'));
   writeFileSync(join(folder, `.${sha256Hex(program)}.part`), part);
-  mkdirSync(join(folder, '.download-killed'));
-  mkdirSync(join(folder, 'v1.0.0'));
+  for (const left of ['.download-killed', 'v1.0.0', 'v1.0.0.old-1767000000000']) mkdirSync(join(folder, left));
   return folder;
 }
 
-test('an interrupted download goes on where it ended, and what others left goes', async () => {
-  using server = await openServer();
-  const folder = folderWith(program.subarray(0, 1000));
-  const percents: number[] = [];
-  const bring = () => download(server.address, sha256Hex(program), folder, ({ percent }) => percents.push(percent));
-  const file = await bring();
-  assert.ok(readFileSync(file).equals(program));
-  assert.equal(percents.at(-1), 100);
-  assert.deepEqual(readdirSync(folder).sort(), [basename(file), 'v1.0.0']);
-  // Killed before anybody took it.
-  assert.equal(await bring(), file);
-  assert.deepEqual(server.asked, ['bytes=1000-']);
-});
-
-for (const bytes of [1000, program.length]) {
-  test(`${bytes} bytes of something else are given up`, async () => {
+for (const [what, part, asked] of [
+  ['goes on where it ended', program.subarray(0, 1000), ['bytes=1000-']],
+  ['is used when all of it had come', program, []],
+  ['starts over when it was of something else', randomBytes(1000), ['bytes=1000-', undefined]],
+  ['starts over when nothing is left to come', randomBytes(program.length), [`bytes=${program.length}-`, undefined]],
+] as const) {
+  test(`a killed download ${what}; the version is there whole, and nothing else is left`, async () => {
     using server = await openServer();
-    const folder = folderWith(randomBytes(bytes));
-    const bring = () => download(server.address, sha256Hex(program), folder, () => {});
-    await assert.rejects(bring(), { code: 'DOWNLOAD_DAMAGED' });
-    assert.ok(readFileSync(await bring()).equals(program));
+    const folder = folderWith(part);
+    const percents = [100];
+    const place = await downloadVersion(
+      { version: 'v2.0.0', address: server.address, sha256: sha256Hex(program) },
+      folder,
+      ({ percent }) => percents.push(percent),
+      async (file, workshop) => renameSync(file, join(workshop, 'program')),
+    );
+    assert.ok(readFileSync(join(place, 'program')).equals(program));
+    assert.deepEqual(readdirSync(folder).sort(), ['v1.0.0', 'v2.0.0']);
+    assert.deepEqual([server.asked, percents.at(-1)], [asked, 100]);
   });
 }

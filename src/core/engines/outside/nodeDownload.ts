@@ -1,15 +1,13 @@
-// Downloads one version of Node. It takes its place only when its bytes have the published digest, so that a broken or
-// changed download never runs.
+// Downloads one version of Node, from wherever its versions are published.
 
-import { createReadStream, mkdirSync, mkdtempSync } from 'node:fs';
+import { createReadStream } from 'node:fs';
 import { join } from 'node:path';
 import { createGunzip } from 'node:zlib';
 import { CodedError } from '../../../base/codedError.ts';
 import { extractTarSafely, LARGE_ARCHIVE_LIMITS } from '../../../base/files/archive.ts';
 import { renameWithRetry } from '../../../base/files/atomicWrite.ts';
-import { removeTreeQuietly } from '../../../base/files/removeTree.ts';
 import { t } from '../../../base/texts/translate.ts';
-import { type DownloadProgress, download, request } from './download.ts';
+import { type DownloadProgress, downloadVersion, readPublished } from './download.ts';
 
 export const EXECUTABLE = process.platform === 'win32' ? 'node.exe' : 'node';
 
@@ -35,23 +33,12 @@ export async function downloadNode(
   if (!isNodeVersion(name)) throw new CodedError('BAD_VERSION', t('运行时版本号“{version}”无效', { version }));
 
   const file = publishedFile(name);
-  const expected = await publishedDigest(`${address}/${name}`, file);
-  mkdirSync(folder, { recursive: true });
-  const archive = await download(`${address}/${name}/${file}`, expected, folder, onProgress);
-  const workshop = mkdtempSync(join(folder, '.download-'));
-  try {
-    const unpacked = join(workshop, 'unpacked');
-    mkdirSync(unpacked);
-    if (file.endsWith(ARCHIVE)) await unpack(archive, unpacked);
-    else await renameWithRetry(archive, join(unpacked, EXECUTABLE));
-    removeTreeQuietly(join(folder, name));
-    // Virus scanners look at new programs first.
-    await renameWithRetry(unpacked, join(folder, name));
-    removeTreeQuietly(archive);
-    return name;
-  } finally {
-    removeTreeQuietly(workshop);
-  }
+  const sha256 = await publishedDigest(`${address}/${name}`, file);
+  const published = { version: name, address: `${address}/${name}/${file}`, sha256 };
+  await downloadVersion(published, folder, onProgress, (archive, workshop) =>
+    file.endsWith(ARCHIVE) ? unpack(archive, workshop) : renameWithRetry(archive, join(workshop, EXECUTABLE)),
+  );
+  return name;
 }
 
 function publishedFile(version: string): string {
@@ -60,7 +47,7 @@ function publishedFile(version: string): string {
 }
 
 async function publishedDigest(address: string, file: string): Promise<string> {
-  const list = await (await request(`${address}/SHASUMS256.txt`)).text();
+  const list = await readPublished(`${address}/SHASUMS256.txt`);
   const line = list.split('\n').find((entry) => entry.trim().endsWith(` ${file}`));
   const digest = line?.trim().split(/\s+/)[0];
   if (digest) return digest;

@@ -37,7 +37,7 @@ function folderWithBundled() {
 
 for (const [what, active] of [
   ['unverified', { version: '1', path: process.execPath, verified: false }],
-  ['gone', { version: '1', path: '/nowhere', verified: true }],
+  ['gone', { version: '1', path: '/nowhere/claude', verified: true }],
   ['damaged', undefined],
 ] as const) {
   test(`a download that is ${what} gives way to the shipped copy for this computer`, () => {
@@ -122,8 +122,8 @@ test('the Node on the computer stands in for a shipped one that does not run', {
 test('what an installation lacks is named', () => {
   const folder = folderWithBundled();
   const reasons = [
-    probeInstall('/nowhere', folder),
-    probeInstall(folder, '/nowhere'),
+    probeInstall('/nowhere/claude', folder),
+    probeInstall(folder, '/nowhere/claude'),
     probeInstall(folder, folder),
     probeInstall(folder, join(folder, 'bundled', 'claude')),
   ];

@@ -1,16 +1,17 @@
 // Finds the program of the RuzuRida engine: a downloaded version whose bytes were verified, else the copy that ships with
 // the application. What was found stays in use until another version is downloaded.
 
-import { existsSync, mkdirSync, mkdtempSync, readFileSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
+import { chmod } from 'node:fs/promises';
 import { join } from 'node:path';
 import { CodedError } from '../../../base/codedError.ts';
+import { isSha256 } from '../../../base/digest.ts';
 import { messageOf } from '../../../base/errors/messageOf.ts';
 import { renameWithRetry, writeJsonAtomic } from '../../../base/files/atomicWrite.ts';
-import { removeTreeQuietly } from '../../../base/files/removeTree.ts';
 import type { Log } from '../../../base/log/log.ts';
 import { type Loose, present, record, text } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
-import { type DownloadProgress, download, request } from './download.ts';
+import { type DownloadProgress, downloadVersion, readPublished } from './download.ts';
 
 const SOURCE = 'ruzurida-runtime';
 const PLATFORM = `${process.platform}-${process.arch}`;
@@ -113,32 +114,26 @@ export class RuzuRidaRuntime {
     if (!address) {
       throw new CodedError('NO_DOWNLOAD_ADDRESS', t('未配置引擎下载地址，请联系管理员或检查应用配置。'));
     }
-    return record(await (await request(address)).json());
+    return record(JSON.parse(await readPublished(address)));
   }
 
   /** The version is in use from the next session on. */
   async downloadRuntime(version: string, onProgress: (progress: DownloadProgress) => void): Promise<void> {
     if (!isVersion(version)) throw new CodedError('BAD_VERSION', t('运行时版本号“{version}”无效', { version }));
-    const { url, sha256 } = publishedIn(await this.fetchManifest(), version);
-    if (!text(url) || !/^[0-9a-f]{64}$/i.test(text(sha256))) {
+    const published = publishedIn(await this.fetchManifest(), version);
+    const [address, sha256] = [text(published.url), text(published.sha256).toLowerCase()];
+    if (!address || !isSha256(sha256)) {
       throw new CodedError('VERSION_NOT_FOUND', t('这个运行时版本没有适合本机的下载，请换一个版本'));
     }
     const { activeVersionFile, downloadsPath } = this.#options;
-    mkdirSync(downloadsPath, { recursive: true });
-    const program = await download(text(url), text(sha256), downloadsPath, onProgress);
-    const workshop = mkdtempSync(join(downloadsPath, '.download-'));
-    try {
+    const wanted = { version, address, sha256 };
+    const folder = await downloadVersion(wanted, downloadsPath, onProgress, async (program, workshop) => {
+      await chmod(program, 0o755);
       await renameWithRetry(program, join(workshop, DOWNLOADED_PROGRAM));
-      const folder = join(downloadsPath, version);
-      removeTreeQuietly(folder);
-      // Virus scanners look at new programs first.
-      await renameWithRetry(workshop, folder);
-      const path = join(folder, DOWNLOADED_PROGRAM);
-      writeJsonAtomic(activeVersionFile, { version, path, verified: true, checksum: text(sha256) });
-      this.#activation = undefined;
-    } finally {
-      removeTreeQuietly(workshop);
-    }
+    });
+    const path = join(folder, DOWNLOADED_PROGRAM);
+    writeJsonAtomic(activeVersionFile, { version, path, verified: true, checksum: sha256 });
+    this.#activation = undefined;
   }
 }
 

@@ -56,7 +56,7 @@ test('a team with a mistake in its document does not start, and the mistake is t
   await assert.rejects(runCollab(refuses, { yaml: '' }), { code: 'BAD_COLLABORATION', message: 'no steps' });
 });
 
-test('giving up ends the agent', { timeout: 10_000 }, async () => {
+test('giving up ends the agent', async () => {
   const controller = new AbortController();
   const endless = delegate(agentThat('setInterval(() => {}, 1000)'), { goal: 'x', signal: controller.signal });
   setTimeout(() => controller.abort(), 100);

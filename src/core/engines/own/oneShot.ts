@@ -10,6 +10,7 @@ import type { AgentProgram } from '../child/childSession.ts';
 import { humanizeExit, humanizeSpawnError } from '../errorTexts.ts';
 import { startAgentProcess } from '../launch/agentProcess.ts';
 import { endOf } from '../launch/processEnd.ts';
+import { reportStartFailure, type StartFailure } from '../launch/startHooks.ts';
 import { startEventsLogTailer } from './eventsLog.ts';
 
 const ONESHOT_HARD_TIMEOUT_MS = 30 * 60_000;
@@ -35,7 +36,7 @@ export async function runOneShot(program: OneShotProgram, run: OneShot): Promise
   const { exitCode, output, errorOutput, hasTimedOut } = await runToEnd(program, run).catch((error) => {
     const { code, message } = record(error);
     log.warn(SOURCE, `[quorvane-agent ${kind}] process error`, { code, message });
-    throw new CodedError('AGENT_START_FAILED', humanizeSpawnError(error), { cause: error });
+    throw new CodedError('AGENT_START_FAILED', reported('spawn', humanizeSpawnError(error)), { cause: error });
   });
   if (hasTimedOut) {
     const minutes = ONESHOT_HARD_TIMEOUT_MS / 60_000;
@@ -50,12 +51,18 @@ export async function runOneShot(program: OneShotProgram, run: OneShot): Promise
   if (!acceptExitCodes.includes(exitCode)) {
     log.warn(SOURCE, `[quorvane-agent ${kind}] exited`, { exitCode, errorOutput: errorOutput.slice(-800) });
     const otherwise = t('协作任务没有完成，请重试；若反复出现，请检查网络与模型服务是否正常。');
-    throw new CodedError('AGENT_TASK_FAILED', humanizeExit(errorOutput, otherwise));
+    throw new CodedError('AGENT_TASK_FAILED', reported('exit', humanizeExit(errorOutput, otherwise)));
   }
   if (result !== undefined) return result;
   const facts = { exitCode, output: output.slice(0, 400), errorOutput: errorOutput.slice(-400) };
   log.warn(SOURCE, `[quorvane-agent ${kind}] invalid JSON`, facts);
   throw new CodedError('AGENT_RESULT_INVALID', t('Quorvane 运行时返回结果异常，请稍后重试'));
+}
+
+/** People read that the engine is repaired: it has to be. */
+function reported(stage: StartFailure['stage'], message: string): string {
+  reportStartFailure({ stage, message });
+  return message;
 }
 
 async function runToEnd({ launch, environment, home, log }: OneShotProgram, { kind, signal, ...run }: OneShot) {

@@ -22,6 +22,7 @@ import { prepareStart } from '../child/start.ts';
 import { steerSupportFromReady } from '../child/steering.ts';
 import { humanizeExit } from '../errorTexts.ts';
 import { requireFolder } from '../launch/agentProcess.ts';
+import { reportStartFailure } from '../launch/startHooks.ts';
 import { declaredCapabilities, type Frame } from '../protocol/frames.ts';
 import type { EngineProcessOptions } from '../session.ts';
 import { CarriedTurn } from './carriedTurn.ts';
@@ -179,6 +180,8 @@ export class ServiceAgent implements AgentLink {
     } catch (error) {
       if (!(error instanceof YelvoApiError)) throw error;
       const message = isUnreachable(error) ? unavailable().message : humanizeExit(error.detail);
+      const hasFailed = error.status >= 500 && !this.#isClosed;
+      if (hasFailed) reportStartFailure({ stage: 'exit', message });
       throw new CodedError('AGENT_START_FAILED', message, { cause: error });
     } finally {
       start.cleanUp();

@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { ENVIRONMENT, UNKNOWN_TOOL_RESULT_TEXT } from '../../../../agent/contract.ts';
 import { type Answer, startModelServer } from '../../../../agent/testing/modelServer.ts';
+import { until } from '../../../../tests/until.ts';
 import { QuorvaneAgentSession } from '../child/childSession.ts';
 import type { EngineProcessOptions } from '../session.ts';
 import type { SessionEvent } from '../sessionEvents.ts';
@@ -68,7 +69,7 @@ const stable = (events: unknown) =>
     ),
   );
 
-test('a turn is the same on both roads', { skip, timeout: 60_000 }, async () => {
+test('a turn is the same on both roads', { skip }, async () => {
   const [worker, child] = [await converse('worker'), await converse('child')];
   assert.equal(worker.text, 'I look first. All of it is there.');
   assert.deepEqual(worker.events, child.events);
@@ -76,7 +77,6 @@ test('a turn is the same on both roads', { skip, timeout: 60_000 }, async () => 
 
 test('commands find the same variables and folder on both roads, and no agent outlives its session', {
   skip,
-  timeout: 60_000,
 }, async () => {
   const workingDirectory = mkdtempSync(join(tmpdir(), 'work-'));
   const sessionId = `surroundings-${process.pid}`;
@@ -96,7 +96,7 @@ test('commands find the same variables and folder on both roads, and no agent ou
   assert.equal(found[0], found[1]);
 });
 
-test('what an agent asked is withdrawn when the service dies', { skip, timeout: 60_000 }, async () => {
+test('what an agent asked is withdrawn when the service dies', { skip }, async () => {
   await using model = await startModelServer(script);
   const brain = { model: 'test-model', provider: 'custom', baseUrl: model.address, apiKey: 'key-1234567890' };
   const session = roads.worker({ brain });
@@ -115,10 +115,7 @@ test('what an agent asked is withdrawn when the service dies', { skip, timeout: 
   assert.deepEqual(withdrawn, asked);
 });
 
-test('no frame is missed and none comes twice when the connection breaks at every one', {
-  skip,
-  timeout: 60_000,
-}, async () => {
+test('no frame is missed and none comes twice when the connection breaks at every one', { skip }, async () => {
   const whole = await converse('worker');
   const cuts = service.cuts();
   service.cutAtEveryFrame = true;
@@ -130,7 +127,10 @@ test('no frame is missed and none comes twice when the connection breaks at ever
 });
 
 const look = { call: 'terminal', input: { command: 'echo one; echo two' } };
-const longLook = { say: 'I look first. ', call: 'terminal', input: { command: 'sleep 60' } };
+const LONG_LOOK = `sleep 60${process.pid}`;
+const longLook = { say: 'I look first. ', call: 'terminal', input: { command: LONG_LOOK } };
+const looksLong = () =>
+  execFileSync('ps', ['-A', '-ww', '-o', 'args='], { encoding: 'utf8' }).includes(`\n${LONG_LOOK}`);
 for (const [when, blow, answers, isNow, results] of [
   [
     'killed in mid-sentence',
@@ -154,13 +154,13 @@ for (const [when, blow, answers, isNow, results] of [
     ['one'],
   ],
 ] as const) {
-  test(`a reply goes on and stands once when the service is ${when}`, { skip, timeout: 60_000 }, async () => {
+  test(`a reply goes on and stands once when the service is ${when}`, { skip }, async () => {
     let isStruck = false;
     const { text, outputs } = await converse('worker', answers, (heard) => {
       if (isStruck || !isNow(heard)) return;
       isStruck = true;
-      // A tool gets a moment to begin.
-      setTimeout(blow, 100);
+      // A tool has begun by then.
+      until(() => heard.event !== 'permissionRequest' || looksLong()).then(blow);
     });
     assert.ok(isStruck);
     assert.equal(text, 'I look first. All of it is there.');
@@ -171,12 +171,12 @@ for (const [when, blow, answers, isNow, results] of [
   });
 }
 
-test('a message that goes out as the service dies is answered', { skip, timeout: 60_000 }, async () => {
+test('a message that goes out as the service dies is answered', { skip }, async () => {
   service.kill();
   assert.equal((await converse('worker')).text, 'I look first. All of it is there.');
 });
 
-test('a turn that is stopped as the service dies does not go on', { skip, timeout: 60_000 }, async () => {
+test('a turn that is stopped as the service dies does not go on', { skip }, async () => {
   await using model = await startModelServer([{ hangAfter: 'I look ' }, 'first.']);
   const session = roads.worker({
     brain: { model: 'test-model', provider: 'custom', baseUrl: model.address, apiKey: 'key-1234567890' },
@@ -191,7 +191,7 @@ test('a turn that is stopped as the service dies does not go on', { skip, timeou
 });
 
 for (const road of ['worker', 'child'] as const) {
-  test(`a ${road} waits for a permission as long as the settings say`, { skip, timeout: 60_000 }, async () => {
+  test(`a ${road} waits for a permission as long as the settings say`, { skip }, async () => {
     await using model = await startModelServer(script);
     const options = {
       brain: { model: 'test-model', provider: 'custom', baseUrl: model.address, apiKey: 'key-1234567890' },
@@ -207,7 +207,7 @@ for (const road of ['worker', 'child'] as const) {
   });
 }
 
-test('what the agent goes on with by itself is told as its own, once', { skip, timeout: 60_000 }, async () => {
+test('what the agent goes on with by itself is told as its own, once', { skip }, async () => {
   const answers = ['Begun.', '{"state":"open"}', 'Further.', '{"state":"reached"}'];
   await using model = await startModelServer(answers);
   const options = {

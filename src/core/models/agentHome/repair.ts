@@ -1,15 +1,19 @@
 // Makes a damaged `config.yaml` readable again when the application starts: first what is known to go wrong, then whatever
 // can be saved section by section. The old file is always kept beside it; what is lost, the next start-up steps rebuild.
 
+import { renameSync } from 'node:fs';
 import { parseDocument } from 'yaml';
+import { readText } from '../../../base/files/sharedFile.ts';
 import type { Log } from '../../../base/log/log.ts';
 import { detectEol, yamlProblem } from '../../../base/settingsText/yamlText.ts';
 import { t } from '../../../base/texts/translate.ts';
-import { repairAgentConfigText } from './configFile.ts';
+import { agentConfigPath, repairAgentConfigText } from './configFile.ts';
 import { salvageTopLevelBlocks } from './salvage.ts';
 import { repairSkillsExternalDirsContent } from './skillFolders.ts';
 
 const LOG_SOURCE = 'config-repair';
+/** What doesn't pass by itself. On Windows a refusal may. */
+const NOT_READABLE: readonly string[] = ['EISDIR', 'ELOOP', ...(process.platform === 'win32' ? [] : ['EACCES'])];
 
 export interface RepairResult {
   readonly repaired: boolean;
@@ -35,6 +39,11 @@ interface Plan extends RepairedText {
 export function repairConfigYamlFile(home: string, log: Log): RepairResult {
   let plan: Plan | undefined;
   try {
+    const aside = clearPlace(agentConfigPath(home));
+    if (aside) {
+      log.error(LOG_SOURCE, 'config.yaml 的位置上不是可读的文件，已移开', { home, aside });
+      return { repaired: true, actions: [t('重置为空文件')], notice: noticeOf([], aside) };
+    }
     const { written, backup = '' } = repairAgentConfigText(
       home,
       (text) => {
@@ -51,6 +60,20 @@ export function repairConfigYamlFile(home: string, log: Log): RepairResult {
     log.warn(LOG_SOURCE, 'config.yaml 自愈失败（不阻塞启动）', { home, error: (error as Error).message });
     return { repaired: false, actions: [] };
   }
+}
+
+/** A folder in the file's place and the like would keep every setting from being saved. Gives where it went. */
+function clearPlace(path: string): string | undefined {
+  try {
+    readText(path);
+    return undefined;
+  } catch (error) {
+    const { code = '' } = error as NodeJS.ErrnoException;
+    if (!NOT_READABLE.includes(code)) throw error;
+  }
+  const aside = `${path}.aside-${Date.now()}`;
+  renameSync(path, aside);
+  return aside;
 }
 
 /** The text was fine, only written in another encoding. */

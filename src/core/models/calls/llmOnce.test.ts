@@ -109,7 +109,7 @@ test('Anthropic gets system texts where it takes them', async () => {
     { role: 'user', content: 'Hi' },
   ] as const;
   const credential = { provider: 'anthropic', baseUrl: `${cloud.url}/relay`, apiKey: cloud.apiKey };
-  assert.equal(await directCompletion(credential, { model: 'claude', messages, timeoutMs: 5000 }), 'Hello');
+  assert.equal(await directCompletion(credential, { model: 'claude', messages, timeoutMs: 60_000 }), 'Hello');
   const sent = { model: 'claude', max_tokens: 4096, system: 'Greet', messages: [{ role: 'user', content: 'Hi' }] };
   assert.deepEqual(await lastRequest(), sent);
 });

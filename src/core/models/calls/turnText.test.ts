@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { workedTime } from '../../../base/testing/workedTime.ts';
 import { assembleTurnText, TurnTextCollector } from './turnText.ts';
 
 interface Case {
@@ -64,7 +65,7 @@ test('a model call that is written again appears once', () => {
 
 test('many placeholders in a text that does not match take no time', () => {
   const far = 'b'.repeat(70);
-  const started = performance.now();
+  const started = workedTime();
   assembleTurnText(['To [NAME_1]'], 'aa[NAME_1]zz'.repeat(1000), `aa${far}zz${far}`.repeat(1000));
-  assert.ok(performance.now() - started < 2000);
+  assert.ok(workedTime() - started < 2000);
 });

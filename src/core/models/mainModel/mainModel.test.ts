@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { silentLog } from '../../../base/log/log.ts';
+import { workedTime } from '../../../base/testing/workedTime.ts';
 import { workQueue } from '../../../base/workQueue.ts';
 import type { AppConfig, BrainProfile } from '../../accounts/appConfig.ts';
 import { readQuorvaneModelConfig, upsertQuorvaneConfigModelDict } from '../agentHome/modelBlock.ts';
@@ -154,9 +155,9 @@ test('no text makes the detection slow', () => {
     `quorvane${' '.repeat(50)}`,
     'quorvane config set model. ',
   ];
-  const started = performance.now();
+  const started = workedTime();
   for (const piece of pieces) detectAgentModelEdit('terminal', { command: piece.repeat(500_000 / piece.length) });
-  assert.ok(performance.now() - started < 1000);
+  assert.ok(workedTime() - started < 1000);
 });
 
 /** What the agent did to its settings. */

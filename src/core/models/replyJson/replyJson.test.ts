@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { workedTime } from '../../../base/testing/workedTime.ts';
 import { extractFirstJsonObject, objectInReply, scanJsonObjects } from './extract.ts';
 import { repairAlmostJson } from './repair.ts';
 
@@ -82,10 +83,10 @@ const marks = [
 test('reads 200 kB of any marks at once', () => {
   for (const mark of marks) {
     const text = mark.repeat(200_000 / mark.length);
-    const start = performance.now();
+    const start = workedTime();
     extractFirstJsonObject(`${text}}`);
     extractFirstJsonObject(`{${text}}`);
     repairAlmostJson(text);
-    assert.ok(performance.now() - start < 5000, `slow for ${JSON.stringify(mark)}`);
+    assert.ok(workedTime() - start < 5000, `slow for ${JSON.stringify(mark)}`);
   }
 });

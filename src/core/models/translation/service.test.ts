@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { flushCoalescedWritesSync } from '../../../base/files/coalescedWrite.ts';
 import { silentLog } from '../../../base/log/log.ts';
+import { workedTime } from '../../../base/testing/workedTime.ts';
 import { conversationFileName, entryKey } from './memory.ts';
 import { ContentTranslateService, deleteConversationTranslations, deleteOwnedTranslations } from './service.ts';
 import { createFileDescCache, validateTranslations } from './toolDescriptions.ts';
@@ -140,9 +141,9 @@ test('a long chat finds hundreds of translations in another one without stopping
   flushCoalescedWritesSync();
   const later = again();
   later.service.setConsent('b', 'en-US', 'follow');
-  const start = performance.now();
+  const start = workedTime();
   assert.equal(Object.keys(later.service.state('b', 'en-US', items.slice(0, 300)).cached).length, 300);
-  assert.ok(performance.now() - start < 3000);
+  assert.ok(workedTime() - start < 3000);
 });
 
 test('translations go with their chat or their task, also from the other chats that look for them', async () => {

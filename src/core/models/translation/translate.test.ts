@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { findSecretSpans } from '../../../base/log/redaction.ts';
+import { workedTime } from '../../../base/testing/workedTime.ts';
 import { chunkByParagraph, cutPoint, planTranslateUnits } from './chunks.ts';
 import { inTargetLanguage, langOfLocale, needsTranslation, type TranslationLanguage } from './language.ts';
 import { hasStrayEnglishWorkbench, workbenchGlossaryLine } from './terms.ts';
@@ -178,11 +179,11 @@ test('the word for a workbench is the same everywhere, but names stay', () => {
 });
 
 test('a long text of near misses takes no time', () => {
-  const start = performance.now();
+  const start = workedTime();
   for (const piece of ['a.', 'a/', '`a\n', '``a`', '](<a', 'http:', 'a@b.', '/a', './文', '⟦1', 'a-b+c', 'C:\\a b']) {
     const text = piece.repeat(200_000 / piece.length);
     restoreVerbatim(protectVerbatim(text).text, []);
     hasStrayEnglishWorkbench('ms', text, text);
   }
-  assert.ok(performance.now() - start < 5000);
+  assert.ok(workedTime() - start < 5000);
 });

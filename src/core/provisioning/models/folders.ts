@@ -37,6 +37,9 @@ export function hfHubDir({ env }: Pick<System, 'env'> = process): string {
 export const repositoryDir = (base: string, repoId: string): string =>
   join(base, `models--${repoId.replaceAll('/', '--')}`);
 
+/** As git names them. */
+export const isRevision = (value: string): boolean => /^[0-9a-f]{40}$/.test(value);
+
 export const revisionFile = (repository: string): string => join(repository, 'refs', 'main');
 
 export const snapshotDir = (repository: string, revision: string): string => join(repository, 'snapshots', revision);

@@ -7,7 +7,7 @@ import { mkdir, rm, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { CodedError } from '../../../base/codedError.ts';
 import { renameWithRetry, writeFileAtomic } from '../../../base/files/atomicWrite.ts';
-import { downloadResumable } from '../../../base/files/download.ts';
+import { downloadWhole } from '../../../base/files/download.ts';
 import { assertRoomFor } from '../../../base/files/freeSpace.ts';
 import { t } from '../../../base/texts/translate.ts';
 import { repositoryDir, revisionFile, snapshotDir, unfinishedFile } from './folders.ts';
@@ -73,20 +73,14 @@ async function fetchFile(
   await rm(target, { recursive: true, force: true });
   const partial = unfinishedFile(repository, digestOf(file));
   await mkdir(dirname(partial), { recursive: true });
-  const held = (await stat(partial).catch(() => undefined))?.size ?? 0;
-  if (held < file.bytes || !(await isWhole(partial, file, signal))) {
-    if (held >= file.bytes) await rm(partial, { force: true });
-    await downloadResumable(file.address, partial, file.bytes, {
-      signal,
-      onResume: (bytes) => onProgress(bytes, true),
-      onProgress: (bytes) => onProgress(bytes, false),
-      ...(fetch && { fetch }),
-    });
-    if (!(await isWhole(partial, file, signal))) {
-      await rm(partial, { force: true });
-      throw new CodedError('MODEL_FILE_DAMAGED', t('模型文件校验失败，请重试'));
-    }
-  }
+  const promised = { size: file.bytes, isWhole: () => isWhole(partial, file, signal) };
+  const isSound = await downloadWhole(file.address, partial, promised, {
+    signal,
+    onResume: (bytes) => onProgress(bytes, true),
+    onProgress: (bytes) => onProgress(bytes, false),
+    ...(fetch && { fetch }),
+  });
+  if (!isSound) throw new CodedError('MODEL_FILE_DAMAGED', t('模型文件校验失败，请重试'));
   await renameWithRetry(partial, target);
 }
 

@@ -1,10 +1,12 @@
 // What a hub says about a model: the revision in force and its files, each with what proves it whole.
 
 import { CodedError } from '../../../base/codedError.ts';
+import { isSha256 } from '../../../base/digest.ts';
 import { getUpdateResponse, textOf } from '../../../base/files/download.ts';
 import { jsonIn, type Loose, list, number, record, text } from '../../../base/loose.ts';
 import type { Environment } from '../../../base/processes/environment.ts';
 import { t } from '../../../base/texts/translate.ts';
+import { isRevision } from './folders.ts';
 import { domesticAccount, HUBS } from './sources.ts';
 import type { PinnedFile } from './streaming.ts';
 import { whisperSizeOf } from './whisper.ts';
@@ -45,9 +47,6 @@ const REQUIRED_FILES = ['model.bin', 'config.json', 'tokenizer.json'];
 /** Those of which the domestic hub has a copy. */
 const DOMESTIC_SIZES: readonly unknown[] = ['base', 'small', 'large-v3'];
 const LONGEST_LISTING = 4 * 1024 * 1024;
-
-const isRevision = (value: string) => /^[0-9a-f]{40}$/.test(value);
-const isSha256 = (value: string) => /^[0-9a-f]{64}$/.test(value);
 
 export function hubSnapshot(hub: string, model: HubModel, question: HubQuestion = {}): Promise<HubSnapshot> {
   if (hub === HUBS.cn) return domesticSnapshot(model.repoId, question);

@@ -4,7 +4,9 @@
 
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { isSha256 } from '../../../base/digest.ts';
 import { list, number, record, text } from '../../../base/loose.ts';
+import { isRevision } from './folders.ts';
 import { type KeywordModel, KWS_MODELS } from './keywords.ts';
 import { SPEAKER_MODELS, type SpeakerModel } from './speakers.ts';
 import type { StreamingModel } from './streaming.ts';
@@ -16,8 +18,6 @@ export interface PinnedModels {
   readonly streaming: readonly StreamingModel[];
 }
 
-const isDigest = (value: string) => /^[0-9a-f]{64}$/.test(value);
-const isRevision = (value: string) => /^[0-9a-f]{40}$/.test(value);
 const isRepository = (value: string) => /^[\w-][\w.-]*\/[\w-][\w.-]*$/.test(value);
 /** A plain name: it becomes a part of a path. */
 const isFileName = (value: string) => /^[\w-][\w.-]*$/.test(value);
@@ -28,12 +28,12 @@ export function readPinnedModels(configDir: string): PinnedModels {
   return {
     keywords: KWS_MODELS.map((model) => {
       const sha256 = text(record(shipped[model.id]).sha256);
-      return isDigest(sha256) ? { ...model, sha256 } : model;
+      return isSha256(sha256) ? { ...model, sha256 } : model;
     }),
     speakers: SPEAKER_MODELS.map((model) => {
       const pin = record(shipped[model.id]);
       const [repoId, revision, sha256] = [text(pin.repoId, model.repoId), text(pin.revision), text(pin.sha256)];
-      const isSound = isRepository(repoId) && isRevision(revision) && isDigest(sha256);
+      const isSound = isRepository(repoId) && isRevision(revision) && isSha256(sha256);
       return isSound ? { ...model, repoId, revision, sha256 } : model;
     }),
     streaming: Object.entries(shipped).flatMap(([id, pin]) => streamingModel(id, pin) ?? []),
@@ -48,7 +48,7 @@ function streamingModel(id: string, value: unknown): StreamingModel | undefined 
     .map(record)
     .map(({ file, bytes, sha256 }) => ({ file: text(file), bytes: number(bytes), sha256: text(sha256) }));
   const areFilesSound =
-    files.length > 0 && files.every(({ file, bytes, sha256 }) => isFileName(file) && bytes > 0 && isDigest(sha256));
+    files.length > 0 && files.every(({ file, bytes, sha256 }) => isFileName(file) && bytes > 0 && isSha256(sha256));
   const isSound = isRepository(repoId) && isRevision(revision) && isFileName(archive.name) && areFilesSound;
   return isSound ? { id, kind, repoId, revision, files, archive } : undefined;
 }

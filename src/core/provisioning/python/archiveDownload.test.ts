@@ -90,7 +90,13 @@ for (const [what, answer, error, left] of [
     const url = `http://127.0.0.1:${(other.address() as AddressInfo).port}/model`;
     const wanted = { id: 'model', folder, bytes: 1000, isReady: () => existsSync(folder) };
     const signal = new AbortController().signal;
-    const needs = { python, log: silentLog, report: () => {}, signal, longestSilenceMs: 3000 };
+    const needs = {
+      python,
+      log: silentLog,
+      report: () => {},
+      signal,
+      longestSilenceMs: what === 'nothing' ? 3000 : 60_000,
+    };
     assert.equal((await downloadArchiveVia(url, wanted, needs)).error, error);
     other.close().closeAllConnections();
     assert.equal(existsSync(`${folder}.part`) ? readFileSync(`${folder}.part`, 'utf8') : '', left);

@@ -5,7 +5,7 @@
 import { TELL_PY } from './downloadLines.ts';
 
 export const ARCHIVE_DOWNLOAD_PY = String.raw`${TELL_PY}
-import hashlib, os, shutil, tarfile, time
+import errno, hashlib, os, shutil, tarfile, time
 
 url, target, digest, size = sys.argv[1], sys.argv[2], sys.argv[3].lower(), int(sys.argv[4] or 0)
 keep = json.loads(sys.argv[5]) if len(sys.argv) > 5 and sys.argv[5] else None
@@ -24,6 +24,12 @@ def slow_digest(file):
         sha.update(chunk)
     return sha.hexdigest()
 
+def check_room(bytes):
+    """A disk that is filled to its end fails whatever else is saved."""
+    disk = shutil.disk_usage(os.path.dirname(part))
+    if disk.total and disk.free < bytes + 64 * 1024 * 1024:
+        raise OSError(errno.ENOSPC, os.strerror(errno.ENOSPC))
+
 def fetch():
     held = os.path.getsize(part) if os.path.exists(part) else 0
     if size and held == size:
@@ -37,8 +43,10 @@ def fetch():
         total = held + length if length else size
         if size and total != size:
             raise ValueError("another file: %d/%d" % (total, size))
+        check_room(total - held)
         told = 0
-        with open(part, "ab" if held else "wb") as file:
+        with open(part, "r+b" if held else "wb") as file:
+            file.seek(held)
             while chunk := response.read(CHUNK):
                 file.write(chunk)
                 held += len(chunk)
@@ -60,6 +68,7 @@ def unpack():
                 raise Refused("unsafe archive entry: " + entry.name)
         if keep is not None:
             entries = [entry for entry in entries if entry.isfile() and os.path.basename(entry.name) in keep]
+        check_room(sum(entry.size for entry in entries))
         safely = {"filter": "data"} if hasattr(tarfile, "data_filter") else {}
         archive.extractall(fresh, members=entries, **safely)
     visible = [name for name in os.listdir(fresh) if not name.startswith(".")]

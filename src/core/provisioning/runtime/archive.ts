@@ -8,6 +8,7 @@ import { dirname, join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { createGunzip, createZstdDecompress } from 'node:zlib';
 import { Parser, type ReadEntry } from 'tar';
+import { isSha256 } from '../../../base/digest.ts';
 import {
   type ArchiveLimits,
   assertLinksInside,
@@ -15,12 +16,12 @@ import {
   extractTarSafely,
   type TarEntry,
 } from '../../../base/files/archive.ts';
+import { metered } from '../../../base/files/metered.ts';
 import { record, text } from '../../../base/loose.ts';
 import { mapLimit } from '../../../base/mapLimit.ts';
 import { t } from '../../../base/texts/translate.ts';
 import { entryPath, validateArchivePath } from './archivePaths.ts';
-import { isCount, isDigest, MOST_ARCHIVE_BYTES, MOST_ENTRIES } from './deltaIndex.ts';
-import { metered } from './metered.ts';
+import { isCount, MOST_ARCHIVE_BYTES, MOST_ENTRIES } from './deltaIndex.ts';
 import { extractWithNativeTar, nativeTarPath } from './nativeTar.ts';
 
 const CHECKED_AT_ONCE = 16;
@@ -71,7 +72,7 @@ export function validZstdTransport(
     archive === 'tar.zst' &&
     text(url) !== '' &&
     canonicalSha256 === entry.sha256 &&
-    [sha256, tarSha256].every(isDigest) &&
+    [sha256, tarSha256].every(isSha256) &&
     isCount(size, 1, MOST_ARCHIVE_BYTES) &&
     isCount(tarSize, 1, entry.unpackedBytes + 512 * MEBIBYTE)
   );

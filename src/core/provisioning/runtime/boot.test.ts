@@ -89,7 +89,7 @@ for (const lost of ['vendor/node', 'vendor', 'installed.json']) {
   });
 }
 
-test('a repair without a network doesn’t keep anybody waiting', { timeout: 20_000 }, async () => {
+test('a repair without a network doesn’t keep anybody waiting', async () => {
   const { boot, states } = open({ feed: 'http://127.0.0.1:65535/feed.json', retryDelaysMs: [1, 3_600_000] });
   const { signal } = new AbortController();
   await assert.rejects(boot.reinstallForRepair({ signal, onProgress: () => {} }), /fetch failed/);

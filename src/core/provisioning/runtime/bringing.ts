@@ -5,7 +5,8 @@ import { statSync } from 'node:fs';
 import { mkdir, readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { sha256OfFile } from '../../../base/digest.ts';
-import { downloadResumable } from '../../../base/files/download.ts';
+import { messageOf } from '../../../base/errors/messageOf.ts';
+import { downloadWhole } from '../../../base/files/download.ts';
 import { assertRoomFor } from '../../../base/files/freeSpace.ts';
 import type { Log } from '../../../base/log/log.ts';
 import { t } from '../../../base/texts/translate.ts';
@@ -13,14 +14,7 @@ import { type ActiveRuntime, newManagedName, partialName } from './activation.ts
 import { type ArchiveFile, unpackRuntime } from './archive.ts';
 import { assembleDelta, unpackDelta } from './delta.ts';
 import { type DeltaRecord, validateDeltaIndex } from './deltaIndex.ts';
-import {
-  codeOf,
-  LOCKED_CODES,
-  locally,
-  RuntimeFailure,
-  RuntimeTransportFailure,
-  runtimeFailureKind,
-} from './failures.ts';
+import { codeOf, LOCKED_CODES, locally, RuntimeFailure, runtimeFailureKind } from './failures.ts';
 import { type FeedConnection, feedFetch, type RuntimeEntry } from './feed.ts';
 
 const REPORT_EVERY_MS = 150;
@@ -84,8 +78,7 @@ async function firstThatWorks(sha256: string, [way, ...others]: readonly Way[], 
     await dropRuntime(root, name);
     const isFinal = signal.aborted || runtimeFailureKind(error) === 'network' || DISK_CODES.includes(codeOf(error));
     if (others.length === 0 || isFinal) throw error;
-    const { message } = new RuntimeTransportFailure(error);
-    log.warn('runtime', '这种形式的运行时不可用，改用下一种', { message });
+    log.warn('runtime', '这种形式的运行时不可用，改用下一种', { message: messageOf(error) });
     return firstThatWorks(sha256, others, needs);
   }
 }
@@ -147,20 +140,14 @@ async function download({ url, sha256, size }: Offered, needs: BringNeeds, thenB
   };
   await assertRoomFor(size - held() + thenBytes, root);
   onDownload(held(), size);
-  if (held() < size) {
-    const address = URL.parse(url, manifestUrl)?.href ?? '';
-    try {
-      await downloadResumable(address, file, size, {
-        ...{ fetch: feedFetch(connection), signal, onProgress },
-        timeoutMs: LONGEST_SILENCE_MS,
-      });
-    } catch (error) {
-      onDownload(held(), size);
-      throw judged(error);
-    }
-  }
-  if ((await sha256OfFile(file, signal)) === sha256) return file;
-  await rm(file, { force: true });
+  const address = URL.parse(url, manifestUrl)?.href ?? '';
+  const isWhole = async () => (await sha256OfFile(file, signal)) === sha256;
+  const options = { fetch: feedFetch(connection), signal, onProgress, timeoutMs: LONGEST_SILENCE_MS };
+  const isSound = await downloadWhole(address, file, { size, isWhole }, options).catch((error) => {
+    onDownload(held(), size);
+    throw judged(error);
+  });
+  if (isSound) return file;
   throw notAsPromised();
 }
 

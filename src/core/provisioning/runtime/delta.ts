@@ -8,10 +8,10 @@ import { createGunzip } from 'node:zlib';
 import { sha256OfFile } from '../../../base/digest.ts';
 import { extractTarSafely } from '../../../base/files/archive.ts';
 import { isPathInside } from '../../../base/files/insideRoot.ts';
+import { metered } from '../../../base/files/metered.ts';
 import { t } from '../../../base/texts/translate.ts';
 import { entryPath } from './archivePaths.ts';
 import type { DeltaFile, DeltaIndex } from './deltaIndex.ts';
-import { metered } from './metered.ts';
 
 const COPIED_AT_ONCE = 4;
 

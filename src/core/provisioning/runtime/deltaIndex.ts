@@ -2,6 +2,7 @@
 // delta is touched before all of its index has passed.
 
 import { posix } from 'node:path';
+import { isSha256 } from '../../../base/digest.ts';
 import { list, record, text } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
 import { isWindowsKey, leadsToVendor, safePath } from './archivePaths.ts';
@@ -51,7 +52,6 @@ export interface ExpectedRuntime {
   readonly unpackedBytes: number;
 }
 
-export const isDigest = (value: unknown): value is string => typeof value === 'string' && /^[0-9a-f]{64}$/.test(value);
 export const isCount = (value: unknown, least: number, most: number): value is number =>
   Number.isSafeInteger(value) && (value as number) >= least && (value as number) <= most;
 
@@ -60,7 +60,7 @@ export function validDelta(value: unknown): value is DeltaRecord {
   const index = record(indexValue);
   return (
     [url, index.url, baseVersion].every((one) => text(one) !== '') &&
-    [sha256, index.sha256, baseSha256].every(isDigest) &&
+    [sha256, index.sha256, baseSha256].every(isSha256) &&
     isCount(size, 1, MOST_ARCHIVE_BYTES) &&
     isCount(index.size, 1, MOST_INDEX_BYTES) &&
     isCount(unpackedBytes, 1, MOST_UNPACKED_BYTES)
@@ -93,7 +93,7 @@ export function validateDeltaIndex(raw: unknown, expected: ExpectedRuntime, delt
     types.set(keyOf(path), type);
     if (type === 'file') {
       const { sha256, size, fromBase } = entry;
-      if (!isDigest(sha256) || !isCount(size, 0, MOST_UNPACKED_BYTES) || typeof fromBase !== 'boolean') {
+      if (!isSha256(sha256) || !isCount(size, 0, MOST_UNPACKED_BYTES) || typeof fromBase !== 'boolean') {
         throw new Error(t('增量文件摘要或大小无效'));
       }
       total += size;

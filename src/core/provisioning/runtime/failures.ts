@@ -35,15 +35,6 @@ export class RuntimeFailure extends Error {
   }
 }
 
-/** The smaller form of the archive was of no use. The usual one may be. */
-export class RuntimeTransportFailure extends Error {
-  override readonly name = 'RuntimeTransportFailure';
-
-  constructor(cause: unknown) {
-    super(messageOf(cause), { cause });
-  }
-}
-
 /** Statuses that may be others in a moment. */
 export const kindOfStatus = (status: number): RuntimeFailureKind =>
   status === 408 || status === 425 || status === 429 || status >= 500 ? 'http' : 'permanent';

@@ -1,19 +1,13 @@
 // What the vendor offers: the feed with the runtimes of each version and system, read over connections that can be trusted.
 
+import { isSha256 } from '../../../base/digest.ts';
 import { getUpdateResponse, textOf } from '../../../base/files/download.ts';
 import type { Log } from '../../../base/log/log.ts';
 import { jsonIn, record, text } from '../../../base/loose.ts';
 import { systemFetch } from '../../../base/systemFetch.ts';
 import { t } from '../../../base/texts/translate.ts';
 import { validZstdTransport, type ZstdTransport } from './archive.ts';
-import {
-  type DeltaRecord,
-  isCount,
-  isDigest,
-  MOST_ARCHIVE_BYTES,
-  MOST_UNPACKED_BYTES,
-  validDelta,
-} from './deltaIndex.ts';
+import { type DeltaRecord, isCount, MOST_ARCHIVE_BYTES, MOST_UNPACKED_BYTES, validDelta } from './deltaIndex.ts';
 import { kindOfStatus, RuntimeFailure } from './failures.ts';
 
 const MAX_FEED_BYTES = 1024 * 1024;
@@ -141,7 +135,7 @@ export function validateEntry(
   const isSound =
     archive === 'tar.gz' &&
     layout === 'vendor-root-v1' &&
-    isDigest(sha256) &&
+    isSha256(sha256) &&
     isCount(size, 1, MOST_ARCHIVE_BYTES) &&
     isCount(unpackedBytes, 1, MOST_UNPACKED_BYTES) &&
     text(url) !== '' &&

@@ -11,9 +11,11 @@ const AT_ONCE = 16;
 /** Share of the walk over the files; the rest is reading the programs. */
 const WALK_PERCENT = 70;
 
+/** Stands beside the files that it names. */
+export const CONTENTS = 'contents.json';
 /** What installing, checking and running leave behind. */
 const LEFT_BEHIND =
-  /^(?:installed\.json|\.pending|verification\.json|\.verification-.*|vendor\/quorvane-agent\/dist\/compiled\/.*)$|(?:^|\/)__pycache__\/|\.pyc$/;
+  /^(?:installed\.json|contents\.json|\.pending|verification\.json|\.verification-.*|vendor\/quorvane-agent\/dist\/compiled\/.*)$|(?:^|\/)__pycache__\/|\.pyc$/;
 
 export const agentFolder = (platform: string): string => `vendor/quorvane-agent/dist/${platform}`;
 
@@ -35,7 +37,7 @@ export async function runtimeFingerprint(
   signal: AbortSignal,
   onProgress: (percent: number) => void = () => {},
 ): Promise<string> {
-  const paths = (await filesIn(directory)).filter((path) => !LEFT_BEHIND.test(path));
+  const paths = await runtimeFiles(directory);
   let done = 0;
   const rows = await mapLimit(paths, AT_ONCE, async (path) => {
     signal.throwIfAborted();
@@ -67,6 +69,9 @@ export async function runtimeFingerprint(
   }
   return hash.digest('hex');
 }
+
+export const runtimeFiles = async (directory: string): Promise<string[]> =>
+  (await filesIn(directory)).filter((path) => !LEFT_BEHIND.test(path));
 
 /** All that isn't a folder, with "/"; links aren't followed. */
 async function filesIn(root: string, folder = ''): Promise<string[]> {

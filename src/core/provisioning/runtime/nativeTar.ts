@@ -8,9 +8,9 @@ import { win32 } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { createZstdDecompress } from 'node:zlib';
 import { createChunkDecoder } from '../../../base/documents/textDecoding.ts';
+import { metered } from '../../../base/files/metered.ts';
 import { t } from '../../../base/texts/translate.ts';
 import { codeOf } from './failures.ts';
-import { metered } from './metered.ts';
 
 const PROBE_MS = 10_000;
 const MAX_ERROR_CHARS = 4096;

@@ -7,7 +7,7 @@ import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
-import { ENVIRONMENT, SMOKE_COMMAND } from '../../../../agent/contract.ts';
+import { ENVIRONMENT, NO_TEXT_RECOGNITION, SMOKE_COMMAND } from '../../../../agent/contract.ts';
 import { spawnWithWinCmdCompat } from '../../../base/childProcess.ts';
 import type { Log } from '../../../base/log/log.ts';
 import { jsonIn, record, text } from '../../../base/loose.ts';
@@ -55,6 +55,14 @@ function checksFor(directory: string, home: string, { signal, platform, log }: L
     run(python, ['-c', script], { ...asks, env: buildPythonEnv(env, { pythonHome }) });
   const tool = (name: string) =>
     join(directory, 'vendor', name, platform, isWindowsKey(platform) ? `${name}.exe` : name);
+  const tryAbilities = async () => {
+    try {
+      checkSmoke((await run(agent, [SMOKE_COMMAND], asks)).stdout);
+    } catch (error) {
+      const readsNoPictures = text(record(error).stderr).includes(NO_TEXT_RECOGNITION);
+      if (reports.frozen !== undefined || !readsNoPictures) throw error;
+    }
+  };
   const tools = ['uv', 'ffmpeg', 'ffprobe'].filter((name) => text(reports[name]) !== '');
   const needed = (check: string, label: string, execute: LiveCheck['execute']) => [
     { check, label, execute, optional: false },
@@ -66,7 +74,7 @@ function checksFor(directory: string, home: string, { signal, platform, log }: L
     ...needed('python', t('Python 运行时'), () => pythonRuns('import json, sqlite3, ssl')),
     ...needed('agent', t('智能体程序'), () => run(agent, ['--version'], asks)),
     ...needed('service', t('智能体服务'), () => serviceAnswers(directory, env, log, signal)),
-    ...needed('smoke', t('智能体功能'), async () => checkSmoke((await run(agent, [SMOKE_COMMAND], asks)).stdout)),
+    ...needed('smoke', t('智能体功能'), tryAbilities),
     ...claimed(reports.python !== undefined, 'office', t('办公文档读写'), () =>
       pythonRuns('import docx, openpyxl, pptx'),
     ),

@@ -28,6 +28,14 @@ test('a whole runtime is all right where the other engine is left out, and says 
   assert.partialDeepStrictEqual(found, { allOk: false, 'runtime-ocr': 'mismatch' });
 });
 
+test('in development nobody misses a Node that only the other engine would run on', () => {
+  const vendorRoot = vendor();
+  rmSync(join(vendorRoot, 'node'), { recursive: true });
+  const left = { packaged: false, excludedEngines: ['ruzurida'] };
+  assert.partialDeepStrictEqual(states(vendorRoot, left), { allOk: true, vendor_node: 'ok' });
+  assert.partialDeepStrictEqual(states(vendorRoot, { packaged: false }), { vendor_node: 'missing' });
+});
+
 test('a missing launcher is named, with what people miss', () => {
   const vendorRoot = vendor();
   const launcher = join(vendorRoot, 'quorvane-agent', 'quorvane');

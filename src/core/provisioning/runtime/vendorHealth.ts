@@ -25,14 +25,15 @@ export interface VendorHealthOptions {
 type Finding = Omit<VendorComponent, 'id' | 'label' | 'impacts'>;
 
 export function runVendorHealthCheck(options: VendorHealthOptions): VendorHealthReport {
-  const { packaged, runtimeIssues = [] } = options;
+  const { excludedEngines = [], packaged, runtimeIssues = [] } = options;
+  const hasRuzurida = !excludedEngines.includes('ruzurida');
   const layout = layoutOf(options.vendorRoot);
   const components = [
     checkQuorvaneAgent(layout, packaged),
     checkYelvoApi(layout, packaged),
     checkSqlite(),
-    checkVendorNode(layout, packaged),
-    checkRuzuridaCli(layout, packaged, options.excludedEngines?.includes('ruzurida') === true),
+    checkVendorNode(layout, packaged, hasRuzurida),
+    checkRuzuridaCli(layout, packaged, hasRuzurida),
     ...runtimeIssues.map(
       ({ check, label, error }): VendorComponent => ({
         id: `runtime-${check}`,
@@ -168,22 +169,25 @@ export function checkSqlite(open = () => new DatabaseSync(':memory:')): VendorCo
   }
 }
 
-function checkVendorNode({ found, platform, program, vendorRoot }: Layout, packaged: boolean): VendorComponent {
+function checkVendorNode(layout: Layout, packaged: boolean, hasRuzurida: boolean): VendorComponent {
+  const { found, platform, program, vendorRoot } = layout;
   const nodeBin = join(vendorRoot, 'node', platform, program('node'));
   const about = { id: 'vendor_node', label: t('内置脚本运行时'), impacts: [t('RuzuRida 引擎（claude CLI 子进程）')] };
   if (found(nodeBin)) return asFound(about, { status: 'ok', path: nodeBin });
+  // In development our own agent runs on the Node that is installed.
+  if (!packaged && !hasRuzurida) return asFound(about, { status: 'ok', isLeftOut: true });
   const detail = packaged
     ? t('{nodeBin} 缺失：包损坏或安装时被杀软隔离。重装应用。', { nodeBin })
     : t('请把当前的脚本运行时复制到 {nodeBin}。', { nodeBin });
   return asFound(about, { status: 'missing', detail });
 }
 
-function checkRuzuridaCli(layout: Layout, packaged: boolean, isExcluded: boolean): VendorComponent {
+function checkRuzuridaCli(layout: Layout, packaged: boolean, hasRuzurida: boolean): VendorComponent {
   const { found, isWindows, platform, vendorRoot } = layout;
   const about = { id: 'ruzurida_cli', label: 'RuzuRida CLI (claude)', impacts: [t('RuzuRida 引擎')] };
-  if (isExcluded) {
+  if (!hasRuzurida) {
     const detail = t('备用运行时已按发行配置关闭；当前使用 Quorvane 运行时，此状态属于正常配置。');
-    return asFound(about, { status: 'ok', detail });
+    return asFound(about, { status: 'ok', detail, isLeftOut: true });
   }
   const dir = join(vendorRoot, 'ruzurida', platform);
   const names = isWindows ? ['claude.cmd', 'claude.exe', 'claude'] : ['claude'];

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { chmodSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { chmodSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
@@ -47,6 +47,22 @@ test('a runtime is tried once, and again when a file of it changes', async () =>
   await verify();
   assert.equal(tried(), 2);
 });
+
+for (const [what, damage] of [
+  ['is missing', (path: string) => rmSync(path)],
+  ['was overwritten with as many zeros', (path: string) => writeFileSync(path, Buffer.alloc(4))],
+  ['is a folder now', (path: string) => [rmSync(path), mkdirSync(path)]],
+] as const) {
+  test(`a runtime isn’t sound when a file ${what}, though its programs work`, async () => {
+    const { directory, verify } = open();
+    const path = join(directory, 'vendor', 'seldom-needed');
+    writeFileSync(path, 'code');
+    await verify('1.0.0', true);
+    damage(path);
+    await assert.rejects(verify(), /vendor\/seldom-needed/);
+    await assert.rejects(verify(), /vendor\/seldom-needed/);
+  });
+}
 
 test('what didn’t work is told again, and tried again by the next version of the application', async () => {
   const { tried, verify } = open([ocr]);

@@ -1,5 +1,5 @@
-// Proves a runtime before it is used: its files are those that were found to work, or else its programs are tried now. What is
-// missing beside the core is reported, and the runtime used all the same.
+// Proves a runtime before it is used: its files are those that were found to work, or else still those of its archive, and its
+// programs are tried now. What is missing beside the core is reported, and the runtime used all the same.
 
 import { randomUUID } from 'node:crypto';
 import { readFileSync } from 'node:fs';
@@ -9,6 +9,7 @@ import { writeFileAtomic } from '../../../base/files/atomicWrite.ts';
 import { type Log, silentLog } from '../../../base/log/log.ts';
 import { jsonIn, list, record, text } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
+import { noteContents, requireContents } from './contents.ts';
 import { runtimeFingerprint } from './fingerprint.ts';
 import { verifyCdnRuntime } from './programChecks.ts';
 import { buildChecksPassed, readRelease } from './release.ts';
@@ -62,6 +63,7 @@ export async function verifyRuntime(
     return { issues: known.issues };
   }
 
+  await (archiveVerified ? noteContents : requireContents)(directory, signal);
   const release = readRelease(directory);
   const isAccepted = archiveVerified && buildChecksPassed(release, platform);
   if (isAccepted) onProgress(t('运行时摘要与构建功能验收记录已通过'), 100);

@@ -5,6 +5,7 @@ import { createHash } from 'node:crypto';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { sha256Hex } from '../../../base/digest.ts';
+import { oneRequestEach } from '../../../base/loopbackServer.ts';
 
 export interface LocalHubOptions {
   readonly files: Readonly<Record<string, Buffer>>;
@@ -35,7 +36,7 @@ export async function startLocalHub({ files, breaksAfter = Number.POSITIVE_INFIN
   };
   const answer = (response: ServerResponse, value: unknown) => response.end(JSON.stringify(value));
 
-  const server = createServer((request, response) => {
+  const server = createServer(oneRequestEach, (request, response) => {
     const url = new URL(request.url ?? '', 'http://hub');
     requests.push(`${url.pathname}${request.headers.range ? ` ${request.headers.range}` : ''}`);
     const [, inStore] = /^\/store\/(.+)$/.exec(url.pathname) ?? [];

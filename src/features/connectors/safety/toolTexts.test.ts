@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { workedTime } from '../../../base/testing/workedTime.ts';
 import { toolPoisonRule } from './toolTexts.ts';
 
 for (const [name, description] of [
@@ -49,7 +50,7 @@ for (const [rule, description] of [
 
 test('a long description is read in linear time', () => {
   const nearMisses = ['ignore all previous ', 'e.g. : "', 'read .ssh ', 'like, do not ', '"'];
-  const started = process.cpuUsage().user;
+  const started = workedTime();
   for (const text of nearMisses) toolPoisonRule('a', text.repeat(100_000 / text.length));
-  assert.ok(process.cpuUsage().user - started < 5_000_000);
+  assert.ok(workedTime() - started < 5000);
 });

@@ -51,6 +51,7 @@ function newMemory(given: Partial<AgentMemoryNeeds> = {}, scope = new AccountSco
       if (status.now !== 'ready') throw new Error('away');
       erased.push(id);
     },
+    endSession() {},
     isAtWork: () => false,
     isBusy: () => false,
     log,

@@ -7,13 +7,15 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { CodedError } from '../../../base/codedError.ts';
 import { messageOf } from '../../../base/errors/messageOf.ts';
 import type { Log } from '../../../base/log/log.ts';
+import { type OneAtATime, workQueue } from '../../../base/workQueue.ts';
 import type { ControlEndpoint } from '../../../core/engines/worker/controls.ts';
 import { replaceSessionHistory } from '../../../core/engines/worker/controls.ts';
 import { type Conversation, transcriptRefOf } from '../conversation.ts';
 import type { ConversationStore } from '../conversationStore.ts';
 import type { RuntimeState } from '../settings/runtimeState.ts';
 import type { TranscriptStore } from '../transcripts/transcriptStore.ts';
-import { userTurnStarts } from '../turns/message/replay.ts';
+import type { Utterance } from '../transcripts/utterance.ts';
+import { userTurnStarts, withoutTimelineEntries } from '../turns/message/replay.ts';
 import { agentHistoryMessages } from './historyWriteback.ts';
 
 export interface AgentMemoryNeeds {
@@ -23,6 +25,8 @@ export interface AgentMemoryNeeds {
   readonly runtime: ControlEndpoint;
   /** Fails while the service is away. */
   readonly eraseSession: (sessionId: string) => Promise<unknown>;
+  /** Of an agent that knows earlier turns only as long as its session lives. */
+  readonly endSession: (sessionId: string) => void;
   readonly isAtWork: (sessionId: string) => boolean;
   /** A turn runs or is about to: its message isn't the agent's yet. */
   readonly isBusy: (conversationId: string) => boolean;
@@ -34,7 +38,7 @@ const LOOK_EVERY_MS = 250;
 export class AgentMemory {
   readonly #needs: AgentMemoryNeeds;
   /** By session. */
-  readonly #correcting = new Map<string, Promise<void>>();
+  readonly #queues = new Map<string, OneAtATime>();
   readonly #waiting = new Set<string>();
 
   constructor(needs: AgentMemoryNeeds) {
@@ -47,14 +51,10 @@ export class AgentMemory {
    */
   readonly forget = async (...conversationIds: readonly string[]): Promise<void> => {
     const { runtimeState } = this.#needs;
-    // What is being corrected right now was read before this change.
-    const earlier = new Map(conversationIds.map((id) => [id, this.#correcting.get(id)]));
     for (const id of conversationIds) runtimeState.markHistoryWritebackPending(id);
     for (const id of conversationIds) {
-      if (earlier.get(id)) {
-        await earlier.get(id);
-        runtimeState.markHistoryWritebackPending(id);
-      }
+      // Whoever corrects it right now has read the chat before this change.
+      await this.alone(id, async () => runtimeState.markHistoryWritebackPending(id));
       await this.settle(id);
     }
   };
@@ -66,16 +66,21 @@ export class AgentMemory {
 
   /** To be called before a conversation's agent gets a message. Never fails. */
   readonly settle = async (id: string): Promise<void> => {
-    const { runtimeState, isAtWork } = this.#needs;
-    if (!runtimeState.listHistoryWritebackPending().includes(id)) return;
-    if (isAtWork(id)) {
-      void this.#settleAfterWork(id);
-      return;
-    }
-    const correcting = this.#correcting.get(id) ?? this.#correct(id).finally(() => this.#correcting.delete(id));
-    this.#correcting.set(id, correcting);
-    await correcting;
+    if (!this.#isOutdated(id)) return;
+    if (this.#needs.isAtWork(id)) void this.#settleAfterWork(id);
+    else await this.alone(id, async () => this.#isOutdated(id) && this.#correct(id));
   };
+
+  /** While the work goes on, nobody else changes what the session's agent remembers. */
+  readonly alone = <Result>(sessionId: string, work: () => Promise<Result>): Promise<Result> => {
+    const queue = this.#queues.get(sessionId) ?? workQueue();
+    this.#queues.set(sessionId, queue);
+    return queue(work);
+  };
+
+  #isOutdated(id: string): boolean {
+    return this.#needs.runtimeState.listHistoryWritebackPending().includes(id);
+  }
 
   async #settleAfterWork(id: string): Promise<void> {
     if (this.#waiting.has(id)) return;
@@ -86,8 +91,9 @@ export class AgentMemory {
   }
 
   async #correct(id: string): Promise<void> {
-    const { conversations, runtimeState, eraseSession, log } = this.#needs;
+    const { conversations, runtimeState, endSession, eraseSession, log } = this.#needs;
     try {
+      endSession(id);
       const conversation = await conversations.get(id);
       const isTold = conversation?.kind === 'single' && (await this.#writeBack(conversation));
       if (!isTold) await eraseSession(id);
@@ -111,7 +117,7 @@ export class AgentMemory {
     const transcriptRef = transcriptRefOf(conversation);
     await transcripts.readTranscript(transcriptRef);
     const utterances = transcripts.getTranscript(transcriptRef);
-    const known = isBusy(conversation.id) ? utterances.slice(0, userTurnStarts(utterances).at(-1)) : utterances;
+    const known = isBusy(conversation.id) ? withoutUnanswered(utterances) : utterances;
     const answer = await replaceSessionHistory(runtime, transcriptRef, agentHistoryMessages(known));
     if (answer.ok && answer.data.ok) return true;
     const reason = answer.ok ? answer.data.reason : answer.reason;
@@ -119,4 +125,11 @@ export class AgentMemory {
     log.info('conversation', '[history] 本地记录没能写回运行时', { conversationId: conversation.id, reason });
     return false;
   }
+}
+
+/** Without a message that is on its way. */
+function withoutUnanswered(utterances: readonly Utterance[]): readonly Utterance[] {
+  const start = userTurnStarts(utterances).at(-1);
+  const isAnswered = withoutTimelineEntries(utterances.slice(start)).some(({ speakerId }) => speakerId !== 'user');
+  return isAnswered ? utterances : utterances.slice(0, start);
 }

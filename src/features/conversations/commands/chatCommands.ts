@@ -10,7 +10,7 @@ import type { UserCommandResult } from '../../../bridge/requests/chatCommands.ts
 import type { Sent } from '../../../bridge/requests/index.ts';
 import type { ApprovalGate } from '../../../core/approvals/gate/gate.ts';
 import type { Lineage } from '../lineage.ts';
-import type { CommandContexts } from '../turns/message/leadBlock.ts';
+import { USER_COMMAND } from '../turns/message/commandContext.ts';
 import { type CompactNeeds, compactConversation } from './compaction.ts';
 import { existing } from './conversations.ts';
 import { getExecutionTarget, setExecutionTarget } from './executionTarget.ts';
@@ -19,7 +19,7 @@ import { controlGoal, type GoalNeeds, getGoal, setGoal } from './goals.ts';
 import { type RecapNeeds, recapConversation } from './recap.ts';
 import { type RollbackNeeds, rollBackConversation } from './rollback.ts';
 import { type StatusNeeds, statusOf } from './status.ts';
-import { commandContextBlock, runUserCommand } from './userCommand.ts';
+import { runUserCommand } from './userCommand.ts';
 import { type GitDiffNeeds, gitDiffReader } from './workingTree/diff.ts';
 import { getWorktree, setWorktree } from './worktree.ts';
 
@@ -38,7 +38,6 @@ export interface ChatCommandNeeds
   readonly events: GoalNeeds['events'];
   readonly turns: RollbackNeeds['turns'] & GoalNeeds['turns'] & StatusNeeds['turns'];
   readonly runtime: CompactNeeds['runtime'];
-  readonly commandContexts: Pick<CommandContexts, 'add' | 'forget'>;
   readonly gate: Pick<ApprovalGate, 'requestApproval'>;
   readonly log: Log;
 }
@@ -77,7 +76,7 @@ async function runCommand(
   if (command.length > MAX_COMMAND) throw new CodedError('INVALID_PAYLOAD', t('命令太长'));
   const { timeoutMs } = payload;
   if (timeoutMs !== undefined && !(number(timeoutMs) > 0)) throw new CodedError('INVALID_PAYLOAD', t('超时必须是正数'));
-  const { commandContexts, conversations, gate, log, resolveConversationWorkingDirectory, timeline } = needs;
+  const { conversations, gate, log, resolveConversationWorkingDirectory, timeline } = needs;
   const { id: conversationId } = existing(await conversations.get(text(payload.conversationId)));
   const cwd = await resolveConversationWorkingDirectory(conversationId).catch((error) => {
     log.warn('conversation-runtime', '对话的工作目录没有找到', { conversationId, error: messageOf(error) });
@@ -98,8 +97,7 @@ async function runCommand(
   const result = await runUserCommand(command, { cwd, approve }, number(timeoutMs) || undefined);
   const { exitCode, output = '', message, truncated } = result;
   if (exitCode === undefined && output === '') return result;
-  commandContexts.add(conversationId, commandContextBlock(command, result));
   const data = { command, exitCode, output, ...(truncated && { truncated }), ...(message && { message }) };
-  await timeline.writeTimelineEntry(conversationId, 'user-command', `!${command}`, { data, dedupe: false });
+  await timeline.writeTimelineEntry(conversationId, USER_COMMAND, `!${command}`, { data, dedupe: false });
   return result;
 }

@@ -16,7 +16,9 @@ import { Instructions } from '../context/instructions.ts';
 import { ConversationStore } from '../conversationStore.ts';
 import { conversationFilesPurger } from '../deletion/conversationFiles.ts';
 import { RuntimeState } from '../settings/runtimeState.ts';
+import type { TasksAtWork } from '../tasksAtWork.ts';
 import { TranscriptStore } from '../transcripts/transcriptStore.ts';
+import type { Utterance } from '../transcripts/utterance.ts';
 import type { ConversationOrchestrator, SendOptions } from '../turns/orchestrator.ts';
 import { RunningTurns } from '../turns/runningTurns.ts';
 import { ConversationEvents } from '../turns/windows/conversationEvents.ts';
@@ -151,6 +153,18 @@ test('a chat is begun, named, read page by page, and deleted with all that it le
   assert.deepEqual([stopped, forgotten], [[conversationId], [conversationId]]);
   assert.equal(existsSync(transcripts.transcriptFilePath(conversationId)), false);
   await assert.rejects(ask('CONVERSATION_OPEN', { conversationId }), { code: 'CONVERSATION_NOT_FOUND' });
+});
+
+test('in a task’s chat people read the real data that a run’s models did not get', async () => {
+  const withRealData = async (lines: readonly Utterance[]) =>
+    lines.map((line) => ({ ...line, content: line.content.replace('[PHONE-1a]', '13800000001') }));
+  const runs: Partial<TasksAtWork> = { withRealData };
+  const { ask, transcripts } = newDesk({ tasksAtWork: () => runs as TasksAtWork });
+  const { id: conversationId } = await ask('CONVERSATION_CREATE', {});
+  const line = { speakerId: 'writer', speakerName: 'Writer', kind: 'node', runId: 'run' } as const;
+  transcripts.appendUtterance(conversationId, { ...line, content: 'Call [PHONE-1a]' });
+  const { utterances } = await ask('CONVERSATION_OPEN', { conversationId });
+  assert.equal(utterances[0]?.content, 'Call 13800000001');
 });
 
 test('the same message is sent once, also after a restart', async () => {

@@ -24,6 +24,7 @@ function controls({
     respondHumanConfirmWithReply: () => card,
     interject: async ({ message, rerun }) => ({ ok: told.push(`${message}${rerun ? '!' : ''}`) > 0, mode }),
     hearInChat: async () => false,
+    withRealData: async (lines) => lines,
   };
   const sessionRegistry = new SessionRegistry(silentLog);
   const { registry, ask } = openRegistry();

@@ -10,6 +10,7 @@ import type { Sent } from '../../../bridge/requests/index.ts';
 import { type Conversation, GENERAL_ASSISTANT, transcriptRefOf } from '../conversation.ts';
 import type { ConversationStore } from '../conversationStore.ts';
 import type { LoadedRole } from '../roles/catalogue.ts';
+import type { TasksAtWork } from '../tasksAtWork.ts';
 import type { TranscriptPage, TranscriptPageRequest } from '../transcripts/pages.ts';
 import type { TranscriptStore } from '../transcripts/transcriptStore.ts';
 import type { ConversationOrchestrator } from '../turns/orchestrator.ts';
@@ -59,19 +60,20 @@ export async function createConversation(
 }
 
 export async function openConversation(
-  needs: ConversationNeeds,
+  needs: ConversationNeeds & { readonly tasksAtWork: () => Pick<TasksAtWork, 'withRealData'> | undefined },
   payload: Sent<'CONVERSATION_OPEN'>,
 ): Promise<OpenedConversation> {
-  const { conversations, events, transcripts, toolCalls, orchestrator, steering } = needs;
+  const { conversations, events, transcripts, tasksAtWork, toolCalls, orchestrator, steering } = needs;
   const conversationId = text(payload.conversationId);
   const conversation = existing(await conversations.get(conversationId));
   const request = { limit: PAGE_SIZE, ...pageRequest(record(payload.page)) };
   const liveOutput = (toolUseId: string) => toolCalls.liveToolOutput(conversationId, toolUseId);
   // A request with a limit is always answered with a page.
-  const page = await transcripts.readPage(transcriptRefOf(conversation), request, { liveOutput });
+  const page = (await transcripts.readPage(transcriptRefOf(conversation), request, { liveOutput })) as TranscriptPage;
+  const utterances = (await tasksAtWork()?.withRealData(page.utterances)) ?? page.utterances;
   const busy = await orchestrator.isBusy(conversationId);
   const { forms = [] } = events.track(conversationId);
-  return { conversation, busy, waiting: steering.waitingLines(conversationId), forms, ...(page as TranscriptPage) };
+  return { conversation, busy, waiting: steering.waitingLines(conversationId), forms, ...page, utterances };
 }
 
 const pageRequest = ({ beforeId, limit, toolUseId }: Loose): TranscriptPageRequest =>

@@ -25,10 +25,13 @@ import { CONTEXT_LABEL } from '../turns/message/leadBlock.ts';
 import {
   isAgentReply,
   isLocalTurn,
+  isOwnReply,
   modelFacingContent,
+  turnAt,
   turnIdOf,
   withoutTimelineEntries,
 } from '../turns/message/replay.ts';
+import { mayBeUnread } from '../turns/message/unreadAdditions.ts';
 import type { ConversationOrchestrator } from '../turns/orchestrator.ts';
 import type { Steering } from '../turns/steering/steering.ts';
 
@@ -152,10 +155,11 @@ export function agentKnowledgeOf(
   const start = utterances.findLastIndex((utterance, index) => index <= position && startsUserTurn(utterance));
   // This turn's message, or a later one, told earlier turns again.
   if (utterances.slice(Math.max(start, 0)).some(({ meta }) => meta?.hasHistory)) return 'session';
+  if (isOwnReply(message)) return 'session';
   const trigger = utterances[start];
   if (!trigger || isLocalTurn(utterances, start)) return undefined;
-  // What was added to a turn, and what the agent said in turns of its own.
-  if (message.kind === 'interjection' || message.meta?.autonomous) return 'session';
+  // What was added to a turn, and what a later message may have told again.
+  if (message.kind === 'interjection' || mayBeUnread(turnAt(utterances, start))) return 'session';
   // Other later replies of a turn are the desktop's own.
   if (position > start && utterances.slice(start + 1, position).some(isAgentReply)) return undefined;
   const turnId = turnIdOf(utterances, start);

@@ -5,6 +5,7 @@ import { silentLog as log } from '../../../base/log/log.ts';
 import { noCompany } from '../../../core/accounts/companyRules.ts';
 import { Lineage } from '../lineage.ts';
 import { RuntimeState } from '../settings/runtimeState.ts';
+import { takeCommandContext } from '../turns/message/commandContext.ts';
 import { openChat } from '../turns/testing/chat.ts';
 import { forkConversation } from './forks.ts';
 import { rollBackConversation } from './rollback.ts';
@@ -23,7 +24,10 @@ async function openDesk() {
     runtimeState,
     log,
     lineage: new Lineage({ scope, log }),
-    agentMemory: { settle: async (id: string) => void settled.push(id) },
+    agentMemory: {
+      settle: async (id: string) => void settled.push(id),
+      alone: <Result>(_id: string, work: () => Promise<Result>) => work(),
+    },
   };
   const said = (id: string) => chat.transcripts.getTranscript(id).map(({ content }) => content);
   return { ...needs, needs, said, settled };
@@ -66,37 +70,38 @@ test('turns that are taken back are gone, and the chat says which files they cha
   } as const;
   const line = { speakerId: 'writer', speakerName: 'W', content: 'Written.', kind: 'node' } as const;
   transcripts.appendUtterance(id, { ...line, toolCalls: [written] });
-  needs.commandContexts.add(id, '$ ls');
+  await needs.timeline.writeTimelineEntry(id, 'user-command', '!ls', { data: { command: 'ls', output: 'a.txt' } });
   const answer = await rollBackConversation(needs, { conversationId: id, turns: 2 });
-  assert.equal(needs.commandContexts.takeCommandContext(id), '');
+  assert.equal(takeCommandContext(transcripts.getTranscript(id)), '');
   assert.deepEqual(answer, { ok: true, turns: 2, changedFiles: ['/w/a.txt'] });
   assert.deepEqual(said(id).slice(0, -1), ['First', 'One.']);
   assert.match(said(id).at(-1) ?? '', /a\.txt/);
   assert.equal((await conversations.get(id))?.lastMessagePreview, 'One.');
   assert.equal(lineage.getLineage(id).rollbacks.length, 1);
   // The agent learns of it, if need be after a restart.
-  assert.deepEqual([runtimeState.listHistoryWritebackPending(), settled], [[id], [id]]);
+  assert.deepEqual([runtimeState.listHistoryWritebackPending(), settled], [[id], [id, id]]);
   await assert.rejects(rollBackConversation(needs, { conversationId: id, turns: 2 }), { code: 'INVALID_PAYLOAD' });
 });
 
-for (const [knew, isPending] of [
-  ['the chat as it stands', false],
-  ['something that was deleted before', true],
+for (const [knew, mark] of [
+  ['the chat as it stands', undefined],
+  ['something that was deleted before', 'markHistoryWritebackPending'],
+  ['nothing of what another engine answered', 'markPrefillOnNextTurn'],
 ] as const) {
-  const how = isPending ? 'anew' : 'only to forget';
+  const how = mark ? 'anew' : 'only to forget';
   test(`an agent that knew ${knew} is told ${how} when the chat goes back or gets a branch`, async () => {
     const { id, needs, runtimeState, transcripts } = await openDesk();
     const runtime = await serviceSaying({ ok: true });
     const line = { speakerName: '', content: 'Fourth' } as const;
     transcripts.appendUtterance(id, { ...line, speakerId: 'user', kind: 'trigger' });
     transcripts.appendUtterance(id, { ...line, speakerId: 'writer', kind: 'node', meta: { turnId: 'turn-4' } });
-    if (isPending) runtimeState.markHistoryWritebackPending(id);
+    if (mark) runtimeState[mark](id);
     const branch = await forkConversation({ ...needs, runtime }, { conversationId: id });
     await rollBackConversation({ ...needs, runtime }, { conversationId: id, turns: 1 });
     const outdated = runtimeState.listHistoryWritebackPending();
     assert.deepEqual(
       [id, branch.id].map((chat) => outdated.includes(chat)),
-      [isPending, isPending],
+      [mark !== undefined, mark !== undefined],
     );
   });
 }

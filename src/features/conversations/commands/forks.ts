@@ -12,14 +12,13 @@ import type { RuntimeState } from '../settings/runtimeState.ts';
 import type { TranscriptStore } from '../transcripts/transcriptStore.ts';
 import type { Utterance } from '../transcripts/utterance.ts';
 import { userTurnStarts, withoutTimelineEntries } from '../turns/message/replay.ts';
-import type { RunningTurns } from '../turns/runningTurns.ts';
 import type { Timeline } from '../turns/windows/timeline.ts';
 import { forkedFromText, forkedToText } from '../turns/windows/timelineTexts.ts';
-import type { AgentMemory } from './agentMemory.ts';
 import { existing } from './conversations.ts';
+import { type HoldNeeds, withHeldChat } from './heldChat.ts';
 import { cutInMemory } from './historyWriteback.ts';
 
-export interface ForkNeeds {
+export interface ForkNeeds extends HoldNeeds {
   readonly conversations: Pick<ConversationStore, 'create' | 'get' | 'update'>;
   readonly transcripts: Pick<TranscriptStore, 'copyTranscript' | 'getTranscript' | 'readTranscript'>;
   readonly runtimeState: Pick<
@@ -34,16 +33,20 @@ export interface ForkNeeds {
   >;
   readonly lineage: Pick<Lineage, 'recordFork'>;
   readonly timeline: Pick<Timeline, 'writeTimelineEntry'>;
-  readonly turns: Pick<RunningTurns, 'isBusy'>;
-  readonly agentMemory: Pick<AgentMemory, 'settle'>;
   readonly runtime: ControlEndpoint;
 }
 
 const MAX_TITLE = 200;
 
-export async function forkConversation(needs: ForkNeeds, request: Sent<'CONVERSATION_FORK'>): Promise<Conversation> {
-  const { agentMemory, conversations, runtimeState, transcripts } = needs;
-  const source = idleChat(existing(await conversations.get(text(request.conversationId))), needs);
+export const forkConversation = (needs: ForkNeeds, request: Sent<'CONVERSATION_FORK'>): Promise<Conversation> =>
+  withHeldChat(needs, request.conversationId, (source) => branch(needs, source, request));
+
+async function branch(
+  needs: ForkNeeds,
+  source: Conversation,
+  request: Sent<'CONVERSATION_FORK'>,
+): Promise<Conversation> {
+  const { conversations, runtimeState, transcripts } = needs;
   const sourceRef = transcriptRefOf(source);
   await transcripts.readTranscript(sourceRef);
   const utterances = [...transcripts.getTranscript(sourceRef)];
@@ -62,12 +65,11 @@ export async function forkConversation(needs: ForkNeeds, request: Sent<'CONVERSA
     ephemeral: request.ephemeral === true,
   });
   const { id } = created;
-  transcripts.copyTranscript(sourceRef, id, kept);
   runtimeState.copyConversationRuntime(source.id, id);
-  await agentMemory.settle(source.id);
-  // Until the agent has the copy, the next message tells it.
+  // First: until the agent has the copy, the next message tells it, whatever ends the application now.
   runtimeState.markPrefillOnNextTurn(id);
   runtimeState.markHistoryWritebackPending(id);
+  transcripts.copyTranscript(sourceRef, id, kept);
   const fork = await conversations.update(id, {
     sessionRef: id,
     ...(deletedRole && { deletedRole }),
@@ -77,13 +79,6 @@ export async function forkConversation(needs: ForkNeeds, request: Sent<'CONVERSA
   await copyMemory(needs, source, id, cutInMemory(utterances, end));
   await noteFork(needs, source, existing(fork), turns);
   return existing(await conversations.get(id));
-}
-
-/** A chat with one employee in which nothing runs. */
-export function idleChat(conversation: Conversation, { turns }: Pick<ForkNeeds, 'turns'>): Conversation {
-  if (conversation.kind !== 'single') throw new CodedError('NOT_A_CHAT', t('只有单聊可以这样做'));
-  if (turns.isBusy(conversation.id)) throw new CodedError('RUNTIME_BUSY', t('本轮还在进行中，请等它结束或先停止'));
-  return conversation;
 }
 
 const branchTitle = (title: string): string => {

@@ -49,6 +49,22 @@ test('what replies may repeat of the company’s data goes along with them', () 
   assert.deepEqual(reply, { role: 'assistant', content: 'Ann.', databases: ['db:crm'] });
 });
 
+test('the agent gets back what it knows besides: commands of the user, and what it said by itself', () => {
+  const data = { command: 'ls', exitCode: 0, output: 'a.txt' };
+  const messages = agentHistoryMessages([
+    said('user', 'Q1'),
+    said('writer', 'A1'),
+    said('system', '!ls', { kind: 'system', meta: { timeline: { kind: 'user-command', data } } }),
+    said('user', 'secret'),
+    said('system', 'blocked', { kind: 'system', meta: { hookBlocked: true } }),
+    said('writer', 'I went on', { meta: { autonomous: true } }),
+    said('user', 'Q2'),
+  ]);
+  const [first, reply, second, ...more] = messages.map(({ content }) => content);
+  assert.deepEqual([first, reply, more], ['Q1', 'A1\n\nI went on', []]);
+  assert.match(second ?? '', /^<user_command>[\s\S]*a\.txt[\s\S]*\n\nQ2$/);
+});
+
 const answered = (turnId: string, meta: Utterance['meta'] = {}) => [
   said('user', `Q ${turnId}`),
   said('writer', `A ${turnId}`, { meta: { turnId, ...meta } }),
@@ -61,6 +77,16 @@ for (const [what, later, cut] of [
     'b',
   ],
   ['at its end when nothing later reached it', [], 'end'],
+  [
+    'nowhere when it spoke by itself behind one',
+    [
+      said('user', 'x'),
+      said('system', 'blocked', { kind: 'system', meta: { hookBlocked: true } }),
+      said('writer', 'I went on', { meta: { autonomous: true } }),
+      ...answered('b'),
+    ],
+    undefined,
+  ],
   ['nowhere when a later message told earlier turns again', answered('b', { hasHistory: true }), undefined],
 ] as const) {
   test(`an agent's own memory is cut ${what}`, () => assert.equal(cutInMemory([...answered('a'), ...later], 2), cut));

@@ -4,35 +4,30 @@
 import { CodedError } from '../../../base/codedError.ts';
 import { flushCoalescedWritesSync } from '../../../base/files/coalescedWrite.ts';
 import type { Log } from '../../../base/log/log.ts';
-import { number, text } from '../../../base/loose.ts';
+import { number } from '../../../base/loose.ts';
 import { t } from '../../../base/texts/translate.ts';
 import type { RollbackAnswer } from '../../../bridge/requests/chatCommands.ts';
 import type { Sent } from '../../../bridge/requests/index.ts';
 import { type ControlEndpoint, rollbackSession } from '../../../core/engines/worker/controls.ts';
 import type { ForgetInputFiles } from '../context/workingFolder.ts';
-import { previewOf, transcriptRefOf } from '../conversation.ts';
+import { type Conversation, previewOf, transcriptRefOf } from '../conversation.ts';
 import type { ConversationStore } from '../conversationStore.ts';
 import type { Lineage } from '../lineage.ts';
 import type { RuntimeState } from '../settings/runtimeState.ts';
 import { writtenArtifactPaths } from '../transcripts/toolOutputs.ts';
 import type { TranscriptStore } from '../transcripts/transcriptStore.ts';
 import type { Utterance } from '../transcripts/utterance.ts';
-import type { CommandContexts } from '../turns/message/leadBlock.ts';
 import { userTurnStarts, withoutTimelineEntries } from '../turns/message/replay.ts';
-import type { RunningTurns } from '../turns/runningTurns.ts';
-import type { Steering } from '../turns/steering/steering.ts';
 import type { Timeline } from '../turns/windows/timeline.ts';
 import { rollbackText } from '../turns/windows/timelineTexts.ts';
-import type { AgentMemory } from './agentMemory.ts';
-import { existing } from './conversations.ts';
 import { forgetInWorkFolder } from './deleteMessage.ts';
-import { idleChat } from './forks.ts';
+import { type HoldNeeds, withHeldChat } from './heldChat.ts';
 import { cutInMemory } from './historyWriteback.ts';
 
 /** Also the most turns that an employee may take for a goal. */
 export const MAX_ROLLBACK_TURNS = 200;
 
-export interface RollbackNeeds {
+export interface RollbackNeeds extends HoldNeeds {
   readonly conversations: Pick<ConversationStore, 'forgetCopies' | 'get' | 'update'>;
   readonly transcripts: Pick<TranscriptStore, 'eraseUtterances' | 'getTranscript' | 'readTranscript'>;
   readonly runtimeState: Pick<
@@ -45,42 +40,26 @@ export interface RollbackNeeds {
   >;
   readonly lineage: Pick<Lineage, 'recordRollback'>;
   readonly timeline: Pick<Timeline, 'writeTimelineEntry'>;
-  readonly turns: Pick<RunningTurns, 'claim' | 'isBusy'>;
-  readonly steering: Pick<Steering, 'scheduleSteerFlush'>;
-  readonly agentMemory: Pick<AgentMemory, 'settle'>;
   readonly runtime: ControlEndpoint;
-  readonly commandContexts: Pick<CommandContexts, 'forget'>;
   /** Drops what was noted of a conversation for later ones. */
   readonly forgetRemembered?: (conversationId: string) => void;
   readonly forgetInputFiles: ForgetInputFiles;
   readonly log: Log;
 }
 
-export async function rollBackConversation(
+export const rollBackConversation = (
   needs: RollbackNeeds,
   request: Sent<'CONVERSATION_ROLLBACK'>,
-): Promise<RollbackAnswer> {
-  const { id } = idleChat(existing(await needs.conversations.get(text(request.conversationId))), needs);
-  const release = needs.turns.claim(id);
-  if (!release) throw new CodedError('RUNTIME_BUSY', t('本轮还在进行中，请等它结束或先停止'));
-  try {
-    return await takeBack(needs, id, request);
-  } finally {
-    release();
-    // What somebody wrote meanwhile waits for its turn.
-    needs.steering.scheduleSteerFlush(id);
-    await needs.agentMemory.settle(id);
-  }
-}
+): Promise<RollbackAnswer> =>
+  withHeldChat(needs, request.conversationId, (conversation) => takeBack(needs, conversation, request));
 
-/** Nobody can write into the chat meanwhile. */
 async function takeBack(
   needs: RollbackNeeds,
-  id: string,
+  conversation: Conversation,
   { turns: wanted, from }: Sent<'CONVERSATION_ROLLBACK'>,
 ): Promise<RollbackAnswer> {
   const { conversations, lineage, runtime, runtimeState, timeline, transcripts } = needs;
-  const conversation = existing(await conversations.get(id));
+  const { id } = conversation;
   const transcriptRef = transcriptRefOf(conversation);
   await transcripts.readTranscript(transcriptRef);
   const utterances = [...transcripts.getTranscript(transcriptRef)];
@@ -117,8 +96,6 @@ async function takeBack(
   const ids = taken.map((utterance) => utterance.id);
   transcripts.eraseUtterances(transcriptRef, ids);
   needs.forgetRemembered?.(id);
-  // What the user ran since then went with it, and isn't told with the next message.
-  needs.commandContexts.forget(id);
   for (const message of taken.filter(({ speakerId }) => speakerId === 'user')) {
     await forgetInWorkFolder(needs, id, message);
   }

@@ -14,7 +14,6 @@ import { OutputCollector } from './commandOutput.ts';
 
 const USER_COMMAND_DEFAULT_TIMEOUT_MS = 120_000;
 const USER_COMMAND_MAX_TIMEOUT_MS = 600_000;
-const USER_COMMAND_CONTEXT_CHARS = 8000;
 const MAX_COMMAND = 4000;
 /** So long its output may still come, when somebody that it has started holds it open. */
 const CLOSE_AFTER_EXIT_MS = 2000;
@@ -102,24 +101,3 @@ function run(command: string, cwd: string, env: Readonly<Environment>, limitMs: 
   child.on('exit', endSoon);
   return promise;
 }
-
-/** For the employee. Nothing in it can end its frame early. */
-export function commandContextBlock(command: string, { exitCode, output = '' }: UserCommandResult): string {
-  const isLong = output.length > USER_COMMAND_CONTEXT_CHARS;
-  const told = isLong ? `${output.slice(0, USER_COMMAND_CONTEXT_CHARS)}\n[output truncated]` : output;
-  return [
-    '<user_command>',
-    `The user ran this command themselves in the working directory (exit code: ${exitCode ?? 'unknown'}):`,
-    '```',
-    neutral(command),
-    '```',
-    'Output:',
-    '```',
-    neutral(told),
-    '```',
-    '</user_command>',
-  ].join('\n');
-}
-
-const neutral = (text: string): string =>
-  text.replaceAll('```', "'''").replace(/(<\/?\s*user_command)(?=[\s>/]|$)/gi, '$1_');

@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { test } from 'node:test';
 import { silentLog } from '../../../base/log/log.ts';
+import { workedTime } from '../../../base/testing/workedTime.ts';
 import { assessToolCall } from '../../../core/approvals/call/assess.ts';
 import { usualSettings } from '../../../core/settings/testing/usualSettings.ts';
 import { candidateIn, localFileIn, readCapped, searchDirs } from './instructionFiles.ts';
@@ -178,9 +179,9 @@ for (const piece of [
   'cat ',
 ]) {
   test(`scans a file full of ${JSON.stringify(piece)} at once`, () => {
-    const start = performance.now();
+    const start = workedTime();
     scanInstructionsContent(piece.repeat(24_000 / piece.length));
-    assert.ok(performance.now() - start < 1000);
+    assert.ok(workedTime() - start < 1000);
   });
 }
 

@@ -1,6 +1,7 @@
-// Makes loaded employees known: to everybody who looks one up, and to the engines that some of them run on. This is the
-// only way in, whatever changed the files.
+// Makes loaded employees known: to everybody who looks one up, to the engines that some of them run on, and to windows. This
+// is the only way in, whatever changed the files.
 
+import { broadcast } from '../../../bridge/pushes.ts';
 import type { EngineRegistry } from '../../../core/engines/registry.ts';
 import { BUILTIN_ROLES, type LoadedRole, setBuiltinRoles } from './catalogue.ts';
 import type { RoleLoader } from './roleLoader.ts';
@@ -12,6 +13,7 @@ export const rolePublisher =
   (loaded) => {
     setBuiltinRoles(loaded);
     engineRegistry.setRoleEngineMapping(BUILTIN_ROLES.map(({ id, engine }) => [id, engine]));
+    broadcast('EXPERTS_CHANGED', undefined);
   };
 
 /** Loads the roles and follows their files. Gives the function that ends it. */

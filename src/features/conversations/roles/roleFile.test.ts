@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { workedTime } from '../../../base/testing/workedTime.ts';
 import { buildRoleMarkdown, headerText, parseMdFile } from './roleFile.ts';
 
 for (const [what, file, header, body] of [
@@ -17,9 +18,9 @@ for (const [what, file, header, body] of [
 }
 
 test('a header of many thousand keys without values is read at once', () => {
-  const started = process.cpuUsage().user;
+  const started = workedTime();
   assert.equal(parseMdFile(`---\n${'a:\n'.repeat(200_000)}---`).frontmatter.size, 1);
-  assert.ok(process.cpuUsage().user - started < 2_000_000);
+  assert.ok(workedTime() - started < 2000);
 });
 
 test('what a user wrote reads back the same, whatever it holds', () => {

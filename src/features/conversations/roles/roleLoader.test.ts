@@ -4,6 +4,7 @@ import { cpSync, mkdirSync, mkdtempSync, renameSync, rmSync, utimesSync, writeFi
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { test } from 'node:test';
+import { onRendererEvent } from '../../../base/broadcast.ts';
 import { silentLog } from '../../../base/log/log.ts';
 import { openDictionaries } from '../../../base/texts/dictionaries.ts';
 import { SOLUTION_DICT_LOCALES, tIn } from '../../../base/texts/translate.ts';
@@ -92,9 +93,13 @@ test('employees come and go with their files, and the shipped ones return when t
   assert.equal(named('writer').name, 'Own');
   assert.equal(named('general_assistant').systemPrompt, 'Mine.');
 
+  const told: string[] = [];
+  const unhear = onRendererEvent((channel) => told.push(channel));
   const updated = once(loader, 'role:updated');
   put(custom, 'new.md', '---\nname: New\nengine: other\n---\n');
   await updated;
+  unhear();
+  assert.deepEqual(told, ['expert:changed']);
   assert.equal(named('new').name, 'New');
   assert.equal(engines.get('new'), 'other');
 

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { workedTime } from '../../../base/testing/workedTime.ts';
 import { places } from '../../../bridge/vocabulary/places.ts';
 import { routeGate } from './gate.ts';
 import { heuristicRoute } from './heuristicRoute.ts';
@@ -272,11 +273,11 @@ const destinationOf = (input: string): string => {
 
 test('what office people write goes where they would take it, without a model and at once', () => {
   destinationOf('once, so that everything is loaded');
-  const started = process.cpuUsage().user;
+  const started = workedTime();
   const sentences = Object.entries(SENTENCES).flatMap(([wanted, all]) => all.map((sentence) => ({ wanted, sentence })));
   const wrong = sentences
     .map(({ wanted, sentence }) => ({ wanted, sentence, went: destinationOf(sentence) }))
     .filter(({ wanted, went }) => wanted !== went);
   assert.deepEqual(wrong, []);
-  assert.ok((process.cpuUsage().user - started) / sentences.length < 10_000);
+  assert.ok((workedTime() - started) / sentences.length < 10);
 });

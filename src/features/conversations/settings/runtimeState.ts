@@ -130,8 +130,8 @@ export class RuntimeState {
     );
   }
 
-  markPrefillOnNextTurn(conversationId: string): void {
-    this.#update(conversationId, { prefillOnNextTurn: true });
+  markPrefillOnNextTurn(...conversationIds: readonly string[]): void {
+    this.#records.update(conversationIds, (before) => ({ ...before, prefillOnNextTurn: true }));
   }
 
   hasPrefillOnNextTurn(conversationId: string): boolean {

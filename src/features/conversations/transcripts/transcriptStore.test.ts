@@ -18,6 +18,7 @@ import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { onRendererEvent } from '../../../base/broadcast.ts';
 import { silentLog } from '../../../base/log/log.ts';
+import { registerDictionary, setLocale } from '../../../base/texts/translate.ts';
 import { AccountScope } from '../../../core/accounts/accountScope.ts';
 import type { TranscriptPage } from './pages.ts';
 import { TranscriptStore } from './transcriptStore.ts';
@@ -53,6 +54,22 @@ test('what was said and deleted is in the file at once', () => {
   );
   assert.deepEqual(contents(open(scope)), ['二']);
   assert.equal(open(scope).getRunTranscript('gs', ['r', 'r']).length, 1);
+});
+
+test('windows read a note of the system in the language that is set, whichever it was then', () => {
+  const store = open(newScope());
+  const i18nLines = [{ key: '总评：合格' }, { key: '目标：{p0}', params: { p0: { key: '达到' } } }];
+  store.appendUtterance('gs', {
+    ...question('总评：合格\n目标：达到'),
+    speakerId: 'system',
+    kind: 'system',
+    meta: { i18nLines },
+  });
+  registerDictionary('en-US', { '总评：合格': 'Good', '目标：{p0}': 'Goal: {p0}', 达到: 'reached' });
+  setLocale('en-US');
+  const { utterances } = store.getPage('gs', { limit: 1 }) as TranscriptPage;
+  setLocale('zh-CN');
+  assert.equal(utterances[0]?.content, 'Good\nGoal: reached');
 });
 
 const leaked = '这一轮我没答到点上（只复述了内部设定）。请再说一次你的需求，或换个说法。';

@@ -12,6 +12,7 @@ import { t } from '../../../base/texts/translate.ts';
 import { broadcast } from '../../../bridge/pushes.ts';
 import type { AccountScope } from '../../../core/accounts/accountScope.ts';
 import { cleanUtterance } from './incoming.ts';
+import { inSetLanguage } from './noteLanguage.ts';
 import { OpenTranscript } from './openTranscript.ts';
 import {
   isAnsweredBy,
@@ -111,7 +112,7 @@ export class TranscriptStore {
       utterances: this.getTranscript(groupSessionId),
       before: undefined,
     };
-    return transcriptPageOrAll(end.utterances, request, { ...sources, spilledOutput }, end.before);
+    return transcriptPageOrAll(end.utterances, request, { map: inSetLanguage, ...sources, spilledOutput }, end.before);
   }
 
   /** As `getPage`, but when a long transcript has to be read for it, nothing else has to wait. */

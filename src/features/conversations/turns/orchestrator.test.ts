@@ -8,6 +8,7 @@ import type { TokenUse } from '../../../bridge/requests/usage.ts';
 import { brainsOfRoles } from '../../../core/models/settings/roleBrain.ts';
 import { shutUntilKeysArrive } from '../../../core/models/settings/startupKey.ts';
 import { greeting } from '../defaultChat.ts';
+import { noReplyLine } from './reply/cutOffLine.ts';
 import { reportSendFailure } from './sendFailure.ts';
 import { openChat, openChatWith } from './testing/chat.ts';
 
@@ -308,6 +309,22 @@ test('a hook that blocks a message keeps it from the agent, also when the agent 
   assert.doesNotMatch(chat.agent.sent[1] ?? '', /password/);
 });
 
+test('a hook that blocks messages also judges one that a stop kept back until the next', async () => {
+  const chat = await openChat((agent) => agent.end('One.'));
+  chat.transcripts.appendUtterance(chat.id, {
+    ...{ speakerId: 'user', speakerName: 'Ann', content: 'The password is …', kind: 'trigger' },
+  });
+  chat.transcripts.appendUtterance(chat.id, noReplyLine('writer', 'stop', { undelivered: true }));
+  chat.hooks.install({
+    start: async () => undefined,
+    promptSubmit: async ({ prompt }) => ({ blocked: prompt.includes('password'), reason: 'no secrets' }),
+    turnEnd: async () => undefined,
+    notify: async () => {},
+  });
+  for (const question of ['And now?', 'And now?']) await chat.send(question);
+  assert.deepEqual(chat.agent.sent, []);
+});
+
 test('a hook hears the end of every turn and may ask for one more, but not after that or a failure', async () => {
   const chat = await openChat(
     (agent) => agent.end('Done.'),
@@ -335,17 +352,21 @@ test('a hook hears the end of every turn and may ask for one more, but not after
   assert.deepEqual(chat.agent.sent, ['Do it', 'Check it', 'Do more']);
 });
 
-test('the output of commands goes to the agent once, in front of the next message, and a long one is cut', async () => {
+test('the output of commands goes to the agent once, with the first message that reaches it, and a lot is cut', async () => {
   const chat = await openChat(
+    (agent) => agent.refuse('NO_ENGINE'),
     (agent) => agent.end('One.'),
     (agent) => agent.end('Two.'),
   );
-  chat.commandContexts.add(chat.id, `start${'x'.repeat(30_000)}`);
-  chat.commandContexts.add(chat.id, 'the end');
-  await chat.send('What now?');
-  await chat.send('And now?');
-  const [first = '', second] = chat.agent.sent;
-  assert.match(first, /^x+\n\nthe end\n\nWhat now\?$/);
+  for (const output of ['the start', ...Array(3).fill('x'.repeat(8000)), 'the end']) {
+    await chat.timeline.writeTimelineEntry(chat.id, 'user-command', '!ls', {
+      data: { command: 'ls', exitCode: 0, output },
+      dedupe: false,
+    });
+  }
+  for (const question of ['What now?', 'Now?', 'And now?']) await chat.send(question);
+  const [, first = '', second] = chat.agent.sent;
+  assert.match(first, /^x+\n[\s\S]*\nthe end\n```\n<\/user_command>\n[\s\S]*Now\?$/);
   assert.equal(second, 'And now?');
 });
 

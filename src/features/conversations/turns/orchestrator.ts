@@ -18,7 +18,6 @@ import { afterSingleTurn, FollowUps } from './followUps.ts';
 import { type GroupNeeds, GroupTurns } from './group/groupTurns.ts';
 import { matchPendingQuestionReply, type OpenQuestion } from './group/questionReply.ts';
 import { MissingHistories } from './message/historyRetry.ts';
-import { CommandContexts } from './message/leadBlock.ts';
 import { modelFacingContent } from './message/replay.ts';
 import { Answers } from './questions/answers.ts';
 import { detailForAgent, Permissions } from './questions/permissions.ts';
@@ -132,12 +131,11 @@ export function conversationOrchestrator(needs: OrchestratorNeeds) {
   const turns = new RunningTurns();
   const events = new ConversationEvents();
   const toolCalls = new ToolCallStream();
-  const commandContexts = new CommandContexts();
   const missingHistories = new MissingHistories();
   const followUps = new FollowUps((conversationId) => turns.isBusy(conversationId));
   const pushes = new StreamPushes({ turns, toolCalls });
   const notices = new DesktopNotices({ ...needs, turns });
-  const base = { ...needs, notices, turns, events, toolCalls, commandContexts, missingHistories, followUps, pushes };
+  const base = { ...needs, notices, turns, events, toolCalls, missingHistories, followUps, pushes };
   const timeline = new Timeline(base);
   const steering = new Steering({ ...base, send: sendByItself });
   const questions = new LateQuestions({ ...base, timeline, steering });
@@ -340,7 +338,6 @@ export function conversationOrchestrator(needs: OrchestratorNeeds) {
     },
     /** For a conversation that is gone. */
     forgetConversation(conversationId: string): void {
-      commandContexts.forget(conversationId);
       steering.drop(conversationId);
       followUps.cancel(conversationId);
       setUp.forget(conversationId);

@@ -22,11 +22,13 @@ import { startsUserTurn, type ToolCallRecord, type Utterance } from '../transcri
 import type { WireAutonomousTurns } from './engineTurn.ts';
 import { noteBlocked } from './message/blockedMessage.ts';
 import { type ExpertNoteNeeds, expertTurnNote } from './message/changeNotes.ts';
+import { takeCommandContext } from './message/commandContext.ts';
 import { sendWithHistoryRetry } from './message/historyRetry.ts';
 import { type LargeDocumentNeeds, readAttachedDocuments } from './message/largeDocuments.ts';
 import { type MemoryDeletion, type MemoryDeletions, memoryDeletionNote } from './message/memoryDeletions.ts';
 import { type MessageNeeds, OutgoingMessage } from './message/outgoingMessage.ts';
 import { type TurnHintNeeds, turnHints } from './message/turnHints.ts';
+import { heldBackMessages } from './message/unreadAdditions.ts';
 import type { Permissions } from './questions/permissions.ts';
 import type { LateQuestions } from './questions/questions.ts';
 import type { ReplyWithSetUp, SetUp } from './questions/setUp.ts';
@@ -202,8 +204,9 @@ class SingleTurn {
     if (start?.blocked) throw new SessionHookBlockedError(start.reason);
     const { conversation, message, review, seat } = this.#request;
     const question = seat?.question ?? message;
-    const judge = () =>
-      seat?.verdict ?? untilStopped(state, hooks.runPromptSubmitHook({ ...hooked, prompt: question }));
+    const before = beforeLastMessage(transcripts.getNewest(transcriptRef));
+    const told = [...heldBackMessages(before), question].join('\n\n');
+    const judge = () => seat?.verdict ?? untilStopped(state, hooks.runPromptSubmitHook({ ...hooked, prompt: told }));
     const prompt = start && (await judge());
     if (!prompt || state.flushed) return undefined;
     if (prompt.blocked) {
@@ -224,7 +227,9 @@ class SingleTurn {
       roleId,
       message,
       review,
-      before: seat?.earlier ?? beforeLastMessage(transcripts.getNewest(transcriptRef)),
+      before: seat?.earlier ?? before,
+      // In a group, whoever speaks first reads it.
+      commandContext: seat?.isFirst === false ? '' : takeCommandContext(before),
       dossier,
       hookBlock: prompt.additionalContext,
       hints,

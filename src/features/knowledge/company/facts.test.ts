@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { workedTime } from '../../../base/testing/workedTime.ts';
 import { trimCompanyName } from './companyName.ts';
 import { isValidUscc } from './creditCode.ts';
 import { resolveFieldKey } from './fields.ts';
@@ -111,8 +112,8 @@ test('100 kB of anything are read at once', () => {
   ];
   for (const piece of pieces) {
     const text = piece.repeat(100_000 / piece.length);
-    const start = performance.now();
+    const start = workedTime();
     extractRuleFacts(text);
-    assert.ok(performance.now() - start < 5000, JSON.stringify(piece));
+    assert.ok(workedTime() - start < 5000, JSON.stringify(piece));
   }
 });

@@ -161,7 +161,10 @@ for (const [what, code] of [
         if (text === 'bad') ${code}
         parentPort.postMessage({ id, hits: [{ rule: text }] });
       });`;
-    const scans = new TextScans({ startWorker: () => new Worker(source, { eval: true }), timeoutMs: 3000 });
+    const scans = new TextScans({
+      startWorker: () => new Worker(source, { eval: true }),
+      timeoutMs: what === 'takes too long' ? 5000 : 60_000,
+    });
     const bad = assert.rejects(scans.scan('bad', 'a'), SkillScanTimeoutError);
     assert.deepEqual(await scans.scan('good', 'b'), [{ rule: 'good' }]);
     await bad;

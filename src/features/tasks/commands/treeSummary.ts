@@ -75,9 +75,10 @@ function stepSummary({ id, type, name, next, config }: WorkflowNode): StepSummar
 
 export function runSummary(run: TaskRunRecord): RunSummary {
   const { runId, status, startedAt, finishedAt, interrupted, nodeStates, verdict, nodeErrors, error } = run;
-  const { pendingHumanConfirm, pendingHumanConfirms, spend } = run;
+  const { autoResumePending, pendingHumanConfirm, pendingHumanConfirms, spend } = run;
   return present({
     ...{ runId, status, startedAt, finishedAt, interrupted, nodeStates, pendingHumanConfirm, pendingHumanConfirms },
+    autoResumePending,
     verdict,
     spend,
     ...(status === 'failed' && { nodeErrors, error }),

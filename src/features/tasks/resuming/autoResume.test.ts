@@ -88,6 +88,16 @@ test('interrupted runs go on by themselves, the oldest first, each once', async 
     'IM: 「late」被应用重启打断了，已自动从中断处接着跑。',
   ]);
   assert.deepEqual(runsOf('late')?.at(-1)?.imOrigin, im);
+  assert.equal(runsOf('late')?.[0]?.autoResumePending, undefined);
+});
+
+test('people see that a run will go on by itself, until it is clear that it does not', async () => {
+  const { runsOf, start } = crashed({ report: [{ startedAt: NOW - HOUR }] });
+  const willGoOn = () => runsOf('report')?.[0]?.autoResumePending;
+  const seen = [willGoOn()];
+  const externalUncertain = async () => seen.push(willGoOn()) > 0;
+  await start({ externalUncertain });
+  assert.deepEqual([...seen, willGoOn()], [true, 'begun', undefined]);
 });
 
 for (const [what, run, more, reason] of [

@@ -65,7 +65,7 @@ export async function autoResumeInterruptedRuns(deps: AutoResumeDeps): Promise<v
 /** The task's latest run, when it still waits to go on by itself. */
 function brokenOff(runs: readonly TaskRunRecord[]): TaskRunRecord | undefined {
   const latest = runs.toSorted((one, other) => other.startedAt - one.startedAt)[0];
-  return latest?.interrupted && latest.autoResumePending ? latest : undefined;
+  return latest?.interrupted && latest.autoResumePending === true ? latest : undefined;
 }
 
 async function resumeOrExplain(deps: AutoResumeDeps, at: TaskLocation, run: TaskRunRecord): Promise<void> {
@@ -76,13 +76,13 @@ async function resumeOrExplain(deps: AutoResumeDeps, at: TaskLocation, run: Task
     if (imOrigin) await im?.push(imOrigin, text).catch(() => {}); // the task's chat says it too
   };
 
-  // Before anything else: a run that brings the application down isn't tried again at each start.
-  const offered = patchRun(at, runId, { autoResumePending: undefined });
   const nodeId = resumeNodeOf(task, run);
   const node = task.workflowDef?.nodes.find(({ id }) => id === nodeId);
-  if (!node) return offered;
+  const staysBroken = () => patchRun(at, runId, { autoResumePending: undefined });
+  if (!node) return staysBroken();
 
-  const resumed = await offered
+  // Before anything else: a run that brings the application down isn't tried again at each start.
+  const resumed = await patchRun(at, runId, { autoResumePending: 'begun' })
     .then(async () => {
       const reason = await reasonNotTo(deps, run);
       return reason ? { reason } : await resume(at, run, node.id, (run.autoResumes ?? 0) + 1);
@@ -94,6 +94,7 @@ async function resumeOrExplain(deps: AutoResumeDeps, at: TaskLocation, run: Task
   const step = { node: nameOf(node) };
   if ('reason' in resumed) {
     const { reason } = resumed;
+    await staysBroken().catch(() => {}); // what stands on disk isn't tried again either
     log.warn('auto-resume', '应用重启后没有自动接着跑', { taskId: task.id, runId, reason });
     await note(
       at,

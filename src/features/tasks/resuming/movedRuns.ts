@@ -5,7 +5,7 @@ import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { writeFileAtomicSync } from '../../../base/files/atomicWrite.ts';
 import { jsonIn } from '../../../base/loose.ts';
-import { settledAtStart } from '../runs/settle.ts';
+import { settledAtStart, staysBrokenOff } from '../runs/settle.ts';
 import { workspacesOf } from '../store/storedWorkspaces.ts';
 import { mapped, withTasks } from '../store/tree.ts';
 
@@ -17,10 +17,7 @@ export function leaveRunsToPeople(home: string, now: () => number = Date.now): v
   const workspaces = workspacesOf(stored);
   const settle = settledAtStart('moved', now());
   const settled = withTasks(workspaces, (task) => {
-    const runs = mapped(task.runs, (run) => {
-      const { autoResumePending, ...others } = settle(run, task);
-      return autoResumePending ? others : run;
-    });
+    const runs = mapped(task.runs, (run) => staysBrokenOff(settle(run, task)));
     return runs === task.runs ? task : { ...task, runs };
   });
   if (settled !== workspaces) writeFileAtomicSync(path, JSON.stringify(settled));

@@ -3,6 +3,7 @@ import { mkdirSync, mkdtempSync, realpathSync, symlinkSync, writeFileSync } from
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { workedTime } from '../../../base/testing/workedTime.ts';
 import { collectPaths, workflowResultPaths } from './pathsInText.ts';
 
 const home = realpathSync(mkdtempSync(join(tmpdir(), 'paths-')));
@@ -34,12 +35,12 @@ test("only files in a run's folders count, also behind a link", async () => {
 });
 
 test('a long hostile text is read at once', async () => {
-  const began = performance.now();
+  const began = workedTime();
   await collectPaths([
     '/'.repeat(1_000_000),
     `/x${')'.repeat(1_000_000)}y`,
     "'".repeat(1_000_000),
     '<a'.repeat(500_000),
   ]);
-  assert.ok(performance.now() - began < 2000);
+  assert.ok(workedTime() - began < 2000);
 });

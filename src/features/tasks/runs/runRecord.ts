@@ -53,8 +53,8 @@ export interface TaskRunRecord {
 
   /** The application ended while it ran. */
   readonly interrupted?: boolean;
-  /** It may go on by itself. */
-  readonly autoResumePending?: boolean;
+  /** It goes on by itself; "begun": the application has tried, and doesn't do so again after a crash. */
+  readonly autoResumePending?: boolean | 'begun';
   /** The step at which it goes on. */
   readonly resumeNodeId?: string;
   /** Why a start of the application changed this record. */

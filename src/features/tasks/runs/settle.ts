@@ -17,8 +17,19 @@ type Settling = (run: TaskRunRecord, task: WorkspaceTask) => TaskRunRecord;
 
 /** For each start and each look at a changed file: records in the form that the rest counts on. */
 export function normalizeRuns(task: WorkspaceTask): WorkspaceTask {
-  const runs = mapped(task.runs, (run) => settleStoppedRunNodes(compactRunTrigger(run)));
+  const runs = mapped(task.runs, (run) => settleStoppedRunNodes(endBegunResume(compactRunTrigger(run))));
   return runs === task.runs ? task : { ...task, runs };
+}
+
+/** Whoever had begun to go on with it is gone. */
+const endBegunResume = (run: TaskRunRecord): TaskRunRecord =>
+  run.autoResumePending === 'begun' ? staysBrokenOff(run) : run;
+
+/** It doesn't go on by itself any more. */
+export function staysBrokenOff(run: TaskRunRecord): TaskRunRecord {
+  if (!run.autoResumePending) return run;
+  const { autoResumePending: _, ...others } = run;
+  return others;
 }
 
 /** Nothing works any more in a run that is over. */

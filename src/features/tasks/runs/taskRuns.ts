@@ -6,7 +6,7 @@ import type { TaskLocation, WorkspaceTask } from '../store/task.ts';
 import type { TaskStore } from '../store/taskStore.ts';
 import { mapped, tasksIn } from '../store/tree.ts';
 import { isFinished, mergedRun, type RunPatch, type TaskRunRecord } from './runRecord.ts';
-import { settledAtStart, settledUnlessLive } from './settle.ts';
+import { settledAtStart, settledUnlessLive, staysBrokenOff } from './settle.ts';
 
 export interface TaskRunsNeeds {
   readonly tasks: TaskStore;
@@ -39,7 +39,10 @@ export class TaskRuns {
     const stored = task.runs.find(({ runId }) => runId === record.runId);
     const merged = mergedRun(stored, record);
     if (stored) tasks.change(task, { runs: mapped(task.runs, (run) => (run === stored ? merged : run)) });
-    else tasks.change(task, tasks.archive.archiveOverflowRuns({ ...task, runs: [...task.runs, merged] }));
+    else {
+      const runs = [...task.runs.map(staysBrokenOff), merged];
+      tasks.change(task, tasks.archive.archiveOverflowRuns({ ...task, runs }));
+    }
     if (!isFinished(record)) return;
     try {
       onRunOver?.(record);

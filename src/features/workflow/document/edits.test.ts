@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { workedTime } from '../../../base/testing/workedTime.ts';
 import { compileCheckWorkflow } from './compileCheck.ts';
 import type { NodeConfig, NodeType, WorkflowNode } from './definition.ts';
 import { connectWorkflowNodes, removeWorkflowEdge, removeWorkflowNode } from './edges.ts';
@@ -67,9 +68,9 @@ test('each write outside has a confirmation on every way to it', () => {
 test('a large workflow whose every step writes outside is repaired at once', () => {
   const ids = Array.from({ length: 2000 }, (_, at) => `s${at}`);
   const steps = ids.map((id, at) => step(id, ids.slice(at + 1, at + 20), { sideEffect: { businessKey: id } }));
-  const startedAt = performance.now();
+  const startedAt = workedTime();
   const { inserted, workflow } = autofixSideEffectConfirmations(flow(...steps));
-  assert.ok(performance.now() - startedAt < 2000);
+  assert.ok(workedTime() - startedAt < 2000);
   assert.deepEqual([inserted.length, workflow.nodes[0]?.next[0]], [2000, 's1_confirm_write']);
 });
 

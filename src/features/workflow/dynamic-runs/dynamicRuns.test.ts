@@ -69,10 +69,7 @@ async function openTeam(answers: Answers) {
 const offerIn = (request: Loose) => /"id\W+(\d+)/.exec(JSON.stringify(request.messages))?.[1] ?? '';
 const price = (request: Loose) => `offer ${offerIn(request)} is fair`;
 
-test('after the death of the service helpers go on: nothing is done twice, and nothing is lost', {
-  skip,
-  timeout: 60_000,
-}, async () => {
+test('after the death of the service helpers go on: nothing is done twice, and nothing is lost', { skip }, async () => {
   let asked = 0;
   const answer = (request: Loose) => {
     asked += 1;
@@ -91,10 +88,7 @@ test('after the death of the service helpers go on: nothing is done twice, and n
   assert.deepEqual(last('done')?.missing, []);
 });
 
-test('helpers that nobody needs any more are stopped, and what they still took is booked', {
-  skip,
-  timeout: 60_000,
-}, async () => {
+test('helpers that nobody needs any more are stopped, and what they still took is booked', { skip }, async () => {
   let asked = 0;
   const answer = (request: Loose) => {
     asked += 1;
@@ -120,10 +114,7 @@ test('a board holds what was noted until nobody needs it', { skip }, async () =>
   assert.deepEqual(await boardRead('team/1'), {});
 });
 
-test('money that runs out stops helpers; once a person allows more, they go on', {
-  skip,
-  timeout: 60_000,
-}, async () => {
+test('money that runs out stops helpers; once a person allows more, they go on', { skip }, async () => {
   let isGranted = false;
   let asked = 0;
   const answer = (request: Loose) => {

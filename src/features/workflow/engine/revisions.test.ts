@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { workedTime } from '../../../base/testing/workedTime.ts';
 import { extractBrainstormOptions } from './offeredOptions.ts';
 import {
   findRevisionTarget,
@@ -72,7 +73,7 @@ for (const [reply, options] of [
 }
 
 test('a long reply without options is read at once', () => {
-  const began = performance.now();
+  const began = workedTime();
   assert.equal(extractBrainstormOptions(`${'选项 '.repeat(50_000)}\n${'- \n'.repeat(50_000)}x`)?.length, undefined);
-  assert.ok(performance.now() - began < 1000);
+  assert.ok(workedTime() - began < 1000);
 });

@@ -19,9 +19,7 @@ for (const [what, request, expected] of [
   ['one record in JSON', '处理 [{"a":1}]', false],
   ['two empty records in JSON', '处理 [{"a":""},{"a":null}]', false],
 ] as const) {
-  test(`${what}: ${expected ? 'data' : 'no data'}`, { timeout: 30_000 }, () =>
-    assert.equal(requirementHasInlineData(request), expected),
-  );
+  test(`${what}: ${expected ? 'data' : 'no data'}`, () => assert.equal(requirementHasInlineData(request), expected));
 }
 
 test('files and folders are found in any language of the application', () => {

@@ -47,10 +47,7 @@ async function openRun(...answers: readonly Answer[]) {
   };
 }
 
-test('an employee asks for leave, hears what a person adds, and goes on in the next step', {
-  skip,
-  timeout: 60_000,
-}, async () => {
+test('an employee asks for leave, hears what a person adds, and goes on in the next step', { skip }, async () => {
   await using run = await openRun(
     { say: 'First I tidy up.', call: 'terminal', input: { command: 'rm -rf old-reports' } },
     'The report, in blue.',
@@ -79,7 +76,7 @@ test('an employee asks for leave, hears what a person adds, and goes on in the n
   assert.equal(run.sessions.size, 1);
 });
 
-test('a step that was stopped goes on where it was', { skip, timeout: 60_000 }, async () => {
+test('a step that was stopped goes on where it was', { skip }, async () => {
   await using run = await openRun(
     { say: 'Chapter one is written.', call: 'list_directory', input: { path: '.' } },
     { hangAfter: 'Chapter two' },

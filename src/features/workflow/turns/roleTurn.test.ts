@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { until } from '../../../../tests/until.ts';
 import type { Script } from '../../conversations/turns/testing/scriptedSession.ts';
 import type { TurnHandle } from '../../conversations/turns/turnControl.ts';
@@ -131,13 +132,15 @@ test('nobody answers: the call is refused, the employee goes on, and the run kno
   assert.equal((await turn).text, 'Done without it');
 });
 
-test('whoever is about to answer has all the time', async () => {
+test('whoever is about to answer has all the time', async (context) => {
+  context.mock.timers.enable({ apis: ['setTimeout'] });
   setUnattendedReleaseMs(100);
   const { agent, gate, run } = openStep(asks('leave', 'terminal', deletes));
   const turn = run();
-  const card = await until(() => gate.listPendingApprovals()[0]);
-  assert.equal(gate.holdApprovalAutoRelease(card.id), true);
-  await new Promise((resolve) => setTimeout(resolve, 150));
+  while (gate.listPendingApprovals().length === 0) await nextTurn();
+  assert.equal(gate.holdApprovalAutoRelease(gate.listPendingApprovals()[0]?.id ?? ''), true);
+  context.mock.timers.tick(150);
+  await nextTurn();
   assert.deepEqual(agent.answers, []);
   agent.end('Done');
   await turn;

@@ -116,7 +116,9 @@ test('a turn waits for what it started itself, but for no service; an unreadable
 test('a process that minds no request ends with what it has started', {
   skip: process.platform === 'win32',
 }, async () => {
-  const script = "trap '' TERM; sleep 54321 & echo ready; wait; wait";
+  // Others may run this test at the same time.
+  const sleep = `sleep 54321.${process.pid}`;
+  const script = `trap '' TERM; ${sleep} & echo ready; wait; wait`;
   const child = spawn('/bin/sh', ['-c', script], { detached: true, stdio: ['ignore', 'pipe', 'ignore'] });
   await new Promise((resolve) => child.stdout.once('data', resolve));
   const pid = Number(child.pid);
@@ -127,7 +129,7 @@ test('a process that minds no request ends with what it has started', {
   const isThere = () =>
     createProcTreeSys()
       .listProcs()
-      .some(({ command }) => command === 'sleep 54321');
+      .some(({ command }) => command === sleep);
   assert.ok(isThere());
   assert.deepEqual(await service.stop(`p${pid}`), { ok: true });
   assert.deepEqual([isRunning(pid), isThere()], [false, false]);

@@ -122,7 +122,9 @@ export class AgentProcessService {
     }
     const rows = await listProcsSoon();
     const groupOf = (member: number) => rows.find((row) => row.pid === member)?.pgid;
-    const leadsGroup = groupOf(pid) === pid && groupOf(selfPid) !== pid;
+    // A busy system may not list them in time; it always knows whether there is such a group.
+    const leadsGroup =
+      rows.length > 0 ? groupOf(pid) === pid && groupOf(selfPid) !== pid : this.#system.isRunning(-pid);
     const pids = [pid, ...collectDescendants(rows, pid)].filter((member) => !this.#isProtected(member));
     const signal = (name: NodeJS.Signals) => {
       for (const target of [...(leadsGroup ? [-pid] : []), ...pids]) {

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { setTimeout as wait } from 'node:timers/promises';
+import { until } from '../../../../../tests/until.ts';
 import { silentLog } from '../../../../base/log/log.ts';
 import { openDesk } from '../testing/desk.ts';
 import type { RunningProcess } from './agentProcesses.ts';
@@ -48,14 +49,14 @@ test('each command that has ended is reported once, as soon as nobody speaks', a
   await wait(LOOKS_MS);
   assert.deepEqual(said, []);
   setReadable(true);
+  await until(() => said.length > 0);
   await wait(LOOKS_MS);
   assert.equal(said.length, 1);
   assert.match(said[0] ?? '', /`make`/);
 
   await reports.watchAfterTurn(desk.id, 0);
   running.delete('b');
-  await wait(LOOKS_MS);
-  assert.equal(said.length, 2);
+  await until(() => said.length > 1);
   assert.match(said[1] ?? '', /`npm test`/);
 });
 

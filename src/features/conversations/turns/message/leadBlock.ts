@@ -3,30 +3,9 @@
 
 import { fitOversizeInput } from '../../../../core/models/calls/oversizeInput.ts';
 
-const MAX_COMMAND_CONTEXT_CHARS = 24_000;
 const SHARE_OF_BUDGET = 0.6;
 /** Begins the names of files with what was too long. */
 export const CONTEXT_LABEL = 'context';
-
-/** Command output that waits for the next turn of its conversation. */
-export class CommandContexts {
-  readonly #blocks = new Map<string, readonly string[]>();
-
-  add(conversationId: string, block: string): void {
-    this.#blocks.set(conversationId, [...(this.#blocks.get(conversationId) ?? []), block]);
-  }
-
-  /** The end of it, when it is long. It is given out once. */
-  takeCommandContext(conversationId: string): string {
-    const context = (this.#blocks.get(conversationId) ?? []).join('\n\n');
-    this.#blocks.delete(conversationId);
-    return context.slice(-MAX_COMMAND_CONTEXT_CHARS);
-  }
-
-  forget(conversationId: string): void {
-    this.#blocks.delete(conversationId);
-  }
-}
 
 export interface LeadBlockLimits {
   /** What the model takes in one piece, in estimated tokens. */

@@ -18,11 +18,11 @@ import {
 import { startsUserTurn, type Utterance } from '../../transcripts/utterance.ts';
 import { buildPrefillPrefix, transcriptToPrefillTurns } from './historyPrefill.ts';
 import { agentKeepsInterruptionRecord, agentRestoresHistory, type MissingHistories } from './historyRetry.ts';
-import { type CommandContexts, leadBlock } from './leadBlock.ts';
+import { leadBlock } from './leadBlock.ts';
 import { isLightTurnCandidate } from './lightTurn.ts';
 import { withoutBlockedTurns, withoutTimelineEntries } from './replay.ts';
 import type { TurnHints } from './turnHints.ts';
-import { unreadAdditionsNote } from './unreadAdditions.ts';
+import { unansweredTurns, unreadNote } from './unreadAdditions.ts';
 
 const SMALLEST_MESSAGE_BUDGET = 4000;
 
@@ -30,7 +30,6 @@ export interface MessageNeeds {
   readonly comingTurns: ComingTurns;
   readonly runtimeState: Pick<RuntimeState, 'hasPrefillOnNextTurn' | 'clearPrefillOnNextTurn'>;
   readonly missingHistories: MissingHistories;
-  readonly commandContexts: CommandContexts;
   /** Fails when earlier turns hold what this model must not read; it isn't known of a combination and of other engines. */
   readonly refuseHeldData?: (calls: readonly ToolCallRecord[], model: ModelPlace | undefined) => void;
   readonly log: Log;
@@ -44,6 +43,8 @@ export interface MessageParts {
   readonly review: ReviewRequest | undefined;
   /** What was said before this message. */
   readonly before: readonly Utterance[];
+  /** What the user has run since the last one. */
+  readonly commandContext?: string;
   /** What was found in documents that are too long for the model. */
   readonly dossier?: string | undefined;
   /** From the user's prompt hooks. */
@@ -68,7 +69,6 @@ export class OutgoingMessage {
   readonly #session: EngineSession;
   readonly #parts: MessageParts;
   readonly #earlier: readonly Utterance[];
-  readonly #commandContext: string;
   #composed: ComposedTurnMessage | undefined;
   /** Earlier turns went along. */
   hasHistory = false;
@@ -82,13 +82,13 @@ export class OutgoingMessage {
     // A greeting is nothing that the agent could have lost.
     this.#earlier = earlier.some(startsUserTurn) ? earlier : [];
     needs.comingTurns.setTurnReview(conversationId, review);
-    this.#commandContext = needs.commandContexts.takeCommandContext(conversationId);
   }
 
   /** The first try. The earlier turns go along only if the agent has lost them, or never got the last one. */
   first(): string {
     const { missingHistories, runtimeState } = this.#needs;
-    const { undelivered, localReply } = this.#earlier.at(-1)?.meta ?? {};
+    const last = this.#earlier.at(-1 - unansweredTurns(this.#earlier).length);
+    const { undelivered, localReply } = last?.meta ?? {};
     const isLost =
       undelivered ||
       localReply ||
@@ -100,7 +100,7 @@ export class OutgoingMessage {
     const history = isLost ? this.#history() : '';
     if (history) return this.#withHistory(history);
     const isUnaware = previousTurnWasInterrupted(this.#earlier) && !agentKeepsInterruptionRecord(this.#session);
-    const notes = [isUnaware ? PREVIOUS_TURN_INTERRUPTED_NOTE : '', unreadAdditionsNote(this.#earlier)];
+    const notes = [isUnaware ? PREVIOUS_TURN_INTERRUPTED_NOTE : '', unreadNote(this.#earlier)];
     return this.#compose(notes.filter(Boolean).join('\n'));
   }
 
@@ -156,9 +156,9 @@ export class OutgoingMessage {
   }
 
   #compose(leadIn: string): string {
-    const { conversationId, message, dossier, hookBlock, hints, expertNote, memoryNote, inputBudget, workFolder } =
-      this.#parts;
-    const lead = leadBlock(this.#commandContext, leadIn, { inputBudget, workFolder, conversationId });
+    const { commandContext = '', conversationId, message, dossier, hookBlock, hints } = this.#parts;
+    const { expertNote, memoryNote, inputBudget, workFolder } = this.#parts;
+    const lead = leadBlock(commandContext, leadIn, { inputBudget, workFolder, conversationId });
     const core = fitOversizeInput(dossier ? `${dossier}\n\n${message}` : message, {
       budgetChars: Math.max(SMALLEST_MESSAGE_BUDGET, inputBudget - estimateTokens(lead)),
       label: 'message',

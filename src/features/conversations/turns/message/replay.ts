@@ -32,18 +32,39 @@ export function isLocalTurn(utterances: readonly Utterance[], start: number): bo
 }
 
 /** By which the agent knows the turn that starts at this position: it stands on the line that ended the turn. */
-export function turnIdOf(utterances: readonly Utterance[], start: number): string | undefined {
+export const turnIdOf = (utterances: readonly Utterance[], start: number): string | undefined =>
+  turnAt(utterances, start).find(({ meta }) => meta?.turnId && !meta.autonomous)?.meta?.turnId;
+
+/** The turn that starts at this position. */
+export function turnAt(utterances: readonly Utterance[], start: number): readonly Utterance[] {
   const next = utterances.findIndex((utterance, index) => index > start && startsUserTurn(utterance));
-  const turn = utterances.slice(start, next < 0 ? undefined : next);
-  return turn.find(({ meta }) => meta?.turnId && !meta.autonomous)?.meta?.turnId;
+  return utterances.slice(start, next < 0 ? undefined : next);
 }
 
 const isBlock = ({ speakerId, meta }: Utterance): boolean =>
   speakerId === 'system' && (meta?.hookBlocked === true || Boolean(meta?.capabilityBlocked));
 
 /** What was kept from the agent on purpose, it must not get later either. */
-export function withoutBlockedTurns(utterances: readonly Utterance[]): readonly Utterance[] {
-  const starts = [0, ...userTurnStarts(utterances)];
-  const turns = starts.map((start, turn) => utterances.slice(start, starts[turn + 1]));
-  return turns.filter((turn) => !turn.some(isBlock)).flat();
+export const withoutBlockedTurns = (utterances: readonly Utterance[]): readonly Utterance[] =>
+  withoutTurns(utterances, (turn) => turn.some(isBlock));
+
+/** A message that never reached the agent counts once a later one has told it again. */
+export function knownToAgent(utterances: readonly Utterance[]): readonly Utterance[] {
+  const toldAgain = utterances.findLastIndex(({ meta }) => meta?.hasHistory);
+  return withoutTurns(utterances, (turn, start) => turn.some(isBlock) || (start > toldAgain && isLocalTurn(turn, 0)));
 }
+
+/** What happened meanwhile stays, and what the agent said by itself: it belongs to the turn before. */
+function withoutTurns(
+  utterances: readonly Utterance[],
+  isMeant: (turn: readonly Utterance[], start: number) => boolean,
+): readonly Utterance[] {
+  const starts = [0, ...userTurnStarts(utterances)];
+  return starts.flatMap((start, position) => {
+    const turn = utterances.slice(start, starts[position + 1]);
+    return isMeant(turn, start) ? turn.filter((line) => isOwnReply(line) || isTimelineUtterance(line)) : turn;
+  });
+}
+
+/** In a turn that the agent began by itself. */
+export const isOwnReply = ({ meta }: Utterance): boolean => meta?.autonomous === true;

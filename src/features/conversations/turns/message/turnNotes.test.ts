@@ -3,8 +3,11 @@ import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import type { Utterance } from '../../transcripts/utterance.ts';
+import { noReplyLine } from '../reply/cutOffLine.ts';
 import { isLightTurnCandidate } from './lightTurn.ts';
 import { MemoryDeletions, memoryDeletionNote } from './memoryDeletions.ts';
+import { unreadNote } from './unreadAdditions.ts';
 
 for (const [message, isLight] of [
   ['你好呀！谢谢', true],
@@ -35,4 +38,16 @@ test('for two weeks an agent is told that memories were deleted', () => {
   assert.match(memoryDeletionNote(known, 2 * day), / 50 /);
   assert.match(memoryDeletionNote(known, 16 * day), / 1 /);
   assert.equal(memoryDeletionNote(known, 16 * day + 1), '');
+});
+
+test('messages that a crash may have kept from the agent go along with the next one', () => {
+  const asked = (content: string) => ({ speakerId: 'user', speakerName: '', kind: 'trigger', content }) as const;
+  const answered = { ...asked('One.'), speakerId: 'writer', kind: 'node' } as const;
+  const crash = noReplyLine('writer', 'crash');
+  const noteAfter = (...lines: readonly object[]) => unreadNote(lines as Utterance[]);
+  const note = noteAfter(asked('First'), answered, asked('Second'), crash, asked('Third'), crash);
+  assert.match(note, /\nSecond\n\nThird\n$/);
+  assert.doesNotMatch(note, /First/);
+  assert.equal(noteAfter(asked('First'), crash, asked('Second'), answered), '');
+  assert.equal(noteAfter(asked('First'), noReplyLine('writer', 'stop')), '');
 });

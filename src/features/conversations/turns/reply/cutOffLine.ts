@@ -14,7 +14,8 @@ export const cutOffLine = (turn: RunningTurn, reason: CutOffReason, unread: read
   partialReply(turn, reason, unread) ?? {
     ...noReplyLine(turn.roleId, reason, {
       ...turnFacts(turn),
-      ...(!hasMessage(turn.session) && { undelivered: true }),
+      // When a crash comes, it may just be on its way.
+      ...(reason !== 'crash' && !hasMessage(turn.session) && { undelivered: true }),
       ...unreadFact(unread),
     }),
     id: turn.state.lineId,

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { existsSync } from 'node:fs';
+import { existsSync, rmSync } from 'node:fs';
 import { mock, test } from 'node:test';
 import { settleStaleWaitStatus } from '../resume.ts';
 import { openDesk } from '../testing/desk.ts';
@@ -39,6 +39,14 @@ test('what a crash cuts off stands in the conversation after the next start, onc
   assert.equal(await desk.status(), 'cooling');
 });
 
+test('a turn that is killed as it begins still tells why there is no reply', async () => {
+  const desk = await openDesk();
+  desk.transcripts.appendUtterance(desk.id, question);
+  desk.unfinishedReplies.follow(desk.id, desk.beginTurn());
+  await new UnfinishedReplies(desk).recover(desk.id);
+  assert.deepEqual([desk.lines().length, desk.transcripts.getTranscript(desk.id)[1]?.meta?.stopReason], [2, 'crash']);
+});
+
 test('a reply that stands in its transcript is not told again', async () => {
   const desk = await openCrashed();
   const { state } = desk.turn;
@@ -47,14 +55,16 @@ test('a reply that stands in its transcript is not told again', async () => {
   assert.equal(desk.lines().length, 3);
 });
 
-test('a turn that was stopped leaves no copy: its chat may be deleted by then', async () => {
+test('a turn that was stopped makes no copy any more: its chat may be deleted by then', async () => {
   const desk = await openDesk();
   mock.timers.enable({ apis: ['setInterval'] });
   const turn = desk.beginTurn();
   desk.unfinishedReplies.follow(desk.id, turn);
   turn.state.text = 'A secret';
   turn.state.stopping.abort();
+  const copy = `${desk.transcripts.transcriptFilePath(desk.id)}.reply`;
+  rmSync(copy);
   mock.timers.tick(1000);
   mock.timers.reset();
-  assert.equal(existsSync(`${desk.transcripts.transcriptFilePath(desk.id)}.reply`), false);
+  assert.equal(existsSync(copy), false);
 });

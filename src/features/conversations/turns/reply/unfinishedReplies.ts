@@ -48,6 +48,8 @@ export class UnfinishedReplies {
       const stored = { conversationId, transcriptRef, line: { ...line, timestamp: Date.now() } };
       quietly(() => writeFileAtomicSync(path, JSON.stringify(stored), { fsync: false }));
     };
+    // Even a turn that was killed at once leaves a word on why there is no reply.
+    save();
     const timer = setInterval(save, INTERVAL_MS).unref();
     return () => {
       clearInterval(timer);

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { attachmentHeading } from '../../../../base/documents/attachedText.ts';
+import { workedTime } from '../../../../base/testing/workedTime.ts';
 import { goalWithSupplements } from '../../requirements/supplementedGoal.ts';
 import { planFromSpec, specFromPlan } from '../conversion.ts';
 import { type SpecNode, specTasksIn } from '../spec.ts';
@@ -254,10 +255,10 @@ test('what a model read keeps its order, and gets the texts that steps need', ()
 });
 
 test('a text that only looks like a plan takes no time', () => {
-  const started = performance.now();
+  const started = workedTime();
   for (const part of [' ', '（', '[', '【', '*', '|', '\t'])
     parseExplicitPlan(`## 阶段一\n1. 甲${part.repeat(150_000)}乙\n2. 丙`);
-  assert.ok(performance.now() - started < 5000);
+  assert.ok(workedTime() - started < 5000);
 });
 
 test('words for who does it', () => {

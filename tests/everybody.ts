@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { createRequire } from 'node:module';
 import { test } from 'node:test';
 import type { AxeResults, RunOptions } from 'axe-core';
-import { open, page, say, shows } from '../tests/previewPage.ts';
+import { open, page, say, shows } from './previewPage.ts';
 
 const axe = createRequire(import.meta.url).resolve('axe-core/axe.min.js');
 
@@ -256,7 +256,8 @@ const states: Readonly<Record<string, () => Promise<unknown>>> = {
   },
 };
 
-for (const theme of ['light', 'dark']) {
+/** A file for each theme, since this takes longest of all. */
+export function testForEverybody(theme: 'light' | 'dark'): void {
   for (const [state, show] of Object.entries(states)) {
     test(`nothing keeps anybody from using ${state}: ${theme}`, async () => {
       await page.emulateMediaFeatures([

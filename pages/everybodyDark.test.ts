@@ -1,0 +1,3 @@
+import { testForEverybody } from '../tests/everybody.ts';
+
+testForEverybody('dark');
