@@ -207,6 +207,9 @@ export const INTERRUPTED_TOOL_RESULT_TEXT =
 export const UNKNOWN_TOOL_RESULT_TEXT =
   '[interrupted] It is not known how this tool call ended: it may have done its work. Check what came of it before you call the tool again.';
 
+/** Stands where a company's data were kept from a model. */
+export const MASKED_WORD = /\[[A-Z]+-[0-9a-f]+\]/;
+
 export const MAX_TURN_ID = 128;
 export const MAX_EXPECT_TEXT = 200_000;
 export const MAX_STEER_CHARS = 8000;

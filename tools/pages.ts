@@ -1,7 +1,7 @@
 // Builds the windows' pages, only when a source is newer than the last build: into dist/pages as people get them, into
 // dist/preview with the preview's scripted main process, for their tests. What stands there is whole.
 
-import { globSync, statSync } from 'node:fs';
+import { globSync, statSync, utimesSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { UserConfig } from 'vite';
 import { exchangeFolder } from './exchange.mjs';
@@ -22,9 +22,12 @@ export const buildPreview = () =>
   });
 
 async function buildInto(folder: string, first: string, { build: wishes, ...config }: UserConfig = {}): Promise<void> {
-  const sources = globSync('{pages,src/base,src/bridge}/**/*.{ts,vue,css,html,json}', { cwd: root });
+  const sources = globSync(['{pages,src/base,src/bridge}/**/*.{ts,vue,css,html,json}', 'agent/contract.ts'], {
+    cwd: root,
+  });
   const newest = Math.max(...sources.map((path) => changedAt(join(root, path))));
   if (changedAt(join(folder, first)) > newest) return;
+  const begunAt = new Date();
   const { build } = await import('vite');
   const { default: vue } = await import('@vitejs/plugin-vue');
   const unfinished = `${folder}-${process.pid}`;
@@ -48,5 +51,7 @@ async function buildInto(folder: string, first: string, { build: wishes, ...conf
       },
     },
   });
+  // What has changed meanwhile is newer than this build.
+  utimesSync(join(unfinished, first), begunAt, begunAt);
   exchangeFolder(unfinished, folder);
 }

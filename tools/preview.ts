@@ -1,5 +1,4 @@
-// Serves the pages with a scripted main process behind them, for looking at them and for their tests:
-// `node tools/preview.ts` prints the address.
+// Serves the pages with a scripted main process behind them, for looking at them: `node tools/preview.ts` prints the address.
 
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';

@@ -3,6 +3,7 @@
 
 import { createHmac, randomBytes, randomUUID } from 'node:crypto';
 import { BoundedMap } from '../../src/base/boundedMap.ts';
+import { MASKED_WORD } from '../contract.ts';
 import { type Kind, maskText } from './masking.ts';
 
 const MOST_SESSIONS = 2000;
@@ -29,7 +30,7 @@ export class MaskedTexts {
   /** Nothing when the session isn't known. */
   restore(sessionId: string, written: string): string | undefined {
     const values = this.#sessions.get(sessionId);
-    return values && written.replace(/\[[A-Z]+-[0-9a-f]+\]/g, (word) => values.get(word) ?? word);
+    return values && written.replace(new RegExp(MASKED_WORD, 'g'), (word) => values.get(word) ?? word);
   }
 
   #wordFor(value: string, kind: Kind): string {

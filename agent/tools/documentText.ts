@@ -5,6 +5,7 @@ import { statSync } from 'node:fs';
 import { BoundedMap } from '../../src/base/boundedMap.ts';
 import { docKindOf } from '../../src/base/documents/extract/document.ts';
 import { readInThread } from '../../src/base/documents/extract/documentThread.ts';
+import { tellsOfDamagedCode } from '../../src/base/errors/damagedCode.ts';
 
 const READABLE = /\.(?:pdf|docx|xlsx?|pptx|msg|eml)$/i;
 const MAX_BYTES = 50 * 1024 * 1024;
@@ -33,7 +34,8 @@ async function read(path: string, size: number): Promise<string> {
     warning,
     truncated,
     pages = [],
-  } = await readInThread({ path, kind, ...LIMITS }, 'en-US').catch(() => {
+  } = await readInThread({ path, kind, ...LIMITS }, 'en-US').catch((error) => {
+    if (tellsOfDamagedCode(`${error.stack}`)) throw error;
     throw new Error(`${path} can't be read: it may be damaged or encrypted. Tell the user.`);
   });
   const pictures = pages.filter((page) => !page.text).map(({ page }) => page);

@@ -331,7 +331,9 @@ test('a command gives its output, its failure or its time limit', async () => {
   await assert.rejects(use(terminalTool, folder, { command: 'ls', cwd: 'lost' }), /folder .*lost doesn't exist/);
   await assert.rejects(use(terminalTool, folder, { command: 'sleep 60', timeout: 0.1 }), /Stopped after 0.1 seconds/);
   // A process that stays behind holds the output open.
-  assert.match(await use(terminalTool, folder, { command: 'sleep 30 & echo on' }), /^on\n\n\[Goes on .*: sleep 30\]$/);
+  const left = await use(terminalTool, folder, { command: 'sleep 30 & echo $!' });
+  assert.match(left, /^\d+\n\n\[Goes on .*: sleep 30\]$/);
+  process.kill(Number.parseInt(left, 10), 'SIGKILL');
 });
 
 test('a stop ends all of a command at once, also where processes are listed late or never', { skip }, async () => {

@@ -10,6 +10,7 @@ export function scriptedTasks({ conversations }: Pick<Surroundings, 'conversatio
       rootTaskId: `task-${index}`,
       scope: '',
       runId: null,
+      executorRunId: null,
       acceptedAt: new Date(Date.now() - index * 3_600_000).toISOString(),
       status,
       acceptance: index === 3 ? 'passed' : 'pending',

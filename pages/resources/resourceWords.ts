@@ -31,7 +31,7 @@ export async function readNames(): Promise<void> {
 
 export function nameOf({ id, kind, name }: ResourceEntry): string {
   if (kind === 'tool') return toolTitle(id);
-  if (id === kind) return t(RESOURCE_KINDS[kind]);
+  if (kind === 'sandbox' && id === kind) return t(RESOURCE_KINDS[kind]);
   const toolset = kind === 'toolset' ? TOOLSETS[id] : undefined;
   return toolset ? t(toolset) : visibleText(knownNames.value[`${kind} ${name}`] ?? name);
 }

@@ -199,7 +199,7 @@ export function createHealth(root: string, version: string | undefined, now = Da
         const { attempts, confirmed } = healthOf(state, bound);
         const began = { version: bound, pid: process.pid, startedAt: at, aliveAt: at };
         const run = { ...began, cleanExit: false, crashed: false, waits: false };
-        return { ...withHealth(state, bound, { attempts: confirmed ? attempts : attempts + 1 }), run };
+        return { ...withHealth(state, bound, { attempts: confirmed ? attempts : 1 }), run };
       }),
     markWaiting: () =>
       note((state) => {

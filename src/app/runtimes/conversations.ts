@@ -142,7 +142,14 @@ export async function openConversations(needs: ConversationsNeeds) {
       const others = engineRegistry.getAll().filter(({ engineId }) => engineId !== 'quorvane-agent');
       for (const engine of others) engine.closeSession(id);
     },
-    isAtWork: (id) => engineRegistry.getAll().some((engine) => engine.getSession(id)?.hasActiveTurn()),
+    isAtWork: (id) => {
+      // A message that is being prepared for another engine needs the session that it was given.
+      const { engineId = 'quorvane-agent' } = turns.turns.of(id)?.session ?? {};
+      return (
+        engineId !== 'quorvane-agent' ||
+        engineRegistry.getAll().some((engine) => engine.getSession(id)?.hasActiveTurn() === true)
+      );
+    },
     log,
   });
 

@@ -118,6 +118,8 @@ test('a version that never got as far as its window isn’t tried twice; who qui
   await check(root);
   const quit = startIn(root);
   quit.health.markLaunched();
+  // Its start waited and went on before anybody saw that.
+  quit.health.markLaunched();
   quit.health.markCleanExit();
   assert.equal(startIn(root).code, 'main of 1.1.0');
   const killed = newFolder();

@@ -2,6 +2,7 @@
 
 import { readdirSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
+import { isPidAlive } from '../processes/alive.ts';
 import { temporaryBeside } from './atomicWrite.ts';
 import { removeTreeQuietly } from './removeTree.ts';
 
@@ -11,7 +12,7 @@ export function removeAbandonedWrites(path: string): void {
   const prefix = basename(temporaryBeside(path, '.tmp-'));
   for (const name of namesIn(folder)) {
     const processId = name.startsWith(prefix) ? Number.parseInt(name.slice(prefix.length), 10) : 0;
-    if (processId > 0 && !isRunning(processId)) removeTreeQuietly(join(folder, name));
+    if (processId > 0 && !isPidAlive(processId)) removeTreeQuietly(join(folder, name));
   }
 }
 
@@ -20,14 +21,5 @@ function namesIn(folder: string): readonly string[] {
     return readdirSync(folder);
   } catch {
     return []; // nothing was ever written there
-  }
-}
-
-function isRunning(processId: number): boolean {
-  try {
-    process.kill(processId, 0);
-    return true;
-  } catch (error) {
-    return (error as NodeJS.ErrnoException).code !== 'ESRCH';
   }
 }

@@ -134,7 +134,10 @@ export async function downloadWhole(
   const held = sizeOf(file);
   if (held > 0 && held >= (size ?? 0)) {
     if (await isWhole()) return true;
-    if (size !== undefined) rmSync(file, { force: true });
+    if (size !== undefined) {
+      rmSync(file, { force: true });
+      return downloadWhole(address, file, promised, options);
+    }
   }
   await downloadResumable(address, file, size, options);
   if (await isWhole()) return true;

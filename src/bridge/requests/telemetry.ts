@@ -22,6 +22,8 @@ export interface TaskSummary {
   /** The conversation's id; of other work "task:", "workflow:" or "cron:" and an id. */
   readonly scope: string;
   readonly runId: string | null;
+  /** The run that people see: one that is tried again has several tasks. */
+  readonly executorRunId: string | null;
   /** ISO time. */
   readonly acceptedAt: string;
   readonly status: TaskStatus;

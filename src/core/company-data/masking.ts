@@ -1,6 +1,7 @@
 // Keeps personal data from outside models while a workflow runs: they see other words in its place, and tools and people
 // get the real ones back. Nothing leaves unmasked because something failed.
 
+import { MASKED_WORD } from '../../../agent/contract.ts';
 import { BoundedMap } from '../../base/boundedMap.ts';
 import { CodedError } from '../../base/codedError.ts';
 import { isRecord, type Loose, record, text } from '../../base/loose.ts';
@@ -107,7 +108,7 @@ export class RunMasking {
   /** What can't be restored stays masked. */
   async restoreForRun(client: Client, runId: string | undefined, masked: string): Promise<string> {
     let restored = masked;
-    if (!runId || masked === '') return restored;
+    if (!runId || !MASKED_WORD.test(masked)) return restored;
     for (const session_id of this.#sessionsOf(runId)) {
       const body = { session_id, text: restored };
       const answer = await client.postRaw('/v1/data_masking/restore', body, RESTORE_TIMEOUT_MS).catch(() => undefined);

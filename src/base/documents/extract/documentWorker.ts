@@ -2,6 +2,7 @@
 // is asked for, so that whoever gets them is never busy for long.
 
 import { parentPort, workerData } from 'node:worker_threads';
+import { tellsOfDamagedCode } from '../../errors/damagedCode.ts';
 import { messageOf } from '../../errors/messageOf.ts';
 import { registerDictionary, SOLUTION_DICT_LOCALES, setLocale } from '../../texts/translate.ts';
 import type { UiLocale } from '../../texts/uiLocale.ts';
@@ -63,6 +64,8 @@ async function work(job: DocumentJob): Promise<void> {
       const { value, done } = await waiting.next();
       parentPort?.postMessage(done ? { isWhole: true } : value);
     } catch (error) {
+      // Whoever began this thread hears of it whole.
+      if (tellsOfDamagedCode(`${(error as Error).stack}`)) throw error;
       parentPort?.postMessage({ failure: messageOf(error) });
     }
   });

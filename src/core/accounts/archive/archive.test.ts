@@ -215,6 +215,7 @@ test('texts that name the application’s folders name those of the other comput
   writeFiles(old.home, {
     ...{ 'workspaces.json': [named(old)], 'transcripts/a.jsonl': paper, 'knowledge-base/documents/a.json': named(old) },
     'work-folders.json': { path: `${old.device}-home/offers` },
+    'hooks/hooks.json': { command: `${old.device}-home/check.sh` },
     'yelvo-api/platform-credentials.json': { email: { EMAIL_PASSWORD: 'pw' } },
     'yelvo-api/yelvo-api.pid': { pid: 1 },
   });
@@ -228,6 +229,7 @@ test('texts that name the application’s folders name those of the other comput
   assert.equal(contentOf(fresh.home, 'transcripts/a.jsonl'), moved);
   assert.equal(contentOf(fresh.home, 'knowledge-base/documents/a.json'), paper);
   assert.equal(contentOf(fresh.home, 'work-folders.json'), `{"path":"${fresh.device}-home/offers"}`);
+  assert.equal(contentOf(fresh.home, 'hooks/hooks.json'), `{"command":"${fresh.device}-home/check.sh"}`);
   using taken = new DatabaseSync(join(fresh.home, 'shared-memory.db'));
   assert.equal(taken.prepare('SELECT value FROM memory_entries').get()?.value, moved);
   assert.match(contentOf(fresh.home, 'yelvo-api/platform-credentials.json') ?? '', /pw/);

@@ -34,6 +34,7 @@ const STAYS_AS_IT_IS =
 /** What people chose: whoever copies it to the new computer copies it to the same place. Elsewhere it may be only talk. */
 const NAMES_CHOSEN_FILES = [
   'connectors/connectors.json',
+  'hooks/hooks.json',
   'quorvane-agent/databases.json',
   'quorvane-agent/memories/imported/claude-code/projects.json',
   'work-folders.json',

@@ -51,12 +51,3 @@ export function pageOf(context: AccountContext) {
   registerAuthHandlers(registry, context);
   return ask;
 }
-
-/** Waits for work that nobody awaits. */
-export async function until(holds: () => boolean): Promise<void> {
-  const deadline = Date.now() + 300_000;
-  while (!holds()) {
-    if (Date.now() > deadline) throw new Error(`never came true: ${holds}`);
-    await new Promise((resolve) => setTimeout(resolve, 5));
-  }
-}

@@ -6,7 +6,7 @@ import { announceEngineRepairs, type BlockKind } from '../../../base/errors/engi
 export type LaunchStage = 'spawn' | 'probe';
 
 export interface StartFailure {
-  /** "spawn": the child could not be started; "exit": it ended before it was ready. */
+  /** "spawn": the child could not be started; "exit": it ended by itself, or lacks files of its own. */
   readonly stage: 'spawn' | 'exit';
   /** What people read. */
   readonly message: string;

@@ -118,10 +118,19 @@ export class TaskRecords {
   }
 }
 
-export const summaryOf = ({ id, scope, properties, acceptedAt, status, acceptance }: TaskRecord): TaskSummary => ({
+export const summaryOf = ({
+  id,
+  scope,
+  executorRunId,
+  properties,
+  acceptedAt,
+  status,
+  acceptance,
+}: TaskRecord): TaskSummary => ({
   rootTaskId: id,
   scope,
   runId: text(properties.run_id) || null,
+  executorRunId,
   acceptedAt,
   status,
   acceptance,

@@ -93,10 +93,13 @@ export class AgentMemory {
   async #correct(id: string): Promise<void> {
     const { conversations, runtimeState, endSession, eraseSession, log } = this.#needs;
     try {
-      endSession(id);
       const conversation = await conversations.get(id);
-      const isTold = conversation?.kind === 'single' && (await this.#writeBack(conversation));
-      if (!isTold) await eraseSession(id);
+      const chat = conversation?.kind === 'single' ? conversation : undefined;
+      // Chats of earlier versions have sessions of other names.
+      const sessionId = chat ? transcriptRefOf(chat) : id;
+      endSession(sessionId);
+      const isTold = chat !== undefined && (await this.#writeBack(chat));
+      if (!isTold) await eraseSession(sessionId);
       if (!conversation) runtimeState.forgetConversationRuntime(id);
       else {
         if (isTold) runtimeState.clearPrefillOnNextTurn(id);

@@ -46,9 +46,11 @@ test('a command whose time is up ends with all that it has started', async () =>
 });
 
 test('the answer comes though somebody in a group of its own still holds the output open', async () => {
-  const { exitCode, output, durationMs = 0 } = await run('setsid sleep 60 & echo done');
-  assert.deepEqual([exitCode, output], [0, 'done\n']);
+  const { exitCode, output = '', durationMs = 0 } = await run('setsid sleep 60 & echo $!');
+  assert.equal(exitCode, 0);
+  assert.match(output, /^\d+\n$/);
   assert.ok(durationMs < 59_000);
+  process.kill(Number(output), 'SIGKILL');
 });
 
 for (const [pieces, output, truncated] of [

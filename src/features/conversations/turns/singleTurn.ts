@@ -205,7 +205,8 @@ class SingleTurn {
     const { conversation, message, review, seat } = this.#request;
     const question = seat?.question ?? message;
     const before = beforeLastMessage(transcripts.getNewest(transcriptRef));
-    const told = [...heldBackMessages(before), question].join('\n\n');
+    // Hooks get only so much of a long text.
+    const told = [question, ...heldBackMessages(before)].join('\n\n');
     const judge = () => seat?.verdict ?? untilStopped(state, hooks.runPromptSubmitHook({ ...hooked, prompt: told }));
     const prompt = start && (await judge());
     if (!prompt || state.flushed) return undefined;

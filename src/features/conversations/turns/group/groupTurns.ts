@@ -13,6 +13,7 @@ import { isPmRoleId, PM_ROLE_ID } from '../../roles/projectManager.ts';
 import type { Utterance } from '../../transcripts/utterance.ts';
 import { noteBlocked } from '../message/blockedMessage.ts';
 import { isAgentReply, withoutBlockedTurns } from '../message/replay.ts';
+import { heldBackMessages } from '../message/unreadAdditions.ts';
 import { noReplyLine } from '../reply/cutOffLine.ts';
 import type { RunningTurn } from '../runningTurns.ts';
 import { runSingleTurn, type SingleTurnNeeds } from '../singleTurn.ts';
@@ -151,7 +152,10 @@ class Discussion {
     const workingDirectory = await resolveConversationWorkingDirectory(conversationId);
     const hooked = { conversationId, sessionId: this.#transcriptRef, workingDirectory };
     const start = await hooks.ensureSessionStarted(hooked);
-    if (!start.blocked) return hooks.runPromptSubmitHook({ ...hooked, prompt: this.#question.content });
+    if (!start.blocked) {
+      const prompt = [this.#question.content, ...heldBackMessages(this.#before())].join('\n\n');
+      return hooks.runPromptSubmitHook({ ...hooked, prompt });
+    }
     await conversations.setStatus(conversationId, 'wait_user');
     throw new SessionHookBlockedError(start.reason);
   }
@@ -179,7 +183,7 @@ class Discussion {
 
   /** Somebody stopped it before anybody could speak. */
   async #endUnanswered(): Promise<undefined> {
-    this.#needs.transcripts.appendUtterance(this.#transcriptRef, noReplyLine(undefined, 'stop'));
+    this.#needs.transcripts.appendUtterance(this.#transcriptRef, noReplyLine(undefined, 'stop', { undelivered: true }));
     await this.#needs.conversations.setStatus(this.#conversation.id, 'cooling');
   }
 
@@ -193,12 +197,16 @@ class Discussion {
   /** The one whom the user names or answers; nobody has to decide in a group of one. */
   #firstSpeaker(): Speaker | undefined {
     const { status } = this.#conversation;
-    const earlier = this.#lines().filter(({ id }) => id !== this.#question.id);
-    const asked = status === 'wait_user' ? earlier.findLast(isAgentReply)?.speakerId : undefined;
+    const asked = status === 'wait_user' ? this.#before().findLast(isAgentReply)?.speakerId : undefined;
     const named = findNamedMember(this.#question.content, this.#members);
     const only = this.#members.length === 1 ? this.#members[0] : undefined;
     const member = named ?? this.#asked.find(({ id }) => id === asked) ?? only;
     return member && { roleId: member.id, hint: '' };
+  }
+
+  /** What was said before the question. */
+  #before(): readonly Utterance[] {
+    return this.#lines().filter(({ id }) => id !== this.#question.id);
   }
 
   async #speak({ roleId, hint }: Speaker): Promise<RunningTurn> {
