@@ -29,7 +29,7 @@ test('work in two chats is seen from the settings, also by a page that comes lat
   await page.click('.running-work .waiting');
   await page.until(`location.hash.includes('${waiting}')`);
   await page.click('.approval [name=deny]');
-  await page.until(`!document.querySelector('.running-work .waiting')`);
+  await page.until(`${dock}.length === 1`);
   await page.click('.running-work .stop');
   await page.until(`!document.querySelector('.running-work .stop')`);
 });

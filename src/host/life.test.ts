@@ -49,8 +49,8 @@ test('a page that hangs keeps the application neither from ending nor from start
   const relaunched: (readonly string[])[] = [];
   const host = await openHost({ ...options(newProfile()), relaunch: (args) => relaunched.push(args) });
   const window = await host.open({ html: '' });
-  void window.run('for (;;);').catch(() => {});
   context.mock.timers.enable({ apis: ['setTimeout'] });
+  void window.run('for (;;);').catch(() => {});
   const ended = host.quit(['--again'], window);
   while (relaunched.length === 0) {
     await nextTurn();
