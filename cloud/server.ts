@@ -13,10 +13,8 @@ import { brandChannelService } from './services/brandChannel.ts';
 import { controlService } from './services/control.ts';
 import { enterpriseProfileService } from './services/enterpriseProfile.ts';
 import { connectorFeed } from './services/feeds/connectors.ts';
-import { localModelFeed } from './services/feeds/localModels.ts';
-import { runtimeFeed } from './services/feeds/runtimes.ts';
+import { fileFeeds } from './services/feeds/files.ts';
 import { skillFeed } from './services/feeds/skills.ts';
-import { updateFeed } from './services/feeds/updates.ts';
 import { officeService } from './services/offices.ts';
 import { policyService } from './services/policy.ts';
 import { profileService } from './services/profile.ts';
@@ -75,9 +73,7 @@ export async function startCloud({
     announcementService(folder),
     connectorFeed(join(CATALOGUE, 'connectors')),
     skillFeed(CATALOGUE),
-    updateFeed(folder),
-    runtimeFeed(folder),
-    localModelFeed(folder),
+    fileFeeds(folder),
     policyService(folder, accounts, sessions),
     teamService(folder, accounts, sessions),
     officeService(folder, sessions, log),

@@ -144,10 +144,10 @@ export async function openConversations(needs: ConversationsNeeds) {
     },
     isAtWork: (id) => {
       // A message that is being prepared for another engine needs the session that it was given.
-      const { engineId = 'quorvane-agent' } = turns.turns.of(id)?.session ?? {};
+      const { engineId = 'quorvane-agent', sessionId = id } = turns.turns.of(id)?.session ?? {};
       return (
         engineId !== 'quorvane-agent' ||
-        engineRegistry.getAll().some((engine) => engine.getSession(id)?.hasActiveTurn() === true)
+        engineRegistry.getAll().some((engine) => engine.getSession(sessionId)?.hasActiveTurn() === true)
       );
     },
     log,

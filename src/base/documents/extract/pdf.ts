@@ -3,6 +3,8 @@
 import { createRequire } from 'node:module';
 import { dirname, join, sep } from 'node:path';
 import { getDocument } from 'pdfjs-dist/legacy/build/pdf.mjs';
+// Loaded here, so that it is told as what it is when the file is missing or damaged.
+import 'pdfjs-dist/legacy/build/pdf.worker.mjs';
 import { messageOf } from '../../errors/messageOf.ts';
 import { t } from '../../texts/translate.ts';
 import { ligatureReader, mayHoldLigatures } from './arabicLigatures.ts';

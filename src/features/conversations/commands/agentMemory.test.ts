@@ -93,6 +93,13 @@ test("an agent that can't be told the chat forgets it, and hears of it with the 
   assert.deepEqual([erased, runtimeState.hasPrefillOnNextTurn('odd')], [['odd'], true]);
 });
 
+test('a chat whose session has another name is found by its own', async () => {
+  const get = async () => ({ id: 'old', kind: 'single', sessionRef: 'odd' }) as Conversation;
+  const { erased, memory, runtimeState } = newMemory({ conversations: { get } });
+  await memory.forget('old');
+  assert.deepEqual([erased, runtimeState.hasPrefillOnNextTurn('old')], [['odd'], true]);
+});
+
 test('a message that is about to be sent is not told twice', async () => {
   const { memory, say } = newMemory({ isBusy: () => true });
   say('busy', 'First');

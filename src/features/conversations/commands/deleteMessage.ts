@@ -47,8 +47,8 @@ export interface DeleteMessageNeeds extends ControlEndpoint {
   readonly forgetRemembered?: (conversationId: string) => void;
   /** Makes all members of a group forget what was said. */
   readonly forgetGroup?: (taskId: string) => unknown;
-  /** Makes the agent forget a session. */
-  readonly resetAgentSession?: (sessionId: string) => Promise<unknown>;
+  /** Makes the agent know a conversation as it stands. */
+  readonly resetAgentSession?: (conversationId: string) => Promise<unknown>;
   readonly log: Log;
 }
 
@@ -85,7 +85,7 @@ export async function deleteMessage(
   const known = kind === 'single' && !isWithheld && agentKnowledgeOf(utterances, messageId);
   const forgotten =
     known === 'session' || (known && isBusy)
-      ? needs.resetAgentSession?.(sessionRef)
+      ? needs.resetAgentSession?.(conversationId)
       : known && forgetInRuntime(needs, sessionRef, known, { conversationId, messageId });
   if (isBusy && utterances.findLast(startsUserTurn)?.id === messageId) {
     await orchestrator.stop(conversationId);
@@ -189,5 +189,5 @@ async function forgetInRuntime(
   if (reason !== 'unsupported') {
     needs.log.warn('conversation', '[delete] 运行时那份消息没删掉', { ...ids, part: message.part, reason });
   }
-  await needs.resetAgentSession?.(sessionId);
+  await needs.resetAgentSession?.(ids.conversationId);
 }
